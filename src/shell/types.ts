@@ -1,0 +1,422 @@
+/**
+ * The desktop program as the main process sees it: windows, views, pages, sessions, ports, boxes.
+ * Nothing in here names the web engine behind it. `src/shell/chromium` is the real one,
+ * `src/shell/memory` the one that unit tests script and read.
+ */
+
+/** Removes what the call that returned it has added. Calling it twice does nothing more. */
+export type Undo = () => void;
+
+export interface Events<Map> {
+  on<Name extends keyof Map>(event: Name, listener: (value: Map[Name]) => void): Undo;
+}
+
+/** Something that a listener may refuse, synchronously, before it happens. */
+export interface Refusable {
+  readonly refused: boolean;
+  refuse(): void;
+}
+
+/** What crosses the border to a page: JSON values and byte arrays. */
+export type Message = unknown;
+
+export interface Shell {
+  readonly app: ShellApp;
+  readonly secrets: SecretStore;
+  readonly boxes: Boxes;
+  readonly clipboard: Clipboard;
+  readonly ipc: Ipc;
+  readonly power: Power;
+  /** The session of a partition; `persist:NAME` is kept on disk, any other name lives in memory. No name: the default session, which is kept. */
+  session(partition?: string): Session;
+  createWindow(options: WindowOptions): AppWindow;
+  createView(options?: ViewOptions): View;
+  /** A page that no window shows. */
+  createHiddenPage(options?: ViewOptions): Page;
+  createChannel(): [Port, Port];
+  /** Runs a script of the program in a process of its own, without standard streams. */
+  startUtility(script: string, options?: { env?: Record<string, string>; args?: string[] }): UtilityProcess;
+  setApplicationMenu(menu: MenuItem[]): void;
+  /** A context menu at the pointer. Settles with the chosen item's id once the menu has closed, or null. */
+  popupMenu(window: AppWindow, menu: MenuItem[]): Promise<string | null>;
+  notify(notification: { title: string; body: string }): Notification;
+}
+
+// ---- Application
+
+export interface SchemePrivileges {
+  scheme: string;
+  standard: boolean;
+  secure: boolean;
+  supportFetch: boolean;
+  corsEnabled: boolean;
+}
+
+export interface ShellApp
+  extends Events<{
+    /** The last window has closed. */
+    allWindowsClosed: undefined;
+    /** Somebody asked the program to quit. A refused request can be raised again with `quit()`. */
+    quit: Refusable;
+    /** The user called the running program again (a second start, a click on the Dock icon). */
+    activate: undefined;
+    /** A renderer or helper process of the engine went away unasked. Names no page content. */
+    processGone: { kind: 'renderer' | 'gpu' | 'utility' | 'engine'; reason: string; exitCode: number | null };
+  }> {
+  readonly name: string;
+  readonly version: string;
+  readonly platform: NodeJS.Platform;
+  readonly isPackaged: boolean;
+  readonly root: string;
+  readonly folders: { userData: string; temp: string; crashes: string };
+  // Before the program is ready; later calls throw.
+  setName(name: string): void;
+  registerSchemes(schemes: SchemePrivileges[]): void;
+  appendSwitch(name: string, value?: string): void;
+  /** Rewrites the user agent that every page sends unless it has one of its own. */
+  rewriteUserAgent(rewrite: (userAgent: string) => string): void;
+  whenReady(): Promise<void>;
+  quit(): void;
+  exit(code: number): void;
+  /** Rejects when no browser took it. */
+  openExternal(url: string): Promise<void>;
+  showInFolder(path: string): void;
+  openFolder(path: string): void;
+  /** Local only: nothing is ever uploaded. */
+  keepCrashRecords(): void;
+  /** macOS only, elsewhere nothing. */
+  setDockIcon(path: string): void;
+}
+
+export interface SecretStore {
+  isAvailable(): boolean;
+  /** For example `secret-service`, `keychain`, `dpapi`, or `none`. */
+  backend(): string;
+  encrypt(text: string): Buffer;
+  decrypt(sealed: Buffer): string;
+}
+
+export interface Clipboard {
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+}
+
+export interface Power extends Events<{ suspend: undefined; resume: undefined }> {
+  /** Keeps the computer awake until undone. */
+  keepAwake(): Undo;
+}
+
+export interface Notification extends Events<{ show: undefined; click: undefined; failed: string }> {
+  close(): void;
+}
+
+// ---- Boxes and menus
+
+export interface MessageBox {
+  kind: 'info' | 'question' | 'warning' | 'error';
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  /** The button that Return presses. */
+  defaultId: number;
+  /** The button that Escape and closing the box give. */
+  cancelId: number;
+  /** While the box is open, no message of any page is served. */
+  blocking?: boolean;
+  signal?: AbortSignal;
+}
+
+export interface Boxes {
+  /** The index of the pressed button. An aborted box gives `cancelId`. Without a window the box belongs to the application. */
+  ask(window: AppWindow | null, box: MessageBox): Promise<number>;
+  /** Works also before a window exists and after the engine is gone. */
+  error(title: string, text: string): Promise<void>;
+  /** Paths of existing files, empty when cancelled. */
+  openFile(
+    window: AppWindow,
+    options: { title: string; multiple?: boolean; filters?: { name: string; extensions: string[] }[] },
+  ): Promise<string[]>;
+}
+
+/** What the platform itself knows how to do. */
+export type MenuRole =
+  | 'about'
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll'
+  | 'quit'
+  | 'close'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll'
+  | 'help';
+
+export interface MenuItem {
+  id?: string;
+  label?: string;
+  role?: MenuRole;
+  separator?: true;
+  /** For example `CmdOrCtrl+Shift+E`. Works whichever view has the focus, also for a hidden item. */
+  accelerator?: string;
+  hidden?: boolean;
+  disabled?: boolean;
+  click?: () => void;
+  submenu?: MenuItem[];
+}
+
+// ---- Windows and views
+
+export interface WindowOptions {
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  title: string;
+  icon?: string;
+  titleBar?: 'default' | 'hidden' | { overlay: { height: number; color: string; symbolColor: string } };
+  frame?: boolean;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface AppWindow
+  extends Events<{
+    resize: undefined;
+    focus: undefined;
+    blur: undefined;
+    /** The user or `close()` asks. `destroy()` does not. */
+    close: Refusable;
+    closed: undefined;
+    enterFullScreen: undefined;
+    leaveFullScreen: undefined;
+  }> {
+  readonly isDestroyed: boolean;
+  readonly isVisible: boolean;
+  readonly isFullScreen: boolean;
+  /** Without the frame, in CSS pixels. */
+  contentSize(): { width: number; height: number };
+  /** From the lowest to the topmost. */
+  readonly views: readonly View[];
+  /** Adding a present view raises it above the others; its page goes on. */
+  addView(view: View): void;
+  removeView(view: View): void;
+  setFullScreen(on: boolean): void;
+  show(): void;
+  hide(): void;
+  close(): void;
+  destroy(): void;
+}
+
+export interface ViewOptions {
+  partition?: string;
+  /** A self-contained script (no imports) that runs in every document of the page's main frame before any script of the page. It sees `shell: BridgeShell`. */
+  bridgeScript?: string;
+  /** Texts that the bridge script can read. */
+  bridgeArguments?: string[];
+  transparent?: boolean;
+}
+
+export interface View {
+  readonly page: Page;
+  readonly bounds: Rectangle;
+  readonly isVisible: boolean;
+  /** In CSS pixels of the window's content. */
+  setBounds(bounds: Rectangle): void;
+  /** A hidden view goes on painting, so that it can be captured. */
+  setVisible(visible: boolean): void;
+  setCornerRadius(pixels: number): void;
+}
+
+// ---- Pages
+
+export interface NavigationRequest extends Refusable {
+  readonly url: string;
+  readonly isMainFrame: boolean;
+  readonly isRedirect: boolean;
+}
+
+export interface Navigation {
+  readonly url: string;
+  readonly isMainFrame: boolean;
+}
+
+export interface KeyPress extends Refusable {
+  readonly type: 'keyDown' | 'keyUp';
+  readonly key: string;
+  readonly code: string;
+  readonly modifiers: { alt: boolean; control: boolean; meta: boolean; shift: boolean };
+}
+
+export interface PageEvents {
+  /** The page itself wants to go somewhere; `load` and the other calls of the program are not asked. */
+  navigationRequested: NavigationRequest;
+  /** Comes only for a navigation that was not refused, also for those the program started. */
+  navigationStarted: Navigation;
+  navigationCommitted: Navigation;
+  navigatedWithinDocument: Navigation;
+  loadingStarted: undefined;
+  loadingStopped: undefined;
+  loadFailed: { url: string; error: string; isMainFrame: boolean };
+  documentReady: undefined;
+  titleChanged: string;
+  contextMenu: {
+    x: number;
+    y: number;
+    linkUrl: string;
+    selectionText: string;
+    isEditable: boolean;
+  };
+  keyPressed: KeyPress;
+  /** A window never opens by itself; whoever listens decides what to do with the address. */
+  windowRequested: { url: string; disposition: 'foreground' | 'background' | 'window' };
+  rendererGone: { reason: string; exitCode: number | null };
+  destroyed: undefined;
+}
+
+export interface Page extends Events<PageEvents> {
+  /** Positive, never given out twice, readable after the page is gone. */
+  readonly id: number;
+  readonly isDestroyed: boolean;
+  readonly url: string;
+  readonly title: string;
+  readonly isLoading: boolean;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  readonly session: Session;
+  /** Settles when the load ends. Rejects with a `LoadError`. */
+  load(url: string): Promise<void>;
+  goBack(): void;
+  goForward(): void;
+  reload(): void;
+  stop(): void;
+  close(): void;
+  focus(): void;
+  /** The way back from `readonly zoom`: 1 is 100 %. */
+  setZoom(factor: number): void;
+  readonly zoom: number;
+  insertCss(css: string): Promise<Undo>;
+  /** Runs in a world of its own: it shares the document with the page but no variable. */
+  runScript(source: string): Promise<unknown>;
+  /** PNG of the visible area, also while the view is hidden. */
+  capture(): Promise<Buffer>;
+  emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void>;
+  /** A page that is not seen keeps its timers at full speed. */
+  setThrottling(on: boolean): void;
+  toggleDeveloperTools(): void;
+  readonly debugger: PageDebugger;
+  send(channel: string, ...values: Message[]): void;
+  /** Hands one end of a channel to the page's bridge script. */
+  postPort(channel: string, port: Port, ...values: Message[]): void;
+}
+
+export class LoadError extends Error {
+  override name = 'LoadError';
+  readonly url: string;
+  /** Another navigation or a stop came in between; nothing is wrong with the address. */
+  readonly aborted: boolean;
+  constructor(url: string, reason: string, aborted: boolean) {
+    super(`page did not load: ${reason}`);
+    this.url = url;
+    this.aborted = aborted;
+  }
+}
+
+/** The engine's debugging protocol for one page, one client at a time. */
+export interface PageDebugger
+  extends Events<{
+    message: { method: string; params: Record<string, unknown>; sessionId?: string };
+    detached: string;
+  }> {
+  readonly isAttached: boolean;
+  attach(): Promise<void>;
+  detach(): void;
+  /** With a `sessionId` of an attached frame target the command goes there. */
+  send(method: string, params?: Record<string, unknown>, sessionId?: string): Promise<Record<string, unknown>>;
+}
+
+// ---- Sessions
+
+export interface SchemeRequest {
+  readonly url: string;
+  readonly method: string;
+  readonly headers: Record<string, string>;
+}
+
+export interface SchemeResponse {
+  status: number;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array | AsyncIterable<Uint8Array>;
+}
+
+export interface PermissionRequest {
+  page: Page | null;
+  permission: string;
+  mediaTypes?: string[];
+}
+
+export interface PasskeyRequest {
+  relyingPartyId: string;
+  accounts: { credentialId: string; name?: string; displayName?: string }[];
+}
+
+export interface Session {
+  readonly partition: string;
+  handleScheme(scheme: string, handler: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): Undo;
+  /** Without a handler every permission is refused. */
+  onPermissionRequest(handler: (request: PermissionRequest) => boolean): void;
+  onPermissionCheck(handler: (request: PermissionRequest) => boolean): void;
+  /** Answers with the chosen credential id, or null to cancel the site's request. */
+  onPasskeyRequest(handler: (request: PasskeyRequest) => Promise<string | null>): void;
+  /** Every request of the session's pages passes here first; false refuses it. */
+  filterRequests(filter: ((request: { url: string; resourceType: string }) => boolean) | null): void;
+  /** No connection leaves: the network is emulated as offline and every address resolves to a dead proxy. */
+  cutOff(): void;
+  clearStorage(): Promise<void>;
+}
+
+// ---- Messages
+
+export interface Sender {
+  readonly page: Page;
+  readonly frame: { readonly url: string; readonly origin: string; readonly isMainFrame: boolean };
+}
+
+export interface Ipc {
+  /** One handler a channel. What it throws rejects the call in the page, with no text. */
+  handle(channel: string, handler: (sender: Sender, ...values: Message[]) => unknown): Undo;
+  on(channel: string, listener: (sender: Sender, ...values: Message[]) => void): Undo;
+}
+
+/** What a bridge script is given. It stays out of the page's reach unless the script hands it on. */
+export interface BridgeShell {
+  readonly arguments: readonly string[];
+  invoke(channel: string, ...values: Message[]): Promise<unknown>;
+  send(channel: string, ...values: Message[]): void;
+  listen(channel: string, listener: (...values: Message[]) => void): Undo;
+  /** Ends of channels that main posts to this page, each a `MessagePort` of the page. */
+  listenForPort(channel: string, listener: (port: unknown, ...values: Message[]) => void): Undo;
+  /** Puts a deeply frozen object into the page under this global name. */
+  expose(name: string, api: object): void;
+}
+
+export interface Port extends Events<{ message: Message; close: undefined }> {
+  /** Messages wait in order until the other end has started. */
+  post(message: Message): void;
+  start(): void;
+  close(): void;
+}
+
+export interface UtilityProcess extends Events<{ spawn: undefined; message: Message; exit: number | null }> {
+  readonly pid: number | undefined;
+  post(message: Message, ports?: Port[]): void;
+  kill(): void;
+}
