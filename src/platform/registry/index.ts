@@ -1,0 +1,15 @@
+export type {
+  AccessBinding,
+  Entry,
+  EntryCaller,
+  EntryKind,
+  Invocation,
+  OpenedStream,
+  RemoteBinding,
+  SandboxCallerKind,
+} from './internal/entry.ts';
+export { AnyObject, EmptyArgs, entryFactory } from './internal/entry.ts';
+export type { EntryErrorCode } from './internal/entry-error.ts';
+export { EntryError } from './internal/entry-error.ts';
+export type { RegistrationHandle, RegistryChange } from './internal/entry-registry.ts';
+export { EntryRegistry } from './internal/entry-registry.ts';

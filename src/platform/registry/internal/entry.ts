@@ -1,0 +1,95 @@
+import Type, { type TSchema } from 'typebox';
+
+export type EntryKind = 'read' | 'mutate' | 'subscribe';
+export type SandboxCallerKind = 'app-view' | 'app-script';
+
+/** Who calls. Main makes this record; nothing in it comes from the caller unchecked. */
+export type EntryCaller =
+  | { kind: 'ui'; appId: string | null }
+  | {
+      kind: 'app-view';
+      appId: string;
+      definitionRevision: string;
+      platformScope?: readonly string[];
+      isLive(): boolean;
+    }
+  | { kind: 'app-script'; appId: string; runId: string; definitionRevision: string; isLive(): boolean }
+  | { kind: 'phone'; peer: unknown };
+
+/** The authority under which an admitted capability call runs. Once lost, it stays lost for this call. */
+export interface Invocation {
+  /** Null for an app-scoped entry. */
+  readonly resource: { readonly action: string; readonly connectionId: string } | null;
+  readonly signal: AbortSignal;
+  isLive(): boolean;
+}
+
+export interface OpenedStream<Value> {
+  initial: Value;
+  close(): void;
+}
+
+export interface AccessBinding<Args = never> {
+  action: string;
+  /** The id of the connection that the call touches; without one, access control resolves it from the arguments. */
+  connection?(args: Args, caller: EntryCaller): string | null | undefined;
+}
+
+/** How a paired phone reaches a capability entry. */
+export interface RemoteBinding {
+  since: number;
+  limits: unknown;
+  durability?: unknown;
+}
+
+interface EntryBase<Args> {
+  name: string;
+  /** The module that registers it. */
+  owner: string;
+  args: TSchema;
+  result: TSchema;
+  access?: AccessBinding<Args>;
+  /** The sandboxed callers that may use it; none without this list. */
+  sandbox?: readonly SandboxCallerKind[];
+  /** Works on the calling app's own data: needs the app to be available, but no access level. */
+  appScoped?: true;
+  remote?: RemoteBinding;
+}
+
+export interface ReadEntry<Args, Result> extends EntryBase<Args> {
+  kind: 'read';
+  read(args: Args, caller: EntryCaller, invocation?: Invocation): Result | Promise<Result>;
+}
+
+export interface MutateEntry<Args, Result> extends EntryBase<Args> {
+  kind: 'mutate';
+  run(args: Args, caller: EntryCaller, requestId: string, invocation?: Invocation): Result | Promise<Result>;
+}
+
+export interface SubscribeEntry<Args, Result> extends EntryBase<Args> {
+  kind: 'subscribe';
+  /** Every value is a whole snapshot, so a slow reader may miss the ones in between. */
+  delivery?: 'latest';
+  /** `emit` takes a value or a function that makes it; the function runs only for a stream that is still open. */
+  open(args: Args, caller: EntryCaller, emit: (value: Result | (() => Result | null)) => void): OpenedStream<Result>;
+}
+
+// The registry holds entries of every argument type; the schemas, not the compiler, guard their calls.
+// biome-ignore lint/suspicious/noExplicitAny: see above
+export type Entry<Args = any, Result = any> =
+  ReadEntry<Args, Result> | MutateEntry<Args, Result> | SubscribeEntry<Args, Result>;
+
+export const EmptyArgs = Type.Object({}, { additionalProperties: false });
+
+/** Any JSON object. Serves only as the result of entries of the user interface. */
+export const AnyObject = Type.Record(Type.String(), Type.Unknown());
+
+type WithoutName<Spec> = Spec extends unknown ? Omit<Spec, 'name'> : never;
+
+/** A builder whose entry name selects the types of the handler's arguments and result. */
+export function entryFactory<Types extends Record<string, { args: unknown; result: unknown }>>() {
+  return <Name extends keyof Types & string>(
+    name: Name,
+    spec: WithoutName<Entry<Types[Name]['args'], Types[Name]['result']>>,
+  ): Entry => ({ ...spec, name }) as Entry;
+}

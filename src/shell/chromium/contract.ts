@@ -1,0 +1,37 @@
+import type { Undo } from '../types.ts';
+
+/** The engine's debugging protocol over its private pipe. Every reference to Chromium stays in this folder. */
+export interface Protocol {
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
+  send(method: string, params?: object, sessionId?: string): Promise<any>;
+  /** Events of one session; without an id those of the browser itself. */
+  // biome-ignore lint/suspicious/noExplicitAny: as above
+  listen(sessionId: string | undefined, listener: (method: string, params: any) => void): Undo;
+  readonly isClosed: boolean;
+  /** Settles when the engine is gone. Every pending `send` has rejected by then. */
+  readonly closed: Promise<void>;
+}
+
+/** The small page of ours that arranges the views and draws boxes and menus above them. */
+export interface HostPage {
+  /** Calls `host[name](...values)` in the page. */
+  call<Result = void>(name: string, ...values: unknown[]): Promise<Result>;
+  /** What the page reports with `host.report(event, ...values)`. */
+  on(event: string, listener: (...values: never[]) => void): Undo;
+}
+
+export interface Target {
+  targetId: string;
+  sessionId: string;
+}
+
+/** Where a page lives: an element of the host page, or a hidden target of its own. */
+export interface PagePlace {
+  /** Makes the target at `about:blank` and attaches to it; nothing of a page has run yet. */
+  open(): Promise<Target>;
+  close(): Promise<void>;
+  /** Trusted key input goes to the view that has the window's focus, so it is lent for the time of one input. */
+  withFocus<Result>(input: () => Promise<Result>): Promise<Result>;
+  /** Moves the window's focus here for good. */
+  focus(): Promise<void>;
+}
