@@ -29,11 +29,16 @@ export class Emitter<Kinds> implements Events<Kinds> {
   /** Emits something that a listener may refuse and tells whether one did. */
   ask<Name extends keyof Kinds>(event: Name, value: Omit<Kinds[Name] & Refusable, 'refused' | 'refuse'>): boolean {
     let refused = false;
-    const question = Object.defineProperty({ ...value, refuse: () => void (refused = true) }, 'refused', {
-      get: () => refused,
-      enumerable: true,
-    });
-    this.emit(event, question as Kinds[Name]);
+    const question = {
+      ...value,
+      get refused() {
+        return refused;
+      },
+      refuse() {
+        refused = true;
+      },
+    };
+    this.emit(event, question as unknown as Kinds[Name]);
     return refused;
   }
 
