@@ -1,0 +1,55 @@
+import { createLogger } from '../../logging/index.ts';
+import type { Connection } from './connection.ts';
+
+export const SETTINGS_SCHEMA = `
+CREATE TABLE IF NOT EXISTS settings (
+  key TEXT PRIMARY KEY,
+  value TEXT NOT NULL
+);
+`;
+
+/** One owner's view of the settings table: the key equal to its prefix and the keys `<prefix>.<name>`. */
+export interface ScopedSettings {
+  get(key: string): string | null;
+  set(key: string, value: string): void;
+  delete(key: string): void;
+}
+
+const log = createLogger('db');
+
+export function settingsFor(connection: Connection, prefix: string): ScopedSettings {
+  if (!prefix) throw new Error('a settings prefix must not be empty');
+
+  function assertOwn(key: string): void {
+    if (key !== prefix && !key.startsWith(`${prefix}.`)) {
+      throw new Error(`setting ${key} is outside the prefix ${prefix}`);
+    }
+  }
+
+  return {
+    get(key) {
+      assertOwn(key);
+      const value = connection.prepare('SELECT value FROM settings WHERE key = ?').pluck().get(key);
+      return (value as string | undefined) ?? null;
+    },
+    set(key, value) {
+      assertOwn(key);
+      connection.prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)').run(key, value);
+      log.debug(`setting written (key=${key})`);
+    },
+    delete(key) {
+      assertOwn(key);
+      connection.prepare('DELETE FROM settings WHERE key = ?').run(key);
+      log.debug(`setting deleted (key=${key})`);
+    },
+  };
+}
+
+export function deleteAllSettings(connection: Connection): void {
+  connection.prepare('DELETE FROM settings').run();
+}
+
+export function deleteSettingsStartingWith(connection: Connection, start: string): void {
+  if (!start) throw new Error('a settings key start must not be empty');
+  connection.prepare('DELETE FROM settings WHERE substr(key, 1, length(?1)) = ?1').run(start);
+}
