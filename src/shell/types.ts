@@ -39,7 +39,7 @@ export interface Shell {
   setApplicationMenu(menu: MenuItem[]): void;
   /** A context menu at the pointer. Settles with the chosen item's id once the menu has closed, or null. */
   popupMenu(window: AppWindow, menu: MenuItem[]): Promise<string | null>;
-  notify(notification: { title: string; body: string }): Notification;
+  notify(notification: { title: string; body: string; silent?: boolean }): Notification;
 }
 
 // ---- Application
