@@ -1,6 +1,8 @@
+import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { createLogger } from '../../logging/index.ts';
+import { isEncryptedOnDisk } from './header.ts';
 
 /** An open database file. */
 export type Connection = Database.Database;
@@ -9,7 +11,7 @@ export interface DbConnectionOptions {
   path(): string;
   /** 64 hex characters, or null for a file that is not encrypted. */
   resolveKeyHex(): string | null;
-  /** Brings the file's schema up to date. */
+  /** Brings the file's schema up to date. Runs on every open. */
   migrate(connection: Connection): void;
 }
 
@@ -18,20 +20,43 @@ const log = createLogger('db');
 /** One database file, opened at its first use. */
 export class DbConnection {
   readonly #options: DbConnectionOptions;
-  #connection: Connection | null = null;
+  #open: { connection: Connection; name: string; isKeyed: boolean; isConfirmedEncrypted: boolean } | null = null;
 
   constructor(options: DbConnectionOptions) {
     this.#options = options;
   }
 
+  /** The open connection. After a failure the next call tries again. */
   get(): Connection {
-    this.#connection ??= open(this.#options);
-    return this.#connection;
+    if (this.#open) return this.#open.connection;
+    const path = this.#options.path();
+    const keyHex = this.#options.resolveKeyHex();
+    const name = basename(path);
+    log.info(`opening ${name} (${keyHex ? 'encrypted' : 'plaintext'})`);
+    try {
+      const connection = openAndMigrate(path, keyHex, this.#options.migrate);
+      this.#open = { connection, name, isKeyed: keyHex !== null, isConfirmedEncrypted: false };
+      log.info(`${name} ready`);
+      return connection;
+    } catch (error) {
+      log.error(`failed to open ${name}:`, error instanceof Error ? error.message : error);
+      throw error;
+    }
+  }
+
+  /** True only when the file was opened with a key and what lies on disk is not plain SQLite. */
+  isEncrypted(): boolean {
+    if (!this.#open?.isKeyed) return false;
+    this.#open.isConfirmedEncrypted ||= isEncryptedOnDisk(this.#open.connection);
+    return this.#open.isConfirmedEncrypted;
   }
 
   close(): void {
-    this.#connection?.close();
-    this.#connection = null;
+    if (!this.#open) return;
+    const { connection, name } = this.#open;
+    this.#open = null;
+    connection.close();
+    log.info(`${name} closed`);
   }
 }
 
@@ -39,14 +64,53 @@ export function createDbConnection(options: DbConnectionOptions): DbConnection {
   return new DbConnection(options);
 }
 
-function open({ path, resolveKeyHex, migrate }: DbConnectionOptions): Connection {
-  const file = path();
-  const keyHex = resolveKeyHex();
-  log.info(`opening ${basename(file)} (${keyHex ? 'encrypted' : 'plaintext'})`);
-  const connection = new Database(file);
-  if (keyHex) connection.pragma(`key = "x'${keyHex}'"`);
-  connection.pragma('journal_mode = WAL');
-  connection.pragma('foreign_keys = ON');
-  migrate(connection);
-  return connection;
+function openAndMigrate(path: string, keyHex: string | null, migrate: (connection: Connection) => void): Connection {
+  const connection = new Database(path);
+  try {
+    if (keyHex) unlock(connection, keyHex);
+    // A change of the mode writes to the file, and `migrate` may refuse a file that is not new.
+    const isNew = connection.pragma('page_count', { simple: true }) === 0;
+    if (isNew) connection.pragma('journal_mode = WAL');
+    connection.pragma('foreign_keys = ON');
+    migrate(connection);
+    if (!isNew) connection.pragma('journal_mode = WAL');
+    return connection;
+  } catch (error) {
+    closeRefused(connection, keyHex);
+    throw error;
+  }
+}
+
+/** Sets the key, as the first statement of the connection, and proves that it reads the file. */
+function unlock(connection: Connection, keyHex: string): void {
+  setKey(connection, keyHex);
+  try {
+    connection.prepare('SELECT count(*) FROM sqlite_master').get();
+  } catch (error) {
+    throw new Error(`${basename(connection.name)} cannot be opened with the key`, { cause: error });
+  }
+}
+
+/** In this form the engine takes the 32 bytes as they are, without deriving a key from them. */
+function setKey(connection: Connection, keyHex: string): void {
+  connection.pragma(`key = "x'${keyHex}'"`);
+}
+
+/**
+ * Closes a connection and leaves its file as it was. The last connection to close folds a WAL that a crash left
+ * behind into the file, unless that connection is a read-only one.
+ */
+function closeRefused(connection: Connection, keyHex: string | null): void {
+  const path = connection.name;
+  const wal = statSync(`${path}-wal`, { throwIfNoEntry: false });
+  const reader = wal?.size ? new Database(path, { readonly: true }) : null;
+  try {
+    if (keyHex && reader) setKey(reader, keyHex);
+    reader?.pragma('user_version'); // only now it holds the file
+  } catch {
+    // The file may be unreadable; the failure that is on its way says so.
+  } finally {
+    connection.close();
+    reader?.close();
+  }
 }
