@@ -87,7 +87,7 @@ export const AnyObject = Type.Record(Type.String(), Type.Unknown());
 type WithoutName<Spec> = Spec extends unknown ? Omit<Spec, 'name'> : never;
 
 /** A builder whose entry name selects the types of the handler's arguments and result. */
-export function entryFactory<Types extends Record<string, { args: unknown; result: unknown }>>() {
+export function entryFactory<Types extends { [Name in keyof Types]: { args: unknown; result: unknown } }>() {
   return <Name extends keyof Types & string>(
     name: Name,
     spec: WithoutName<Entry<Types[Name]['args'], Types[Name]['result']>>,

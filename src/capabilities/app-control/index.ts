@@ -1,0 +1,1 @@
+export { ZIVRA_CONNECTION, ZIVRA_CONNECTOR } from './connector.ts';

@@ -1,0 +1,1 @@
+export { BROWSER_CONNECTION, BROWSER_CONNECTOR } from './connector.ts';

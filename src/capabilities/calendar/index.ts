@@ -1,0 +1,1 @@
+export { APPLE_CALENDAR_CONNECTOR } from './connector.ts';

@@ -1,0 +1,1 @@
+export { CLIPBOARD_CONNECTION, CLIPBOARD_CONNECTOR } from './connector.ts';

@@ -1,0 +1,1 @@
+export { CLOCK_CONNECTION, CLOCK_CONNECTOR } from './connector.ts';

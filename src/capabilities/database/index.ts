@@ -1,0 +1,1 @@
+export { DATABASE_CONNECTOR } from './connector.ts';

@@ -1,0 +1,1 @@
+export { FILES_CONNECTION, FILES_CONNECTOR } from './connector.ts';

@@ -1,0 +1,1 @@
+export { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR, filesystemConnection } from './connector.ts';

@@ -1,0 +1,1 @@
+export { GOOGLE_CONNECTORS } from './connector.ts';

@@ -1,0 +1,1 @@
+export { APPLE_HEALTH_CONNECTOR } from './connector.ts';

@@ -1,0 +1,1 @@
+export { AI_CONNECTOR } from './connector.ts';

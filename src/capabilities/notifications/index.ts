@@ -1,0 +1,1 @@
+export { NOTIFICATIONS_CONNECTION, NOTIFICATIONS_CONNECTOR } from './connector.ts';

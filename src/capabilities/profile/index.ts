@@ -1,0 +1,1 @@
+export { PROFILE_CONNECTION, PROFILE_CONNECTOR } from './connector.ts';

@@ -1,0 +1,1 @@
+export { SCHEDULE_CONNECTOR, SCRIPT_CONNECTOR } from './connector.ts';

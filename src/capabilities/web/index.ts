@@ -1,0 +1,1 @@
+export { WEB_CONNECTION, WEB_CONNECTOR } from './connector.ts';

@@ -1,0 +1,111 @@
+import Type from 'typebox';
+import { ACCESS_LEVELS } from '../../../shared/access-state.ts';
+import type { PlatformEntries } from '../../../shared/platform-entries.ts';
+import { type CapEntries, capContracts } from '../../../shared/sdk/index.ts';
+import { AnyObject, EmptyArgs, type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
+import type { AccessService } from './access-service.ts';
+import { isAppScope } from './app-scope.ts';
+import { STALE_VERSION } from './changes.ts';
+
+const MAX_CANDIDATES = 512;
+const DEFAULT_LIMIT = 20;
+
+const Id = Type.String({ minLength: 1, maxLength: 200 });
+const Version = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER });
+const Changed = Type.Object({ policyVersion: Type.Integer({ minimum: 0 }) }, { additionalProperties: false });
+
+const platformEntry = entryFactory<PlatformEntries>();
+const capEntry = entryFactory<CapEntries>();
+
+export function accessPlatformEntries(access: AccessService): Entry[] {
+  return [
+    platformEntry('access.setDefault', {
+      kind: 'mutate',
+      owner: 'access',
+      args: Type.Object({ connectionId: Id, expectedVersion: Version }, { additionalProperties: false }),
+      result: Changed,
+      run({ connectionId, expectedVersion }, caller) {
+        if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');
+        if (access.policyVersion() !== expectedVersion) throw new EntryError('invalid_args', STALE_VERSION);
+        try {
+          access.setDefault(connectionId);
+        } catch (error) {
+          throw new EntryError('invalid_args', error instanceof Error ? error.message : 'The default was not changed');
+        }
+        return { policyVersion: access.policyVersion() };
+      },
+    }),
+    platformEntry('access.state', {
+      kind: 'subscribe',
+      owner: 'access',
+      args: EmptyArgs,
+      result: AnyObject,
+      open(_args, _caller, emit) {
+        const close = access.onChange(() => emit(() => access.state()));
+        return { initial: access.state(), close };
+      },
+    }),
+    platformEntry('access.setLevel', {
+      kind: 'mutate',
+      owner: 'access',
+      args: Type.Object(
+        {
+          appId: Id,
+          connectionId: Id,
+          actionId: Type.Optional(Id),
+          level: Type.Union(ACCESS_LEVELS.map((level) => Type.Literal(level))),
+          expectedVersion: Version,
+          requestKey: Type.String({
+            pattern: '^[0-9a-fA-F]{8}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{12}$',
+          }),
+        },
+        { additionalProperties: false },
+      ),
+      result: Changed,
+      run: (edit) => access.edit(edit, new Date().toISOString()),
+    }),
+  ];
+}
+
+export function accessCapEntries(access: AccessService): Entry[] {
+  return [
+    capEntry('resources.list', {
+      ...capContracts['resources.list'],
+      kind: 'read',
+      owner: 'access',
+      appScoped: true,
+      sandbox: ['app-view', 'app-script'],
+      read: ({ action, limit = DEFAULT_LIMIT }, caller) => allowedResources(access, action, limit, caller),
+    }),
+  ];
+}
+
+/** What the calling app may use already. Nothing here ever asks the user. */
+function allowedResources(access: AccessService, actionId: string, limit: number, caller: EntryCaller) {
+  const appId = callingApp(caller);
+  const none = { resources: [], complete: true };
+  const registered = access.action(actionId);
+  if (!registered || !access.available(appId)) return none;
+
+  const candidates = access.connections(registered.connector.id).filter((it) => !isAppScope(it));
+  const resources = [];
+  let complete = candidates.length <= MAX_CANDIDATES;
+  for (const { id, connectorId, name, isDefault } of candidates.slice(0, MAX_CANDIDATES)) {
+    callingApp(caller);
+    if (access.check(appId, id, actionId) !== 'allow') continue;
+    if (resources.length === limit) {
+      complete = false;
+      break;
+    }
+    resources.push({ id, connectorId, name, isDefault });
+  }
+  callingApp(caller);
+  return access.available(appId) ? { resources, complete } : none;
+}
+
+function callingApp(caller: EntryCaller): string {
+  if (caller.kind === 'phone' || !caller.appId || (caller.kind !== 'ui' && !caller.isLive())) {
+    throw new EntryError('unauthorized');
+  }
+  return caller.appId;
+}

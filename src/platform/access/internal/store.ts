@@ -1,0 +1,183 @@
+import { type Connection, transaction } from '../../db/index.ts';
+import type { AccessConnection, AccessLevel } from './model.ts';
+
+/** Brings a file forward that was made before connections had account columns and marks. */
+export function ensureConnectionColumns(db: Connection): void {
+  const present = new Set(
+    db
+      .prepare<[], { name: string }>('PRAGMA table_info(connections)')
+      .all()
+      .map((column) => column.name),
+  );
+  for (const column of ['account', 'plan', 'auth_kind']) {
+    if (!present.has(column)) db.exec(`ALTER TABLE connections ADD COLUMN ${column} TEXT`);
+  }
+  db.exec(`CREATE TABLE IF NOT EXISTS managed_user_connections (
+    connection_id TEXT PRIMARY KEY REFERENCES connections(id) ON DELETE CASCADE
+  )`);
+}
+
+// ---- Connections
+
+interface ConnectionRow {
+  id: string;
+  connector_id: string;
+  name: string;
+  owner: string;
+  ref: string;
+  is_default: number;
+  account: string | null;
+  plan: string | null;
+  auth_kind: string | null;
+}
+
+export function listConnections(db: Connection): AccessConnection[] {
+  return db
+    .prepare<[], ConnectionRow>('SELECT * FROM connections ORDER BY rowid')
+    .all()
+    .map((row) => ({
+      id: row.id,
+      connectorId: row.connector_id,
+      name: row.name,
+      owner: row.owner,
+      ref: row.ref,
+      isDefault: row.is_default === 1,
+      account: row.account,
+      plan: row.plan,
+      authKind: row.auth_kind,
+    }));
+}
+
+/** Inserts what is missing. The name, the default flag and the account of a present row are the user's and stay. */
+export function upsertConnections(db: Connection, connections: readonly AccessConnection[]): void {
+  const now = new Date().toISOString();
+  const upsert = db.prepare(`INSERT INTO connections (id, connector_id, name, owner, ref, is_default, created_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?)
+    ON CONFLICT (id) DO UPDATE SET connector_id = excluded.connector_id, owner = excluded.owner, ref = excluded.ref`);
+  transaction(db, () => {
+    for (const it of connections) {
+      upsert.run(it.id, it.connectorId, it.name, it.owner, it.ref, Number(it.isDefault), now);
+    }
+  });
+}
+
+export function insertConnection(db: Connection, it: AccessConnection): void {
+  db.prepare(`INSERT INTO connections
+    (id, connector_id, name, owner, ref, is_default, created_at, account, plan, auth_kind)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
+    it.id,
+    it.connectorId,
+    it.name,
+    it.owner,
+    it.ref,
+    Number(it.isDefault),
+    new Date().toISOString(),
+    it.account ?? null,
+    it.plan ?? null,
+    it.authKind ?? null,
+  );
+}
+
+/** Its mark and every app's levels on it go with the row. */
+export function deleteConnection(db: Connection, id: string): void {
+  db.prepare('DELETE FROM connections WHERE id = ?').run(id);
+}
+
+export function setDefaultConnection(db: Connection, connectorId: string, id: string): void {
+  db.prepare('UPDATE connections SET is_default = (id = ?) WHERE connector_id = ?').run(id, connectorId);
+}
+
+// ---- Marks of connections that a service of the program manages for the user
+
+export function markManaged(db: Connection, id: string): void {
+  db.prepare('INSERT OR IGNORE INTO managed_user_connections (connection_id) VALUES (?)').run(id);
+}
+
+export function managedIds(db: Connection): Set<string> {
+  return new Set(db.prepare<[], string>('SELECT connection_id FROM managed_user_connections').pluck().all());
+}
+
+// ---- Levels
+
+export interface LevelRow {
+  appId: string;
+  connectionId: string;
+  actionId: string;
+  level: AccessLevel;
+}
+
+export function storedLevel(db: Connection, appId: string, connectionId: string, actionId: string): AccessLevel | null {
+  const level = db
+    .prepare<[string, string, string], AccessLevel>(
+      'SELECT level FROM access WHERE app_id = ? AND connection_id = ? AND action_id = ?',
+    )
+    .pluck()
+    .get(appId, connectionId, actionId);
+  return level ?? null;
+}
+
+export function writeLevels(db: Connection, rows: readonly LevelRow[]): void {
+  const write = db.prepare(`INSERT INTO access (app_id, connection_id, action_id, level) VALUES (?, ?, ?, ?)
+    ON CONFLICT (app_id, connection_id, action_id) DO UPDATE SET level = excluded.level`);
+  transaction(db, () => {
+    for (const row of rows) write.run(row.appId, row.connectionId, row.actionId, row.level);
+  });
+}
+
+export function hasAppAccess(db: Connection, appId: string): boolean {
+  return (
+    db
+      .prepare('SELECT 1 FROM access WHERE app_id = ? UNION ALL SELECT 1 FROM connections WHERE owner = ? LIMIT 1')
+      .get(appId, appId) !== undefined
+  );
+}
+
+/** Forgets an app: its levels, the connections it owns, and every app's levels on these. */
+export function deleteAppAccess(db: Connection, appId: string): void {
+  transaction(db, () => {
+    db.prepare('DELETE FROM access WHERE app_id = ?').run(appId);
+    db.prepare("DELETE FROM connections WHERE owner = ? AND owner <> 'user'").run(appId);
+  });
+}
+
+export function resetAccess(db: Connection, kept: readonly AccessConnection[]): void {
+  const keptIds = new Set(kept.map((it) => it.id));
+  const restore = db.prepare('UPDATE connections SET name = ?, is_default = ? WHERE id = ?');
+  transaction(db, () => {
+    db.exec('DELETE FROM access');
+    for (const { id } of listConnections(db)) if (!keptIds.has(id)) deleteConnection(db, id);
+    for (const { id, name, isDefault } of kept) restore.run(name, Number(isDefault), id);
+  });
+}
+
+// ---- Policy version and receipts
+
+export function readPolicyVersion(db: Connection): number {
+  return db.prepare<[], number>('SELECT version FROM access_policy_version WHERE id = 1').pluck().get() ?? 0;
+}
+
+export function bumpPolicyVersion(db: Connection): number {
+  const version = readPolicyVersion(db) + 1;
+  db.prepare(`INSERT INTO access_policy_version (id, version) VALUES (1, ?)
+    ON CONFLICT (id) DO UPDATE SET version = excluded.version`).run(version);
+  return version;
+}
+
+export interface EditReceipt {
+  payloadDigest: string;
+  resultVersion: number;
+}
+
+export function readReceipt(db: Connection, requestKey: string): EditReceipt | undefined {
+  return db
+    .prepare<[string], EditReceipt>(
+      'SELECT payload_digest AS payloadDigest, result_version AS resultVersion FROM access_edit_receipts WHERE request_key = ?',
+    )
+    .get(requestKey);
+}
+
+export function insertReceipt(db: Connection, requestKey: string, receipt: EditReceipt, now: string): void {
+  db.prepare(
+    'INSERT INTO access_edit_receipts (request_key, payload_digest, result_version, created_at) VALUES (?, ?, ?, ?)',
+  ).run(requestKey, receipt.payloadDigest, receipt.resultVersion, now);
+}

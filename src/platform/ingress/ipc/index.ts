@@ -1,0 +1,11 @@
+import { fileURLToPath } from 'node:url';
+
+export type { AccessPrompt, Confirm } from './internal/admission.ts';
+export type { ViewContext } from './internal/bridge-ipc.ts';
+export { setupBridgeIpc } from './internal/bridge-ipc.ts';
+export { DesktopDispatcher } from './internal/desktop-dispatcher.ts';
+export type { UiOrigin } from './internal/trusted-sender.ts';
+export { isTrustedSender, uiOrigin } from './internal/trusted-sender.ts';
+
+/** The script that gives the user interface its clients for entries. */
+export const BRIDGE_SCRIPT_ENTRY = fileURLToPath(new URL('./internal/bridge-script.page.js', import.meta.url));

@@ -1,0 +1,120 @@
+// Runs in the user interface's page before any script of the page, with `shell`, the road to main.
+// It is read as text and stands alone: the channel names are those of the shared channel contract.
+const CHANNELS = {
+  call: 'registry:call',
+  watch: 'registry:watch',
+  unwatch: 'registry:unwatch',
+  event: 'registry:event',
+  ack: 'registry:ack',
+};
+const RENDERER_ERROR = 'renderer:error';
+const RESERVED_PREFIXES = ['remote-access:', 'registry:'];
+
+const isTestMode = shell.arguments.includes('--zivra-test-mode');
+const documentId = crypto.randomUUID();
+const streams = new Map();
+let nextId = 0;
+
+shell.listen(CHANNELS.event, (event) => {
+  const stream = streams.get(event.id);
+  if (!stream) return;
+  if (stream.pending) stream.pending.push(event);
+  else deliver(stream, event);
+});
+
+function entryClient(target) {
+  return {
+    call: (name, args) => shell.invoke(CHANNELS.call, { ...target, name, args }),
+    watch(name, args, onEvent, onEnd) {
+      nextId += 1;
+      const id = `${documentId}:${nextId}`;
+      // Events that overtake the reply wait here, so that the first value always comes first.
+      const stream = { id, viewId: target.viewId, onEvent, onEnd, pending: [] };
+      const isOpen = () => streams.get(id) === stream;
+      const unwatch = () => ignoreFailure(shell.invoke(CHANNELS.unwatch, { id, viewId: stream.viewId }));
+      streams.set(id, stream);
+      shell.invoke(CHANNELS.watch, { ...target, name, args, id }).then(
+        (reply) => {
+          if (!isOpen()) return;
+          if (!reply.ok) {
+            streams.delete(id);
+            onEnd(reply.code);
+            return;
+          }
+          const early = stream.pending;
+          stream.pending = null;
+          const { result: data, sequence, generation } = reply;
+          for (const event of [{ id, data, sequence, generation }, ...early]) if (isOpen()) deliver(stream, event);
+        },
+        () => {
+          if (!isOpen()) return;
+          streams.delete(id);
+          onEnd('internal');
+          unwatch();
+        },
+      );
+      return () => {
+        if (!isOpen()) return;
+        streams.delete(id);
+        unwatch();
+      };
+    },
+  };
+}
+
+function deliver({ id, viewId, onEvent, onEnd }, event) {
+  if (event.end) {
+    streams.delete(id);
+    onEnd(event.end);
+    return;
+  }
+  try {
+    onEvent(event.data);
+  } catch {
+    shell.send(RENDERER_ERROR, { message: 'Registry snapshot callback failed.' });
+  }
+  // Only now, so that main holds the next value until the page is done with this one.
+  const { sequence, generation } = event;
+  if (sequence !== undefined) ignoreFailure(shell.invoke(CHANNELS.ack, { id, viewId, sequence, generation }));
+}
+
+function ignoreFailure(promise) {
+  promise.catch(() => {});
+}
+
+function isReserved(channel) {
+  return !isTestMode || typeof channel !== 'string' || RESERVED_PREFIXES.some((prefix) => channel.startsWith(prefix));
+}
+
+shell.expose('platform', entryClient({ bridge: 'platform' }));
+shell.expose('cap', { app: (appId) => entryClient({ bridge: 'cap', appId }) });
+shell.expose('appClient', {
+  view: (viewId) => ({
+    cap: entryClient({ bridge: 'cap', viewId }),
+    platform: entryClient({ bridge: 'platform', viewId }),
+  }),
+});
+// For test drivers alone: every window of a user refuses every channel.
+shell.expose('api', {
+  invoke: (channel, ...values) =>
+    isReserved(channel) ? Promise.reject(new Error('reserved channel')) : shell.invoke(channel, ...values),
+  on(channel, callback) {
+    if (isReserved(channel)) throw new Error('reserved channel');
+    return shell.listen(channel, callback);
+  },
+});
+
+addEventListener('error', ({ message, error, filename, lineno, colno }) => {
+  shell.send(RENDERER_ERROR, {
+    message,
+    ...(error instanceof Error && { stack: error.stack }),
+    ...(filename && { source: `${filename}:${lineno}:${colno}` }),
+  });
+});
+addEventListener('unhandledrejection', ({ reason }) => {
+  const isError = reason instanceof Error;
+  shell.send(RENDERER_ERROR, {
+    message: isError ? reason.message : String(reason),
+    ...(isError && { stack: reason.stack }),
+  });
+});

@@ -1,0 +1,104 @@
+import { EntryError, type Invocation } from '../../../registry/index.ts';
+
+const INVOCATION_POLL_MS = 25;
+
+/**
+ * The authority of every call that runs at this moment. It is tested again and again while the call runs;
+ * once lost it stays lost for that call, even when the grant comes back.
+ */
+export class CallInvocations {
+  readonly #leases = new Set<InvocationLease>();
+  #poll: NodeJS.Timeout | undefined;
+  #closed = false;
+
+  create(resource: Invocation['resource'], isGranted: () => boolean, parent?: AbortSignal): InvocationLease {
+    const lease = new InvocationLease(
+      resource,
+      () => !this.#closed && isGranted(),
+      parent,
+      () => this.#forget(lease),
+    );
+    this.#leases.add(lease);
+    this.#poll ??= setInterval(() => this.recheck(), INVOCATION_POLL_MS).unref();
+    return lease;
+  }
+
+  recheck(): void {
+    for (const lease of [...this.#leases]) lease.context.isLive();
+  }
+
+  /** No lease is live from now on. */
+  close(): void {
+    this.#closed = true;
+    for (const lease of [...this.#leases]) lease.close();
+  }
+
+  #forget(lease: InvocationLease): void {
+    this.#leases.delete(lease);
+    if (this.#leases.size > 0) return;
+    clearInterval(this.#poll);
+    this.#poll = undefined;
+  }
+}
+
+export class InvocationLease {
+  /** What the handler receives. */
+  readonly context: Invocation;
+  readonly #revocation = new AbortController();
+  readonly #onClose: () => void;
+  readonly #parent: AbortSignal | undefined;
+  readonly #revoke = () => this.#revocation.abort();
+
+  constructor(
+    resource: Invocation['resource'],
+    isGranted: () => boolean,
+    parent: AbortSignal | undefined,
+    onClose: () => void,
+  ) {
+    this.#onClose = onClose;
+    this.#parent = parent;
+    const { signal } = this.#revocation;
+    this.context = Object.freeze({
+      resource: resource && Object.freeze({ ...resource }),
+      signal,
+      isLive: () => {
+        if (signal.aborted) return false;
+        if (!holds(isGranted)) this.#revoke();
+        return !signal.aborted;
+      },
+    });
+    if (parent?.aborted) this.#revoke();
+    else parent?.addEventListener('abort', this.#revoke, { once: true });
+  }
+
+  /** Gives up as soon as the authority is lost. The work itself goes on until it sees the signal. */
+  async wait<Result>(run: () => Result | Promise<Result>): Promise<Result> {
+    const { signal } = this.context;
+    if (!this.context.isLive()) throw new EntryError('unauthorized');
+    const revoked = Promise.withResolvers<never>();
+    const refuse = () => revoked.reject(new EntryError('unauthorized'));
+    signal.addEventListener('abort', refuse, { once: true });
+    try {
+      return await Promise.race([revoked.promise, Promise.try(run)]);
+    } catch (error) {
+      throw error instanceof Error ? error : new Error('Capability handler failed');
+    } finally {
+      signal.removeEventListener('abort', refuse);
+    }
+  }
+
+  close(): void {
+    this.#revoke();
+    this.#parent?.removeEventListener('abort', this.#revoke);
+    this.#onClose();
+  }
+}
+
+/** A test that fails refuses. */
+function holds(test: () => boolean): boolean {
+  try {
+    return test();
+  } catch {
+    return false;
+  }
+}

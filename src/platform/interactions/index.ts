@@ -1,0 +1,10 @@
+export { interactionEntries } from './internal/entries.ts';
+export type {
+  ApprovalOutcome,
+  ApprovalRequest,
+  CallApprovalPrompt,
+  QuestionOutcome,
+  QuestionRequest,
+  RunInteractions,
+} from './internal/interaction-service.ts';
+export { InteractionService } from './internal/interaction-service.ts';

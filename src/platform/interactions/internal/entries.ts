@@ -1,0 +1,42 @@
+import type { PlatformEntries } from '../../../shared/platform-entries.ts';
+import { interactionsContracts } from '../../../shared/sdk/index.ts';
+import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
+import type { InteractionService } from './interaction-service.ts';
+
+const entry = entryFactory<PlatformEntries>();
+
+/** Through these the owner's desktop interface sees and answers what waits. */
+export function interactionEntries(service: InteractionService): Entry[] {
+  return [
+    entry('interactions.pending', {
+      ...interactionsContracts['interactions.pending'],
+      kind: 'subscribe',
+      owner: 'interactions',
+      delivery: 'latest',
+      open(_args, caller, emit) {
+        refuseOthers(caller);
+        const list = () => ({ interactions: service.pending() });
+        const close = service.onChange(() => emit(list));
+        try {
+          return { initial: list(), close };
+        } catch (error) {
+          close();
+          throw error;
+        }
+      },
+    }),
+    entry('interactions.resolve', {
+      ...interactionsContracts['interactions.resolve'],
+      kind: 'mutate',
+      owner: 'interactions',
+      run(reply, caller) {
+        refuseOthers(caller);
+        return service.resolve(reply);
+      },
+    }),
+  ];
+}
+
+function refuseOthers(caller: EntryCaller): void {
+  if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');
+}

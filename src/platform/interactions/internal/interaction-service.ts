@@ -1,0 +1,298 @@
+import { createHmac, randomUUID } from 'node:crypto';
+import type { InteractionReply, InteractionView } from '../../../shared/sdk/index.ts';
+import { type Connection, transaction } from '../../db/index.ts';
+import { EntryError } from '../../registry/index.ts';
+import { CallApprovals } from './call-approvals.ts';
+import {
+  type EndState,
+  type ExecutionKind,
+  type InteractionRow,
+  InteractionStore,
+  viewOf,
+} from './interaction-store.ts';
+import { PrivateAnswers } from './private-answers.ts';
+
+const EXPIRY_MS = 600_000;
+const MAX_ANSWER_BYTES = 65_536;
+
+export interface ApprovalRequest {
+  toolCallId: string;
+  name: string;
+  args: unknown;
+  actionId: string;
+  connectionId: string;
+  actionLabel: string;
+  connectionName: string;
+  summary: string;
+}
+
+export interface QuestionRequest {
+  question: string;
+  fieldLabel: string;
+  attributeName?: string;
+  options?: readonly string[];
+  /** The answer is private: the run receives a token in its place. */
+  pii: boolean;
+}
+
+export interface CallApprovalPrompt {
+  actionLabel: string;
+  summary: string;
+  connectionName: string;
+}
+
+/** Only `approved` is consent. */
+export type ApprovalOutcome = 'approved' | 'denied' | EndState;
+export type QuestionOutcome = { state: 'answered'; answer: string; pii: boolean } | { state: EndState };
+
+/** How one run asks the user. */
+export interface RunInteractions {
+  approve(request: ApprovalRequest, signal?: AbortSignal): Promise<ApprovalOutcome>;
+  ask(request: QuestionRequest, signal?: AbortSignal): Promise<QuestionOutcome>;
+}
+
+export interface InteractionDeps {
+  key: Uint8Array;
+  /** Replaces the values of the user's profile. */
+  redact(text: string): string;
+  live(appId: string, runId: string, kind: ExecutionKind): boolean;
+  now?: () => number;
+  expiryMs?: number;
+}
+
+type Outcome = ApprovalOutcome | QuestionOutcome;
+
+interface Waiter {
+  kind: 'approval' | 'question';
+  settle(outcome: Outcome): void;
+}
+
+/**
+ * Puts decisions of running work to the user and waits for them. The desktop, the apps and the phone
+ * see the same list, and the first answer wins.
+ */
+export class InteractionService {
+  readonly #db: Connection;
+  readonly #deps: InteractionDeps;
+  readonly #now: () => number;
+  readonly #store: InteractionStore;
+  readonly #privateAnswers: PrivateAnswers;
+  readonly #calls = new CallApprovals(() => this.#notify());
+  readonly #waiters = new Map<string, Waiter>();
+  readonly #listeners = new Set<() => void>();
+
+  constructor(db: Connection, deps: InteractionDeps) {
+    this.#db = db;
+    this.#deps = deps;
+    this.#now = deps.now ?? Date.now;
+    this.#store = new InteractionStore(db);
+    this.#privateAnswers = new PrivateAnswers(db);
+    this.#store.cancelLeftovers();
+  }
+
+  forRun(
+    appId: string,
+    runId: string,
+    kind: ExecutionKind = 'harness',
+    deadlineAt: number = Number.POSITIVE_INFINITY,
+  ): RunInteractions {
+    const run = { appId, runId, kind, deadlineAt };
+    const redact = (text: string) => this.#deps.redact(text);
+    return {
+      approve: (request, signal) =>
+        this.#wait(run, signal, request, {
+          kind: 'approval',
+          title: redact(request.actionLabel),
+          summary: redact(request.summary),
+          connection: request.connectionName,
+          options: [],
+          pii: false,
+        }) as Promise<ApprovalOutcome>,
+      ask: (request, signal) =>
+        this.#wait(run, signal, request, {
+          kind: 'question',
+          title: redact(request.question),
+          summary: redact(request.fieldLabel),
+          connection: '',
+          options: (request.options ?? []).map(redact),
+          pii: request.pii,
+        }) as Promise<QuestionOutcome>,
+    };
+  }
+
+  /** Asks for one call that waits right now. Resolves to true only when the owner allowed it in time. */
+  approveCall(appId: string, prompt: CallApprovalPrompt, signal: AbortSignal, expiresAt: number): Promise<boolean> {
+    const redacted = {
+      title: this.#deps.redact(prompt.actionLabel),
+      summary: this.#deps.redact(prompt.summary),
+      connection: prompt.connectionName,
+    };
+    return this.#calls.ask(appId, redacted, signal, this.#now(), expiresAt);
+  }
+
+  pending(appId?: string, runId?: string): InteractionView[] {
+    this.#expire();
+    const views = this.#store.pending({ appId, runId }).map(viewOf);
+    return runId ? views : [...views, ...this.#calls.views(appId)];
+  }
+
+  /** Without an app id the owner answers, who may answer everything; an app may answer only its own questions. */
+  resolve(reply: InteractionReply, appId?: string): { state: 'answered' } {
+    const answered = { state: 'answered' } as const;
+    const call = this.#calls.get(reply.interactionId);
+    if (call) {
+      if (appId) throw new EntryError('unauthorized');
+      if (!reply.decision || reply.answer !== undefined) throw new EntryError('invalid_args');
+      call.settle(reply.decision === 'approved');
+      return answered;
+    }
+
+    const row = this.#store.get(reply.interactionId);
+    if (!row || (appId && row.app_id !== appId)) throw new EntryError('not_found');
+    if (appId && row.kind === 'approval') throw new EntryError('unauthorized');
+    const digest = this.#digest({ answer: reply.answer ?? null, decision: reply.decision ?? null });
+    if (row.response_key === reply.requestKey) {
+      if (row.response_digest === digest) return answered;
+      throw new EntryError('invalid_args');
+    }
+    const isOverdue = row.expires_at <= this.#now();
+    if (row.state !== 'pending' || isOverdue || !this.#deps.live(row.app_id, row.run_id, row.execution_kind)) {
+      this.#end(row, isOverdue ? 'expired' : 'cancelled');
+      throw new EntryError('invalid_args');
+    }
+
+    let outcome: Outcome;
+    try {
+      outcome = transaction(this.#db, () => {
+        const accepted = this.#outcomeOf(row, reply);
+        this.#store.answer(row.id, { key: reply.requestKey, digest, outcome: accepted });
+        return accepted;
+      });
+    } catch (error) {
+      // After a refusal the question stays open for a better reply; after a fault nobody could answer it any more.
+      if (!(error instanceof EntryError)) this.#end(row, 'cancelled');
+      throw error;
+    }
+    this.#settle(row.id, outcome);
+    this.#notify();
+    return answered;
+  }
+
+  owner(appId: string, interactionId: string): { kind: ExecutionKind; runId: string } {
+    const row = this.#store.get(interactionId);
+    if (row?.app_id !== appId) throw new EntryError('not_found');
+    return { kind: row.execution_kind, runId: row.run_id };
+  }
+
+  cancelRun(appId: string, runId: string): void {
+    for (const row of this.#store.pending({ appId, runId })) this.#end(row, 'cancelled');
+  }
+
+  purgeApp(appId: string): void {
+    for (const row of this.#store.pending({ appId })) this.#end(row, 'cancelled');
+    this.#store.deleteApp(appId);
+  }
+
+  redact(text: string): string {
+    return this.#privateAnswers.redact(text);
+  }
+
+  restore(text: string): string {
+    return this.#privateAnswers.restore(text);
+  }
+
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  close(): void {
+    this.#calls.refuseAll();
+    for (const id of [...this.#waiters.keys()]) this.#endById(id, 'cancelled');
+  }
+
+  #wait(
+    run: { appId: string; runId: string; kind: ExecutionKind; deadlineAt: number },
+    signal: AbortSignal | undefined,
+    request: unknown,
+    display: Pick<InteractionView, 'kind' | 'title' | 'summary' | 'connection' | 'options' | 'pii'>,
+  ): Promise<Outcome> {
+    const { appId, runId, kind } = run;
+    if (signal?.aborted || !this.#deps.live(appId, runId, kind)) {
+      return Promise.resolve(endOf(display.kind, 'cancelled'));
+    }
+    const id = randomUUID();
+    const createdAt = this.#now();
+    const expiresAt = Math.min(run.deadlineAt, createdAt + (this.#deps.expiryMs ?? EXPIRY_MS));
+    const view = { id, execution: { kind, runId }, appId, runId, ...display, createdAt, expiresAt };
+    this.#store.insert(view, this.#digest(request));
+
+    const { promise, resolve } = Promise.withResolvers<Outcome>();
+    const timer = setTimeout(() => this.#expire(), Math.max(1, expiresAt - createdAt)).unref();
+    const cancel = () => this.#endById(id, 'cancelled');
+    signal?.addEventListener('abort', cancel, { once: true });
+    this.#waiters.set(id, {
+      kind: display.kind,
+      settle(outcome) {
+        clearTimeout(timer);
+        signal?.removeEventListener('abort', cancel);
+        resolve(outcome);
+      },
+    });
+    this.#notify();
+    return promise;
+  }
+
+  #outcomeOf(row: InteractionRow, { answer, decision }: InteractionReply): Outcome {
+    if (row.kind === 'approval') {
+      if (!decision || answer !== undefined) throw new EntryError('invalid_args');
+      return decision;
+    }
+    if (answer === undefined || decision) throw new EntryError('invalid_args');
+    if (!answer.trim() || Buffer.byteLength(answer) > MAX_ANSWER_BYTES) throw new EntryError('invalid_args');
+    const { pii } = viewOf(row);
+    return { state: 'answered', answer: pii ? this.#privateAnswers.store(answer) : this.#deps.redact(answer), pii };
+  }
+
+  #expire(): void {
+    const now = this.#now();
+    for (const row of this.#store.pending()) if (row.expires_at <= now) this.#end(row, 'expired');
+  }
+
+  #endById(id: string, state: EndState): void {
+    const row = this.#store.get(id);
+    const waiter = this.#waiters.get(id);
+    if (row) this.#end(row, state);
+    // The rows may have been deleted with all other data; the run still waits.
+    else if (waiter) this.#settle(id, endOf(waiter.kind, state));
+  }
+
+  /** The waiting run is told even when its row cannot be written. */
+  #end(row: InteractionRow, state: EndState): void {
+    if (row.state !== 'pending') return;
+    try {
+      this.#store.end(row.id, state);
+    } finally {
+      this.#settle(row.id, endOf(row.kind, state));
+      this.#notify();
+    }
+  }
+
+  #settle(id: string, outcome: Outcome): void {
+    const waiter = this.#waiters.get(id);
+    this.#waiters.delete(id);
+    waiter?.settle(outcome);
+  }
+
+  #digest(value: unknown): string {
+    return createHmac('sha256', this.#deps.key).update(JSON.stringify(value)).digest('hex');
+  }
+
+  #notify(): void {
+    for (const listener of this.#listeners) listener();
+  }
+}
+
+function endOf(kind: 'approval' | 'question', state: EndState): Outcome {
+  return kind === 'approval' ? state : { state };
+}

@@ -1,0 +1,65 @@
+import { randomUUID } from 'node:crypto';
+import type { Connection } from '../../db/index.ts';
+
+/** Anything that already stands for a private value. Such a piece of text is never changed. */
+const TOKEN = /(__PII_[A-Za-z0-9_]+__)/;
+
+/** Keeps answers that the asking run must not see, and the tokens that stand for them. */
+export class PrivateAnswers {
+  readonly #db: Connection;
+
+  constructor(db: Connection) {
+    this.#db = db;
+  }
+
+  /** The token that the run receives in place of the answer. */
+  store(value: string): string {
+    const token = `__PII_ANSWER_${randomUUID().replaceAll('-', '')}__`;
+    this.#db.prepare('INSERT INTO interaction_private_values VALUES (?, ?)').run(token, value);
+    return token;
+  }
+
+  redact(text: string): string {
+    const answers = this.#all().sort((a, b) => b.value.length - a.value.length);
+    return answers.reduce((redacted, { token, value }) => {
+      if (!redacted.includes(value)) return redacted;
+      // The split keeps the tokens at the odd places.
+      return redacted
+        .split(TOKEN)
+        .map((piece, index) => (index % 2 === 1 ? piece : replaceWhole(piece, value, token)))
+        .join('');
+    }, text);
+  }
+
+  restore(text: string): string {
+    if (!text.includes('__PII_ANSWER_')) return text;
+    return this.#all().reduce((restored, { token, value }) => restored.replaceAll(token, () => value), text);
+  }
+
+  #all(): { token: string; value: string }[] {
+    return this.#db
+      .prepare<[], { token: string; value: string }>('SELECT token, value FROM interaction_private_values')
+      .all();
+  }
+}
+
+/** Only where no letter or digit touches the value: the answer "No" must not change the word "Note". */
+function replaceWhole(text: string, value: string, token: string): string {
+  let result = '';
+  let copied = 0;
+  for (let at = text.indexOf(value); at >= 0; at = text.indexOf(value, at)) {
+    const end = at + value.length;
+    if (isLetterOrDigit(text[at - 1]) || isLetterOrDigit(text[end])) {
+      at += 1;
+      continue;
+    }
+    result += text.slice(copied, at) + token;
+    copied = end;
+    at = end;
+  }
+  return result + text.slice(copied);
+}
+
+function isLetterOrDigit(character: string | undefined): boolean {
+  return character !== undefined && /[A-Za-z0-9]/.test(character);
+}

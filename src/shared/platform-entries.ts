@@ -1,0 +1,158 @@
+import type { AccessLevel, AccessState } from './access-state.ts';
+import type { InteractionReply, InteractionView } from './sdk/index.ts';
+
+type None = Record<string, never>;
+
+/**
+ * The entries that serve the desktop's user interface, with the types on both sides of the bridge.
+ * Every module adds its own; the schemas of the entries remain the test at run time.
+ */
+export interface PlatformEntries {
+  'access.setDefault': { args: { connectionId: string; expectedVersion: number }; result: { policyVersion: number } };
+  'access.setLevel': {
+    args: {
+      appId: string;
+      connectionId: string;
+      actionId?: string;
+      level: AccessLevel;
+      expectedVersion: number;
+      requestKey: string;
+    };
+    result: { policyVersion: number };
+  };
+  'access.state': { args: None; result: AccessState };
+  'interactions.pending': { args: None; result: { interactions: InteractionView[] } };
+  'interactions.resolve': { args: InteractionReply; result: { state: 'answered' } };
+}
+
+/** The platform entries that must be registered before the application starts. */
+export const PLATFORM_ENTRY_NAMES = [
+  'nativeSources.state',
+  'nativeSources.connect',
+  'nativeSources.disconnect',
+  'accounts.list',
+  'accounts.state',
+  'accounts.disconnect',
+  'accounts.signInStart',
+  'accounts.signInStatus',
+  'accounts.signInCancel',
+  'app.source.review',
+  'app.source.watch',
+  'app.source.read',
+  'app.source.open',
+  'app.source.layout',
+  'app.source.stop',
+  'app.source.discard',
+  'app.source.install',
+  'vfs.mounts',
+  'vfs.mount',
+  'app.list',
+  'app.watch',
+  'app.get',
+  'app.preview',
+  'app.install',
+  'app.cancelInstall',
+  'app.enable',
+  'app.disable',
+  'app.remove',
+  'app.open',
+  'scheduleAdmin.targets',
+  'scheduleAdmin.models',
+  'scheduleAdmin.create',
+  'scheduleAdmin.update',
+  'scheduleAdmin.remove',
+  'scheduleAdmin.list',
+  'scheduleAdmin.watch',
+  'scheduleAdmin.get',
+  'scheduleAdmin.setEnabled',
+  'scheduleAdmin.getRun',
+  'scheduleAdmin.runNow',
+  'app.layout',
+  'app.close',
+  'marketplace.list',
+  'marketplace.download',
+  'scriptRuns.run',
+  'scriptRuns.get',
+  'scriptRuns.list',
+  'scriptRuns.watch',
+  'scriptRuns.cancel',
+  'scriptRuns.active',
+  'interactions.pending',
+  'interactions.resolve',
+  'conversations.watch',
+  'conversations.get',
+  'conversations.remove',
+  'chat.send',
+  'chat.cancel',
+  'chat.models',
+  'chat.fileRequest',
+  'chat.retryFile',
+  'chat.image',
+  'settings.get',
+  'settings.update',
+  'imageCheck.check',
+  'imageCheck.preview',
+  'data.deleteAll',
+  'window.fullscreen',
+  'window.shortcuts',
+  'window.railOverlay.show',
+  'window.railOverlay.hide',
+  'window.railOverlay.events',
+  'window.openExternal',
+  'diagnostics.revealLogs',
+  'diagnostics.export',
+  'access.state',
+  'access.setLevel',
+  'access.setDefault',
+  'models.providers',
+  'models.dataDir',
+  'models.loginStart',
+  'models.loginAnswer',
+  'models.loginCancel',
+  'models.loginMessages',
+  'models.saveApiKey',
+  'models.disconnect',
+  'harness.thinking',
+  'harness.setThinking',
+  'ui.commands',
+  'ui.answer',
+  'workspace.get',
+  'workspace.attach',
+  'workspace.select',
+  'workspace.close',
+  'workspace.events',
+  'browser.hostAcquire',
+  'browser.hostUpdate',
+  'browser.hostRelease',
+  'browser.viewsHide',
+  'browser.viewsShow',
+  'browser.navigate',
+  'browser.back',
+  'browser.forward',
+  'browser.reload',
+  'browser.recaptureMenu',
+  'browser.liveState',
+  'browser.liveTakeBack',
+  'updates.version',
+  'updates.check',
+  'updates.install',
+  'updates.status',
+  'remote.status',
+  'remote.signIn',
+  'remote.cancelSignIn',
+  'remote.turnOn',
+  'remote.turnOff',
+  'remote.forget',
+  'remote.startPairing',
+  'remote.cancelPairing',
+  'remote.removePhone',
+  'remote.retry',
+  'onboarding.status',
+  'onboarding.config',
+  'onboarding.complete',
+  'zivraAccount.signInState',
+  'zivraAccount.startEmailSignIn',
+  'zivraAccount.verifyCode',
+  'zivraAccount.cancelSignIn',
+  'zivraAccount.signOut',
+] as const;
