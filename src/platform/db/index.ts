@@ -5,6 +5,6 @@ export { resolveDbKeyHex } from './internal/key.ts';
 export type { Migration, MigrationPlan } from './internal/migrations.ts';
 export { runMigrations } from './internal/migrations.ts';
 export type { ScopedSettings } from './internal/settings.ts';
-export { deleteAllSettings, deleteSettingsStartingWith, SETTINGS_SCHEMA, settingsFor } from './internal/settings.ts';
+export { deleteAllSettings, deleteSettingsStartingWith, settingsFor } from './internal/settings.ts';
 export { addMissingColumn, clearAllTables } from './internal/tables.ts';
 export { transaction } from './internal/transaction.ts';

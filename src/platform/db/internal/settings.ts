@@ -1,13 +1,6 @@
 import { createLogger } from '../../logging/index.ts';
 import type { Connection } from './connection.ts';
 
-export const SETTINGS_SCHEMA = `
-CREATE TABLE IF NOT EXISTS settings (
-  key TEXT PRIMARY KEY,
-  value TEXT NOT NULL
-);
-`;
-
 /** One owner's view of the settings table: the key equal to its prefix and the keys `<prefix>.<name>`. */
 export interface ScopedSettings {
   get(key: string): string | null;
