@@ -1,0 +1,1 @@
+export { isPublicAddress, publicUrl } from './internal/public-url.ts';
