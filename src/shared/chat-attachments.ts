@@ -1,0 +1,37 @@
+/** A file on the virtual disk that a message carries. */
+export interface AttachedFile {
+  name: string;
+  path: string;
+}
+
+const PREFIX = 'Attached file: ';
+const SEPARATOR = ' at ';
+
+/** The line that attaches a file. Such lines stand at the very end of a message. */
+export function attachmentLine(file: AttachedFile): string {
+  return `${PREFIX}${file.name}${SEPARATOR}${file.path}`;
+}
+
+/** Takes the attachment lines off the end of a message. A text without any stays as it is. */
+export function splitAttachments(text: string): { text: string; files: AttachedFile[] } {
+  const lines = text.split('\n');
+  const files: AttachedFile[] = [];
+  while (lines.length > 0) {
+    const file = parseAttachmentLine(lines.at(-1)!);
+    if (!file) break;
+    files.push(file);
+    lines.pop();
+  }
+  if (files.length === 0) return { text, files };
+  return { text: lines.join('\n').trim(), files: files.reverse() };
+}
+
+function parseAttachmentLine(line: string): AttachedFile | null {
+  if (!line.startsWith(PREFIX)) return null;
+  const rest = line.slice(PREFIX.length);
+  const end = rest.indexOf(`${SEPARATOR}/`);
+  if (end < 1) return null;
+  const name = rest.slice(0, end);
+  const path = rest.slice(end + SEPARATOR.length);
+  return !name.includes('/') && path.endsWith(`/${name}`) ? { name, path } : null;
+}
