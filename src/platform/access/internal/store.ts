@@ -1,17 +1,9 @@
-import { type Connection, transaction } from '../../db/index.ts';
+import { addMissingColumn, type Connection, transaction } from '../../db/index.ts';
 import type { AccessConnection, AccessLevel } from './model.ts';
 
 /** Brings a file forward that was made before connections had account columns and marks. */
 export function ensureConnectionColumns(db: Connection): void {
-  const present = new Set(
-    db
-      .prepare<[], { name: string }>('PRAGMA table_info(connections)')
-      .all()
-      .map((column) => column.name),
-  );
-  for (const column of ['account', 'plan', 'auth_kind']) {
-    if (!present.has(column)) db.exec(`ALTER TABLE connections ADD COLUMN ${column} TEXT`);
-  }
+  for (const column of ['account', 'plan', 'auth_kind']) addMissingColumn(db, 'connections', column, 'TEXT');
   db.exec(`CREATE TABLE IF NOT EXISTS managed_user_connections (
     connection_id TEXT PRIMARY KEY REFERENCES connections(id) ON DELETE CASCADE
   )`);

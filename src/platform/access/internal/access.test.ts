@@ -1,0 +1,263 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import type { Connection } from '../../db/index.ts';
+import { ACCESS_SCHEMA } from '../schema.ts';
+import { AccessRegistry } from './access-registry.ts';
+import { AccessService } from './access-service.ts';
+import type { AccessApp, AccessConnection, AccessRegistration, ConnectorManifest } from './model.ts';
+import { ensureConnectionColumns, listConnections, readPolicyVersion } from './store.ts';
+
+const connector = (id: string, rest: Partial<ConnectorManifest> = {}): ConnectorManifest => ({
+  id,
+  name: id.toUpperCase(),
+  description: '',
+  icon: 'box',
+  group: 'data',
+  multiple: true,
+  actions: [
+    { id: `${id}.read`, label: 'Read', kind: 'read', tools: [`read_${id}`] },
+    { id: `${id}.write`, label: 'Write', kind: 'write', tools: [] },
+  ],
+  ...rest,
+});
+const connection = (id: string, owner = 'user', rest: Partial<AccessConnection> = {}): AccessConnection => ({
+  id,
+  connectorId: id.split(':')[0]!,
+  name: id,
+  owner,
+  ref: id.split(':').at(-1)!,
+  isDefault: false,
+  ...rest,
+});
+const app = (id: string, connectors: string[], rest: Partial<AccessApp> = {}): AccessApp => ({
+  id,
+  name: id,
+  description: '',
+  connectors,
+  ...rest,
+});
+const registration: AccessRegistration = {
+  connectors: [connector('notes'), connector('data'), connector('mail', { add: 'sign-in' })],
+  apps: [app('chat', ['notes', 'data', 'mail'], { crossAppConnectors: ['data'] })],
+  connections: [connection('notes:main', 'user', { name: 'Main', isDefault: true })],
+};
+
+let db: Connection;
+let access: AccessService;
+let changes: number;
+beforeEach(() => {
+  db = new Database(':memory:');
+  db.pragma('foreign_keys = ON');
+  db.exec(ACCESS_SCHEMA);
+  access = new AccessService(() => db, registration);
+  access.ensureBuiltIns();
+  changes = 0;
+  access.onChange(() => {
+    changes += 1;
+  });
+});
+
+const refused: { name: string; part: Partial<AccessRegistration>; error: string }[] = [
+  { name: 'a known connector', part: { connectors: [connector('notes')] }, error: "Duplicate connector 'notes'" },
+  {
+    name: 'a tool of another action',
+    part: {
+      connectors: [connector('x', { actions: [{ id: 'x.go', label: 'Go', kind: 'read', tools: ['read_notes'] }] })],
+    },
+    error: "Tool 'read_notes' is named by two actions",
+  },
+  {
+    name: 'a default that is not offered',
+    part: {
+      connectors: [
+        connector('x', { actions: [{ id: 'x.go', label: 'Go', kind: 'write', levels: ['off', 'allow'], tools: [] }] }),
+      ],
+    },
+    error: "Action 'x.go' defaults to a level it does not offer",
+  },
+  {
+    name: 'an app that names an unknown connector, with the connector beside it',
+    part: { connectors: [connector('fresh')], apps: [app('a', ['fresh', 'gone'])] },
+    error: "App 'a' lists unknown connector 'gone'",
+  },
+  {
+    name: 'an action of a connector that the app does not list',
+    part: { apps: [app('a', ['notes'], { actions: ['data.read'] })] },
+    error: 'Unknown requested action data.read',
+  },
+];
+for (const { name, part, error } of refused) {
+  test(`refuses ${name} and keeps nothing of the part`, () => {
+    const registry = new AccessRegistry(registration);
+    assert.throws(() => registry.register(part), { message: error });
+    assert.deepEqual(
+      registry.connectors().map((it) => it.id),
+      ['notes', 'data', 'mail'],
+    );
+    assert.equal(registry.apps().length, 1);
+  });
+}
+
+test('the levels of an ordinary app follow defaults, the app, and then the user', () => {
+  access.register({ apps: [app('a', ['notes'], { appDefaults: { 'notes.read': 'ask', 'notes.write': 'allow' } })] });
+  const level = (action: string) => access.check('a', 'notes:main', action);
+  assert.deepEqual([level('notes.read'), level('notes.write')], ['ask', 'ask']);
+  access.setLevel('a', 'notes:main', 'notes.read', 'allow');
+  assert.equal(level('notes.read'), 'allow');
+  access.disableApp('a');
+  assert.equal(level('notes.read'), 'off');
+  assert.equal(access.check('nobody', 'notes:main', 'notes.read'), 'off');
+  assert.equal(access.check('chat', 'notes:main', 'data.read'), 'off');
+});
+
+test('data of an app: the owner may everything, others what they declared, the assistant through the scope', () => {
+  access.register({
+    apps: [
+      app('owner', ['data'], { actions: ['data.read', 'data.write'], uses: [] }),
+      app('guest', ['data'], {
+        actions: ['data.read', 'data.write'],
+        uses: [{ connection: 'data:owner:books', actions: ['data.read'] }],
+      }),
+      app('stranger', ['data'], { actions: ['data.read'], uses: [] }),
+    ],
+  });
+  const books = connection('data:owner:books', 'owner');
+  const scope = connection('data:owner', 'owner', { ref: '*' });
+  const handle = access.registerOwnedConnections('owner', [books, scope]);
+  assert.throws(() => access.registerOwnedConnections('owner', [books]), /Invalid owned connection registration/);
+  assert.throws(() => access.registerOwnedConnections('guest', [connection('data:owner:x', 'guest')]), /Invalid owned/);
+
+  const level = (appId: string, action: string, id = 'data:owner:books') => access.check(appId, id, action);
+  assert.equal(level('owner', 'data.write'), 'allow');
+  assert.deepEqual([level('guest', 'data.read'), level('guest', 'data.write')], ['ask', 'off']);
+  assert.equal(level('stranger', 'data.read'), 'off');
+  assert.equal(level('chat', 'data.read'), 'allow');
+  access.setLevel('chat', 'data:owner', 'data.read', 'off');
+  assert.equal(level('chat', 'data.read'), 'off');
+  assert.throws(() => access.setLevel('chat', 'data:owner:books', 'data.read', 'ask'), /does not use/);
+
+  handle.unregister();
+  assert.equal(level('owner', 'data.read'), 'off', 'a collection that is gone is hidden');
+  access.registerOwnedConnections('owner', [books, scope]);
+  assert.equal(level('chat', 'data.read'), 'off', 'the decision came back with it');
+});
+
+test('a call finds its connection by id, then name, else the default', () => {
+  access.addConnection(connection('notes:other', 'user', { name: 'notes:main' }));
+  const find = (args: unknown) => access.resolveConnection('notes.read', args)?.id;
+  assert.equal(find({}), 'notes:main');
+  assert.equal(find({ connection: 'notes:main' }), 'notes:main');
+  assert.equal(find({ connection: 'MAIN' }), 'notes:main');
+  assert.equal(find({ connection: 'NOTES:MAIN' }), 'notes:other');
+  assert.equal(find({ connection: null }), undefined);
+  assert.equal(find({ connection: 'nothing' }), undefined);
+});
+
+test('a resource that is away for a while keeps what the user decided', () => {
+  const account = connection('mail:1', 'user', { isDefault: true, account: 'me' });
+  const handle = access.registerUserConnection(account);
+  access.setConnectionLevel('chat', 'mail:1', 'off');
+  assert.throws(() => access.deleteConnection('mail:1'), /managed by its host/);
+  handle.unregister({ retain: true });
+  assert.equal(access.connections('mail').length, 0);
+  const again = access.registerUserConnection(account);
+  assert.equal(access.check('chat', 'mail:1', 'mail.read'), 'off');
+  again.unregister();
+  access.registerUserConnection(account);
+  assert.equal(access.check('chat', 'mail:1', 'mail.read'), 'allow');
+});
+
+test('an edit needs the version that is in force, and happens once', () => {
+  const version = access.policyVersion();
+  const edit = { appId: 'chat', connectionId: 'notes:main', actionId: 'notes.write', level: 'off' } as const;
+  const request = { ...edit, expectedVersion: version, requestKey: 'k1' };
+  const now = '2027-01-01T00:00:00.000Z';
+  assert.throws(() => access.edit({ ...request, expectedVersion: version - 1 }, now), {
+    userMessage: 'Access changed. Review it and try again.',
+  });
+  assert.throws(() => access.edit({ ...request, actionId: 'notes.nothing' }, now), { code: 'invalid_args' });
+  assert.equal(changes, 0);
+  assert.deepEqual(access.edit(request, now), { policyVersion: version + 1 });
+  access.setLevel('chat', 'notes:main', 'notes.read', 'ask');
+  assert.deepEqual(access.edit(request, now), { policyVersion: version + 1 }, 'a repeat gives the first answer');
+  assert.equal(changes, 2);
+  assert.throws(() => access.edit({ ...request, level: 'allow' }, now), {
+    userMessage: 'This request was already used for another change.',
+  });
+});
+
+test('a default can be chosen only among several', () => {
+  access.addConnection(connection('mail:1', 'user', { isDefault: true }));
+  assert.throws(() => access.setDefault('mail:1'), { message: 'MAIL has no default connection' });
+  access.addConnection(connection('mail:2'));
+  access.setDefault('mail:2');
+  assert.deepEqual(
+    access.connections('mail').map((it) => it.isDefault),
+    [false, true],
+  );
+});
+
+test('a reset forgets the decisions and asks the other modules to come back', () => {
+  let resets = 0;
+  access.onReset(() => {
+    resets += 1;
+  });
+  access.addConnection(connection('mail:1'));
+  access.setLevel('chat', 'notes:main', 'notes.read', 'off');
+  const version = access.policyVersion();
+  access.reset();
+  assert.equal(access.check('chat', 'notes:main', 'notes.read'), 'allow');
+  assert.deepEqual(
+    access.connections().map((it) => it.id),
+    ['notes:main'],
+  );
+  assert.deepEqual([access.policyVersion(), resets], [version + 1, 1]);
+});
+
+test('removing an app removes its data and every level on it', () => {
+  access.register({ apps: [app('a', ['data'], { actions: ['data.read'] })] }).unregister();
+  access.register({ apps: [app('b', ['data'], { actions: ['data.read'] })] });
+  access.registerOwnedConnections('b', [connection('data:b:x', 'b')]);
+  access.setLevel('chat', 'notes:main', 'notes.read', 'ask');
+  access.purgeApp('b');
+  assert.ok(!listConnections(db).some((it) => it.owner === 'b'));
+  assert.equal(access.check('chat', 'notes:main', 'notes.read'), 'ask');
+});
+
+test('a file from before accounts existed is brought forward', () => {
+  const old: Connection = new Database(':memory:');
+  old.exec(`CREATE TABLE connections (id TEXT PRIMARY KEY, connector_id TEXT NOT NULL, name TEXT NOT NULL,
+    owner TEXT NOT NULL, ref TEXT NOT NULL, is_default INTEGER NOT NULL DEFAULT 0, created_at TEXT NOT NULL);
+    INSERT INTO connections VALUES ('notes:main', 'notes', 'Mine', 'user', 'main', 0, '');`);
+  ensureConnectionColumns(old);
+  ensureConnectionColumns(old);
+  assert.deepEqual(listConnections(old)[0], {
+    ...connection('notes:main', 'user', { name: 'Mine' }),
+    account: null,
+    plan: null,
+    authKind: null,
+  });
+});
+
+test('the state shows what a call would meet', () => {
+  access.setLevel('chat', 'notes:main', 'notes.write', 'off');
+  const state = access.state();
+  assert.equal(state.policyVersion, readPolicyVersion(db));
+  const [notes] = state.apps[0]!.connectors;
+  assert.deepEqual(notes, {
+    connectorId: 'notes',
+    rows: [
+      {
+        connectionId: 'notes:main',
+        owner: false,
+        level: 'custom',
+        actions: [
+          { actionId: 'notes.read', level: 'allow' },
+          { actionId: 'notes.write', level: 'off' },
+        ],
+      },
+    ],
+  });
+  assert.deepEqual(state.connectors[0]!.connections[0]!.builtIn, true);
+});

@@ -1,0 +1,295 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import Type from 'typebox';
+import type { StreamEvent } from '../../../../shared/bridge-messages.ts';
+import { type Entry, type EntryCaller, EntryError, EntryRegistry, type Invocation } from '../../../registry/index.ts';
+import type { AccessPrompt } from './admission.ts';
+import { DesktopDispatcher } from './desktop-dispatcher.ts';
+
+const closed = { additionalProperties: false };
+const Args = Type.Object({ text: Type.Optional(Type.String()) }, closed);
+const Result = Type.Object({ text: Type.String() }, closed);
+const base = { owner: 'test', args: Args, result: Result };
+
+let platform: EntryRegistry;
+let cap: EntryRegistry;
+let dispatcher: DesktopDispatcher;
+let level: 'off' | 'ask' | 'allow';
+let connection: { id: string; name: string } | null;
+let accessChanged: () => void;
+let prompts: AccessPrompt[];
+let answer: Promise<boolean>;
+let warnings: string[];
+
+beforeEach(() => {
+  mock.timers.reset();
+  platform = new EntryRegistry();
+  cap = new EntryRegistry();
+  level = 'allow';
+  connection = { id: 'notes:main', name: 'Main' };
+  prompts = [];
+  answer = Promise.resolve(true);
+  warnings = [];
+  dispatcher = new DesktopDispatcher({
+    platform,
+    cap,
+    access: {
+      check: () => level,
+      available: (appId) => appId !== 'gone',
+      resolveConnection: () => connection as never,
+      appName: (appId) => appId.toUpperCase(),
+      actionLabel: () => 'Read notes',
+      onChange(listener) {
+        accessChanged = listener;
+        return () => {};
+      },
+    },
+    confirm: (prompt) => {
+      prompts.push(prompt);
+      return answer;
+    },
+    warn: (text) => warnings.push(text),
+  });
+});
+
+const setLevel = (to: typeof level) => {
+  level = to;
+  accessChanged();
+};
+const read = (name: string, handler: (...values: never[]) => unknown, rest: object = {}) =>
+  ({ ...base, name, kind: 'read', read: handler, ...rest }) as Entry;
+const view = (rest: object = {}): EntryCaller => ({
+  kind: 'app-view',
+  appId: 'app',
+  definitionRevision: 'r',
+  isLive: () => true,
+  ...rest,
+});
+const access = { access: { action: 'notes.read' } };
+
+test('a call runs the handler with checked arguments and answers with a checked result', async () => {
+  const callers: EntryCaller[] = [];
+  platform.register([
+    read('a.echo', ({ text = 'none' }: { text?: string }, caller: EntryCaller) => {
+      callers.push(caller);
+      return { text };
+    }),
+    read('a.wrong', () => ({ text: 1 })),
+    read('a.refuses', () => {
+      throw new EntryError('rate_limited', 'Wait a little.');
+    }),
+    read('a.breaks', () => {
+      throw new TypeError('secret');
+    }),
+  ]);
+  const call = (name: string, args?: Record<string, unknown>) =>
+    dispatcher.call({ bridge: 'platform', name, appId: 'app', ...(args && { args }) });
+  assert.deepEqual(await call('a.echo'), { ok: true, result: { text: 'none' } });
+  assert.deepEqual(callers, [{ kind: 'ui', appId: null }]);
+  assert.deepEqual(await call('a.echo', { text: 'x', more: 1 }), { ok: false, code: 'invalid_args' });
+  assert.deepEqual(await call('a.missing'), { ok: false, code: 'not_found' });
+  assert.deepEqual(await call('a.wrong'), { ok: false, code: 'internal' });
+  assert.deepEqual(await call('a.refuses'), { ok: false, code: 'rate_limited', message: 'Wait a little.' });
+  assert.deepEqual(await call('a.breaks'), { ok: false, code: 'internal' });
+  assert.deepEqual(warnings, ['a.wrong: result does not match its schema', 'a.breaks failed (TypeError)']);
+});
+
+test('a bound caller reaches only what admits its kind, with results of at most 8 MiB', async () => {
+  const big = 'x'.repeat(8 * 1024 * 1024);
+  platform.register([
+    read('a.closed', () => ({ text: '' })),
+    read('a.open', () => ({ text: big }), { sandbox: ['app-view'] }),
+  ]);
+  const code = async (name: string, caller?: EntryCaller) => {
+    const reply = await dispatcher.call({ bridge: 'platform', name }, undefined, undefined, caller);
+    return reply.ok ? 'ok' : reply.code;
+  };
+  assert.equal(await code('a.closed', view()), 'unauthorized');
+  assert.equal(await code('a.closed', view({ platformScope: ['a.closed'] })), 'ok');
+  assert.equal(await code('a.open', view()), 'internal');
+  assert.equal(await code('a.open'), 'ok');
+  assert.equal(await code('a.open', view({ isLive: () => false })), 'unauthorized');
+});
+
+const admissions: { name: string; level: typeof level; allowed?: boolean; appId?: string; outcome: string }[] = [
+  { name: 'allow', level: 'allow', outcome: 'ok' },
+  { name: 'off', level: 'off', outcome: 'unauthorized' },
+  { name: 'ask, allowed', level: 'ask', allowed: true, outcome: 'ok' },
+  { name: 'ask, denied', level: 'ask', allowed: false, outcome: 'denied' },
+  { name: 'no app', level: 'ask', appId: '', outcome: 'unauthorized' },
+];
+for (const { name, allowed = true, appId = 'app', outcome, ...rest } of admissions) {
+  test(`a capability at ${name} gives ${outcome}`, async () => {
+    cap.register([read('notes.read', () => ({ text: '' }), access), read('notes.phone', () => ({ text: '' }))]);
+    level = rest.level;
+    answer = Promise.resolve(allowed);
+    const reply = await dispatcher.call({ bridge: 'cap', name: 'notes.read', appId });
+    assert.equal(reply.ok ? 'ok' : reply.code, outcome);
+    assert.equal(prompts.length, level === 'ask' && appId ? 1 : 0);
+    assert.deepEqual(await dispatcher.call({ bridge: 'cap', name: 'notes.phone', appId }), {
+      ok: false,
+      code: 'not_found',
+    });
+  });
+}
+
+test('an authority that is lost during a call stays lost, and the handler hears of it', async () => {
+  const started = Promise.withResolvers<Invocation>();
+  const finish = Promise.withResolvers<{ text: string }>();
+  cap.register([
+    read(
+      'notes.read',
+      (_args: unknown, _caller: unknown, invocation: Invocation) => {
+        started.resolve(invocation);
+        return finish.promise;
+      },
+      access,
+    ),
+  ]);
+  const reply = dispatcher.call({ bridge: 'cap', name: 'notes.read', appId: 'app' });
+  const invocation = await started.promise;
+  assert.deepEqual(invocation.resource, { action: 'notes.read', connectionId: 'notes:main' });
+  setLevel('ask');
+  setLevel('allow');
+  assert.ok(invocation.signal.aborted && !invocation.isLive());
+  assert.deepEqual(await reply, { ok: false, code: 'unauthorized' });
+  finish.resolve({ text: 'late' });
+});
+
+test('consent ends with the question when access is taken away meanwhile', async () => {
+  cap.register([read('notes.read', () => ({ text: '' }), access)]);
+  level = 'ask';
+  answer = new Promise(() => {});
+  const reply = dispatcher.call({ bridge: 'cap', name: 'notes.read', appId: 'app' });
+  await new Promise(setImmediate);
+  assert.equal(prompts[0]?.appName, 'APP');
+  setLevel('off');
+  assert.deepEqual(await reply, { ok: false, code: 'unauthorized' });
+});
+
+test('another default connection is not what the user allowed', async () => {
+  cap.register([read('notes.read', () => ({ text: '' }), access)]);
+  level = 'ask';
+  answer = new Promise((resolve) =>
+    setImmediate(() => {
+      connection = { id: 'notes:other', name: 'Other' };
+      resolve(true);
+    }),
+  );
+  const reply = await dispatcher.call({ bridge: 'cap', name: 'notes.read', appId: 'app' });
+  assert.deepEqual(reply, { ok: false, code: 'unauthorized' });
+});
+
+// ---- Streams
+
+type Emit = (value: unknown) => void;
+
+function source(name: string, rest: object = {}) {
+  const opened = { emit: (() => {}) as Emit, closes: 0 };
+  const entry = {
+    ...base,
+    name,
+    kind: 'subscribe',
+    open(_args: unknown, _caller: unknown, emit: Emit) {
+      opened.emit = emit;
+      return {
+        initial: { text: '1' },
+        close: () => {
+          opened.closes += 1;
+        },
+      };
+    },
+    ...rest,
+  } as Entry;
+  return { opened, entry };
+}
+
+test('a slow reader gets the newest value after its acknowledgement, and none in between', async () => {
+  const { opened, entry } = source('a.values', { delivery: 'latest' });
+  platform.register([entry]);
+  const events: StreamEvent[] = [];
+  const watch = { bridge: 'platform', name: 'a.values', id: 'w' } as const;
+  const reply = await dispatcher.watch(7, watch, (event) => events.push(event));
+  assert.deepEqual(reply, { ok: true, result: { text: '1' }, sequence: 1, generation: 0 });
+  for (const text of ['2', '3', '4']) opened.emit(() => ({ text }));
+  opened.emit(null);
+  dispatcher.acknowledge(7, 'w', 1, 5);
+  assert.deepEqual(events, []);
+  dispatcher.acknowledge(7, 'w', 1, 0);
+  assert.deepEqual(events, [{ id: 'w', data: { text: '4' }, sequence: 2, generation: 0 }]);
+
+  dispatcher.closeOwner(7);
+  opened.emit({ text: '5' });
+  assert.equal(events.length, 1);
+  assert.equal(opened.closes, 1);
+  const again = await dispatcher.watch(7, watch, () => {});
+  assert.equal(again.ok && again.generation, 1);
+});
+
+test('a reader that never acknowledges is let go after 30 s', async () => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  const { opened, entry } = source('a.values', { delivery: 'latest' });
+  platform.register([entry]);
+  const events: StreamEvent[] = [];
+  await dispatcher.watch(7, { bridge: 'platform', name: 'a.values', id: 'w' }, (event) => events.push(event));
+  mock.timers.tick(29_999);
+  assert.equal(opened.closes, 0);
+  mock.timers.tick(1);
+  assert.deepEqual(events, [{ id: 'w', end: 'closed' }]);
+});
+
+test('a stream ends with its reason, and its source is closed once', async () => {
+  const ends: { end: string; cause(opened: { emit: Emit }, unregister: () => void): void }[] = [
+    { end: 'internal', cause: ({ emit }) => emit({ text: 1 }) },
+    { end: 'access', cause: () => setLevel('off') },
+    { end: 'unregistered', cause: (_opened, unregister) => unregister() },
+    { end: 'closed', cause: ({ emit }) => emit({ text: 'x'.repeat(8 * 1024 * 1024) }) },
+  ];
+  for (const { end, cause } of ends) {
+    level = 'allow';
+    const { opened, entry } = source('notes.watch', { ...access, delivery: 'latest', sandbox: ['app-view'] });
+    const handle = cap.register([entry]);
+    const events: StreamEvent[] = [];
+    const watch = { bridge: 'cap', name: 'notes.watch', id: 'w' } as const;
+    await dispatcher.watch(-1, watch, (event) => events.push(event), { caller: view() });
+    setLevel('ask');
+    cause(opened, () => handle.unregister());
+    opened.emit({ text: 'late' });
+    assert.deepEqual([events, opened.closes], [[{ id: 'w', end }], 1], end);
+    handle.unregister();
+  }
+});
+
+test('what cannot be watched is refused and leaves no stream', async () => {
+  const plain = source('a.plain', { sandbox: ['app-view'] });
+  const latest = source('a.latest', { delivery: 'latest' });
+  platform.register([plain.entry, latest.entry, read('a.read', () => ({ text: '' }))]);
+  const watch = async (name: string, id: string, caller?: EntryCaller) => {
+    const reply = await dispatcher.watch(7, { bridge: 'platform', name, id }, () => {}, caller && { caller });
+    return reply.ok ? 'ok' : reply.code;
+  };
+  assert.equal(await watch('a.read', 'r'), 'not_found');
+  assert.equal(await watch('a.plain', 'p', view()), 'unauthorized');
+  assert.equal(await watch('a.plain', 'p'), 'ok');
+  assert.equal(await watch('a.plain', 'p'), 'invalid_args');
+  for (let count = 0; count < 16; count++) assert.equal(await watch('a.latest', `l${count}`), 'ok');
+  assert.equal(await watch('a.latest', 'l16'), 'rate_limited');
+});
+
+test('giving up a watch closes the question it waits for', async () => {
+  const { entry } = source('notes.watch', { ...access, delivery: 'latest' });
+  cap.register([entry]);
+  level = 'ask';
+  let signal: AbortSignal | undefined;
+  const confirm = (_prompt: AccessPrompt, given: AbortSignal) => {
+    signal = given;
+    return new Promise<boolean>((resolve) => given.addEventListener('abort', () => resolve(false)));
+  };
+  const caller: EntryCaller = { kind: 'ui', appId: 'app' };
+  const watch = { bridge: 'cap', name: 'notes.watch', appId: 'app', id: 'w' } as const;
+  const reply = dispatcher.watch(7, watch, () => {}, { caller, confirm });
+  await new Promise(setImmediate);
+  dispatcher.unwatch(7, 'w');
+  assert.ok(signal?.aborted);
+  assert.deepEqual(await reply, { ok: false, code: 'unavailable' });
+});

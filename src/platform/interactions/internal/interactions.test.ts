@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import type { InteractionReply } from '../../../shared/sdk/index.ts';
+import type { Connection } from '../../db/index.ts';
+import { INTERACTIONS_BASELINE_SCHEMA, INTERACTIONS_MIGRATION } from '../schema.ts';
+import { interactionEntries } from './entries.ts';
+import { InteractionService } from './interaction-service.ts';
+
+const MINUTE = 60_000;
+const approval = {
+  toolCallId: '1',
+  name: 'send',
+  args: {},
+  actionId: 'mail.send',
+  connectionId: 'mail:1',
+  actionLabel: 'Send mail to Ann',
+  connectionName: 'Work',
+  summary: 'Sends one mail.',
+};
+const question = { question: 'Which one?', fieldLabel: '', pii: false };
+
+let db: Connection;
+let service: InteractionService;
+let isLive: boolean;
+beforeEach(() => {
+  mock.timers.reset();
+  mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
+  db = new Database(':memory:');
+  db.exec(INTERACTIONS_BASELINE_SCHEMA);
+  db.exec(INTERACTIONS_MIGRATION);
+  isLive = true;
+  service = start();
+});
+
+const start = () =>
+  new InteractionService(db, {
+    key: Buffer.alloc(32, 1),
+    redact: (text) => text.replaceAll('Ann', '__PII_NAME__'),
+    live: () => isLive,
+  });
+const reply = (rest: Partial<InteractionReply>): InteractionReply => ({
+  interactionId: service.pending()[0]!.id,
+  requestKey: 'a',
+  ...rest,
+});
+
+test('an approval is shown without private values, and the first answer decides', async () => {
+  const outcome = service.forRun('app', 'run').approve(approval);
+  const [view] = service.pending('app', 'run');
+  assert.equal(view?.title, 'Send mail to __PII_NAME__');
+  assert.deepEqual(view?.execution, { kind: 'harness', runId: 'run' });
+  const yes = reply({ decision: 'approved' });
+  assert.throws(() => service.resolve(yes, 'app'), { code: 'unauthorized' });
+  assert.throws(() => service.resolve({ ...yes, answer: 'x' }), { code: 'invalid_args' });
+  assert.deepEqual(service.resolve(yes), { state: 'answered' });
+  assert.deepEqual(service.resolve(yes), { state: 'answered' }, 'a repeat changes nothing');
+  assert.throws(() => service.resolve({ ...yes, decision: 'denied' }), { code: 'invalid_args' });
+  assert.throws(() => service.resolve({ ...yes, requestKey: 'b' }), { code: 'invalid_args' });
+  assert.equal(await outcome, 'approved');
+  assert.deepEqual(service.pending(), []);
+});
+
+test('a blank answer leaves the question open for a better one', async () => {
+  const outcome = service.forRun('app', 'run').ask({ ...question, options: ['Ann', 'Bo'] });
+  assert.deepEqual(service.pending()[0]?.options, ['__PII_NAME__', 'Bo']);
+  assert.throws(() => service.resolve(reply({ answer: ' \n' })), { code: 'invalid_args' });
+  assert.throws(() => service.resolve(reply({ answer: 'x' }), 'other'), { code: 'not_found' });
+  service.resolve(reply({ answer: 'Ann' }), 'app');
+  assert.deepEqual(await outcome, { state: 'answered', answer: '__PII_NAME__', pii: false });
+});
+
+test('a private answer reaches the run as a token, and later texts hide it', async () => {
+  const answer = async (text: string) => {
+    const outcome = service.forRun('app', 'run').ask({ ...question, pii: true });
+    service.resolve(reply({ answer: text, requestKey: text }));
+    const answered = await outcome;
+    assert.ok(answered.state === 'answered' && answered.pii);
+    assert.match(answered.answer, /^__PII_ANSWER_[0-9a-f]{32}__$/);
+    return answered.answer;
+  };
+  const [no, mia, miaMoe] = [await answer('No'), await answer('Mia'), await answer('Mia Moe')];
+  const text = `No, Note to Mia Moe and Mia: __PII_No_1__ ${no}`;
+  const redacted = `${no}, Note to ${miaMoe} and ${mia}: __PII_No_1__ ${no}`;
+  assert.equal(service.redact(text), redacted);
+  assert.equal(service.restore(redacted), text.replace(no, 'No'));
+});
+
+const expiries = [
+  { name: 'after ten minutes', deadline: undefined, ms: 10 * MINUTE },
+  { name: 'at the deadline of its run', deadline: 1_000_000 + 3 * MINUTE, ms: 3 * MINUTE },
+  { name: 'at once after a deadline that is over', deadline: 1, ms: 1 },
+];
+for (const { name, deadline, ms } of expiries) {
+  test(`nobody answers: it expires ${name}`, async () => {
+    const outcome = service.forRun('app', 'run', 'script', deadline).approve(approval);
+    mock.timers.tick(ms - 1);
+    const waiting = db.prepare("SELECT count(*) FROM app_interactions WHERE state = 'pending'").pluck().get();
+    assert.equal(waiting, 1);
+    mock.timers.tick(1);
+    assert.equal(await outcome, 'expired');
+  });
+}
+
+test('a run that ends takes its questions along', async () => {
+  const stop = new AbortController();
+  const aborted = service.forRun('app', 'run').ask(question, stop.signal);
+  const cancelled = service.forRun('app', 'run').approve(approval);
+  const other = service.forRun('app', 'other').approve(approval);
+  stop.abort();
+  assert.deepEqual(await aborted, { state: 'cancelled' });
+  service.cancelRun('app', 'run');
+  assert.equal(await cancelled, 'cancelled');
+  assert.equal(service.pending().length, 1);
+  db.exec('DELETE FROM app_interactions');
+  service.close();
+  assert.equal(await other, 'cancelled', 'also when its row is gone');
+  isLive = false;
+  assert.equal(await service.forRun('app', 'run').approve(approval), 'cancelled');
+  assert.equal(db.prepare('SELECT count(*) FROM app_interactions').pluck().get(), 0);
+});
+
+test('an answer to a run that is over is refused', async () => {
+  const outcome = service.forRun('app', 'run').approve(approval);
+  const yes = reply({ decision: 'approved' });
+  isLive = false;
+  assert.throws(() => service.resolve(yes), { code: 'invalid_args' });
+  assert.equal(await outcome, 'cancelled');
+});
+
+test('after a restart nothing waits any more', () => {
+  void service.forRun('app', 'run').approve(approval);
+  assert.deepEqual(start().pending(), []);
+});
+
+test('the approval of one call lives only while the call waits', async () => {
+  const call = { actionLabel: 'Read', summary: '', connectionName: 'Work' };
+  const ask = (signal = new AbortController().signal) => service.approveCall('app', call, signal, 1_000_000 + MINUTE);
+  const allowed = ask();
+  const yes = reply({ decision: 'approved' });
+  assert.throws(() => service.resolve(yes, 'app'), { code: 'unauthorized' });
+  service.resolve(yes);
+  assert.equal(await allowed, true);
+  assert.throws(() => service.resolve(yes), { code: 'not_found' });
+
+  const ended = new AbortController();
+  const [aborted, late, closed] = [ask(ended.signal), ask(), ask()];
+  ended.abort();
+  service.resolve(reply({ decision: 'denied' }));
+  service.close();
+  assert.deepEqual(await Promise.all([aborted, late, closed]), [false, false, false]);
+  assert.equal(db.prepare('SELECT count(*) FROM app_interactions').pluck().get(), 0);
+});
+
+test('only the owner sees and answers through the entries', () => {
+  const [pending, resolve] = interactionEntries(service);
+  assert.ok(pending?.kind === 'subscribe' && resolve?.kind === 'mutate');
+  const lists: number[] = [];
+  const emit = (make: unknown) => lists.push((make as () => { interactions: unknown[] })().interactions.length);
+  assert.throws(() => pending.open({}, { kind: 'ui', appId: 'app' }, emit), { code: 'unauthorized' });
+  void service.forRun('app', 'run').approve(approval);
+  const stream = pending.open({}, { kind: 'ui', appId: null }, emit);
+  assert.equal((stream.initial as { interactions: unknown[] }).interactions.length, 1);
+  resolve.run(reply({ decision: 'denied' }), { kind: 'ui', appId: null }, 'id');
+  stream.close();
+  void service.forRun('app', 'run').approve(approval);
+  assert.deepEqual(lists, [0]);
+});
