@@ -1,1 +1,6 @@
+export { initReporter, installCrashReporting, reportRendererError, setCrashRedactor } from './internal/crash.ts';
+export { createFileSink, type FileSink } from './internal/file-sink.ts';
 export { createLogger, type Logger } from './internal/logger.ts';
+export { initRemoteLogging, shutdownRemoteLogging } from './internal/remote-logs.ts';
+export { setFileWriter } from './internal/sink.ts';
+export { initTelemetry, shutdownTelemetry } from './internal/telemetry.ts';
