@@ -1,0 +1,1 @@
+export { type AppConfig, getAppConfig } from './internal/app-config.ts';

@@ -1,0 +1,17 @@
+/**
+ * Whoever builds a release fills in these values. The ones here are placeholders: no address under `invalid` resolves.
+ * Every address but the two pages is an origin, without a path or a slash at its end.
+ */
+export const BUILD_SETTINGS = {
+  marketplaceUrl: 'https://marketplace.zivra.invalid',
+  accessApiUrl: {
+    development: 'https://access-development.zivra.invalid',
+    production: 'https://access.zivra.invalid',
+  },
+  /** The product account's service and the key that names this program to it. The key is no secret. */
+  issuerUrl: 'https://account.zivra.invalid',
+  publishableKey: 'zv_publishable_PLACEHOLDER_00000000000000_0000',
+  supportEmail: 'support@zivra.invalid',
+  termsUrl: 'https://zivra.invalid/terms',
+  privacyUrl: 'https://zivra.invalid/privacy',
+};
