@@ -44,5 +44,5 @@ export function deleteAllSettings(connection: Connection): void {
 
 export function deleteSettingsStartingWith(connection: Connection, start: string): void {
   if (!start) throw new Error('a settings key start must not be empty');
-  connection.prepare('DELETE FROM settings WHERE substr(key, 1, length(?1)) = ?1').run(start);
+  connection.prepare('DELETE FROM settings WHERE substr(key, 1, length(@start)) = @start').run({ start });
 }
