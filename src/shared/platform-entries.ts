@@ -1,4 +1,5 @@
 import type { AccessLevel, AccessState } from './access-state.ts';
+import type { RailOverlayEvent, RailOverlayLabel } from './rail-overlay.ts';
 import type { InteractionReply, InteractionView } from './sdk/index.ts';
 
 type None = Record<string, never>;
@@ -21,8 +22,17 @@ export interface PlatformEntries {
     result: { policyVersion: number };
   };
   'access.state': { args: None; result: AccessState };
+  'diagnostics.export': { args: None; result: { text: string } };
+  'diagnostics.revealLogs': { args: None; result: None };
   'interactions.pending': { args: None; result: { interactions: InteractionView[] } };
   'interactions.resolve': { args: InteractionReply; result: { state: 'answered' } };
+  'window.fullscreen': { args: None; result: { fullscreen: boolean } };
+  'window.openExternal': { args: { url: string }; result: None };
+  'window.railOverlay.events': { args: None; result: RailOverlayEvent | { id: string; action: 'none' } };
+  'window.railOverlay.hide': { args: { id: string; delay: boolean }; result: None };
+  'window.railOverlay.show': { args: RailOverlayLabel; result: None };
+  /** The menu's accelerators, `none` at first. */
+  'window.shortcuts': { args: None; result: { name: string; index?: number } };
 }
 
 /** The platform entries that must be registered before the application starts. */

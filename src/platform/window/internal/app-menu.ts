@@ -1,0 +1,132 @@
+import type { AppWindow, MenuItem, Page, Shell } from '../../../shell/types.ts';
+import { createLogger } from '../../logging/index.ts';
+import type { GetTabManager } from './tab-manager.ts';
+
+const log = createLogger('main');
+const MAX_TAB_SHORTCUT_INDEX = 9;
+
+export interface AppMenuDeps {
+  shell: Pick<Shell, 'app' | 'setApplicationMenu'>;
+  sendEvent(channel: string, payload?: { index: number }): void;
+  anyTabFilling(): boolean;
+  getTabManager: GetTabManager;
+  getChromePage(): Page;
+  getMainWindow(): AppWindow;
+  homepageUrl: string;
+}
+
+export function setupAppMenu(deps: AppMenuDeps): void {
+  const { platform } = deps.shell.app;
+  deps.shell.setApplicationMenu(appMenu(deps, platform === 'darwin'));
+  log.info(`application menu installed (platform=${platform})`);
+}
+
+function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
+  const separator: MenuItem = { separator: true };
+  const shortcut = (label: string, accelerator: string, name: string): MenuItem => ({
+    label,
+    accelerator,
+    click: () => deps.sendEvent(`shortcut:${name}`),
+  });
+  /** While a form is being filled, these would take the page away from under it. */
+  const guarded = (label: string, accelerator: string, name: string): MenuItem => ({
+    label,
+    accelerator,
+    click: () => {
+      if (!deps.anyTabFilling()) deps.sendEvent(`shortcut:${name}`);
+    },
+  });
+
+  return [
+    ...(isMac
+      ? [
+          {
+            label: 'ZIVRA▮',
+            submenu: [
+              { role: 'about' },
+              separator,
+              { role: 'hide' },
+              { role: 'hideOthers' },
+              { role: 'showAll' },
+              separator,
+              { role: 'quit' },
+            ],
+          } satisfies MenuItem,
+        ]
+      : []),
+    {
+      label: 'File',
+      submenu: [
+        shortcut('New Tab', 'CmdOrCtrl+T', 'new-tab'),
+        guarded('Close Tab', 'CmdOrCtrl+W', 'close-tab'),
+        separator,
+        { role: isMac ? 'close' : 'quit' },
+      ],
+    },
+    {
+      label: 'Edit',
+      submenu: [
+        { role: 'undo' },
+        { role: 'redo' },
+        separator,
+        { role: 'cut' },
+        { role: 'copy' },
+        { role: 'paste' },
+        { role: 'selectAll' },
+      ],
+    },
+    {
+      label: 'View',
+      submenu: [
+        guarded('Reload Tab', 'CmdOrCtrl+R', 'reload-tab'),
+        shortcut('Toggle App Navigation', 'CmdOrCtrl+Shift+E', 'toggle-nav'),
+        separator,
+        {
+          label: 'Toggle DevTools',
+          accelerator: isMac ? 'Alt+Cmd+I' : 'Ctrl+Shift+I',
+          click: () => toggleDevTools(deps),
+        },
+        separator,
+        {
+          label: 'Toggle Full Screen',
+          accelerator: isMac ? 'Ctrl+Cmd+F' : 'F11',
+          click: () => {
+            const window = deps.getMainWindow();
+            window.setFullScreen(!window.isFullScreen);
+          },
+        },
+      ],
+    },
+    {
+      role: 'help',
+      label: 'Help',
+      submenu: [{ label: 'Zivra Website', click: () => void deps.shell.app.openExternal(deps.homepageUrl) }],
+    },
+    {
+      label: 'Navigate',
+      submenu: [
+        guarded('Focus URL Bar', 'CmdOrCtrl+L', 'focus-url'),
+        guarded('Go Back', 'CmdOrCtrl+[', 'go-back'),
+        guarded('Go Forward', 'CmdOrCtrl+]', 'go-forward'),
+        separator,
+        ...Array.from(
+          { length: MAX_TAB_SHORTCUT_INDEX },
+          (_, at): MenuItem => ({
+            label: `Tab ${at + 1}`,
+            accelerator: `CmdOrCtrl+${at + 1}`,
+            hidden: true,
+            click: () => deps.sendEvent('shortcut:switch-tab', { index: at + 1 }),
+          }),
+        ),
+      ],
+    },
+  ];
+}
+
+function toggleDevTools(deps: AppMenuDeps): void {
+  const tabs = deps.getTabManager();
+  const tabId = tabs?.getActiveTabId() ?? null;
+  const tab = tabId === null ? null : tabs?.getWebContents(tabId);
+  log.debug(`devtools toggle target=${tab ? 'active-tab' : 'chrome-renderer'} activeTab=${tabId ?? 'none'}`);
+  (tab ?? deps.getChromePage()).toggleDeveloperTools();
+}

@@ -1,0 +1,10 @@
+import type { Page } from '../../../shell/types.ts';
+
+/** What the window needs of the browser tabs. They come later than the window, so it asks for them each time. */
+export interface TabManager {
+  getActiveTabId(): string | null;
+  getWebContents(tabId: string): Page | null;
+  hideAllViews(): void;
+}
+
+export type GetTabManager = () => TabManager | null | undefined;
