@@ -65,7 +65,7 @@ test('failures that nobody handled are logged, redacted, and the program goes on
       '50 uncaught-exception: [name] is unknown Error: [name] is unknown',
       '50 unhandled-async-error: plain text',
       '50 renderer: [name] failed page.js:1:2',
-      '50 renderer: [text dropped] [text dropped] [text dropped]',
+      '50 renderer: [text dropped]',
     ],
   );
 });

@@ -71,7 +71,7 @@ function report({ kind, ...texts }: ErrorEvent, ...details: string[]): void {
 
 function redacted(text: string): string {
   try {
-    return redact(text);
+    return text && redact(text);
   } catch {
     return '[text dropped]';
   }

@@ -29,7 +29,10 @@ export async function initRemoteLogging({ isPackaged }: { isPackaged: boolean })
     const { BatchLogRecordProcessor, LoggerProvider } = await import('@opentelemetry/sdk-logs');
     const { OTLPLogExporter } = await import('@opentelemetry/exporter-logs-otlp-proto');
     const { resourceFromAttributes } = await import('@opentelemetry/resources');
-    const exporter = new OTLPLogExporter({ url, timeoutMillis: EXPORT_LIMIT_MS });
+    const exporter = new OTLPLogExporter({
+      url: new URL(url).href, // the exporter's own complaint would quote the address with its keys
+      timeoutMillis: EXPORT_LIMIT_MS,
+    });
     const provider = new LoggerProvider({
       resource: resourceFromAttributes({ 'service.name': 'zivra' }),
       processors: [new BatchLogRecordProcessor({ exporter })],

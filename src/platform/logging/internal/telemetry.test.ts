@@ -60,6 +60,12 @@ const offCases: { name: string; isPackaged: boolean; variables: Record<string, s
   { name: 'a packaged build', isPackaged: true, variables: VARIABLES, warnings: 0 },
   { name: 'a build without the switches', isPackaged: false, variables: {}, warnings: 0 },
   { name: 'a build without the receivers', isPackaged: false, variables: VARIABLES, warnings: 1 },
+  {
+    name: 'a build with a broken address',
+    isPackaged: false,
+    variables: { ...VARIABLES, ZIVRA_TRACE_ENDPOINT: 'http://:hidden@', ZIVRA_LOG_OTLP_ENDPOINT: 'http://:hidden@' },
+    warnings: 1,
+  },
 ];
 
 for (const { name, isPackaged, variables, warnings } of offCases) {
@@ -70,6 +76,7 @@ for (const { name, isPackaged, variables, warnings } of offCases) {
     await initRemoteLogging({ isPackaged });
     assert.deepEqual([isTracingEnabled(), isRemoteLoggingActive()], [false, false]);
     assert.equal(lines.filter((line) => line.includes('"warn"')).length, warnings);
+    assert.doesNotMatch(lines.join('\n'), /hidden/);
   });
 }
 

@@ -36,7 +36,7 @@ export async function initTelemetry({ isPackaged }: { isPackaged: boolean }): Pr
     const { resourceFromAttributes } = await import('@opentelemetry/resources');
     const credentials = Buffer.from(`${LANGFUSE_PUBLIC_KEY}:${LANGFUSE_SECRET_KEY}`).toString('base64');
     const exporter = new OTLPTraceExporter({
-      url,
+      url: new URL(url).href, // the exporter's own complaint would quote the address with its keys
       timeoutMillis: EXPORT_LIMIT_MS,
       headers: { Authorization: `Basic ${credentials}`, 'x-langfuse-ingestion-version': '4' },
     });

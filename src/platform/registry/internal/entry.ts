@@ -10,6 +10,9 @@ export type EntryCaller =
       kind: 'app-view';
       appId: string;
       definitionRevision: string;
+      /** Set when an agent run of the app calls. */
+      runId?: string;
+      /** The entries of the user interface that this view may call. */
       platformScope?: readonly string[];
       isLive(): boolean;
     }
