@@ -1,6 +1,7 @@
 import type { AccessLevel, AccessState } from './access-state.ts';
 import type { RailOverlayEvent, RailOverlayLabel } from './rail-overlay.ts';
 import type { InteractionReply, InteractionView } from './sdk/index.ts';
+import type { UpdateStatus } from './update-status.ts';
 
 type None = Record<string, never>;
 
@@ -26,6 +27,10 @@ export interface PlatformEntries {
   'diagnostics.revealLogs': { args: None; result: None };
   'interactions.pending': { args: None; result: { interactions: InteractionView[] } };
   'interactions.resolve': { args: InteractionReply; result: { state: 'answered' } };
+  'updates.check': { args: None; result: UpdateStatus };
+  'updates.install': { args: None; result: UpdateStatus };
+  'updates.status': { args: None; result: UpdateStatus };
+  'updates.version': { args: None; result: { version: string; isPackaged: boolean } };
   'window.fullscreen': { args: None; result: { fullscreen: boolean } };
   'window.openExternal': { args: { url: string }; result: None };
   'window.railOverlay.events': { args: None; result: RailOverlayEvent | { id: string; action: 'none' } };

@@ -3,7 +3,7 @@ import type { FileSink } from '../../logging/index.ts';
 
 const BACKUPS = ['', '.1', '.2', '.3']; // newest first
 
-export function readLogs(fileSink: FileSink | null): string {
+export function readLogs(fileSink: Pick<FileSink, 'filePath'> | null): string {
   if (!fileSink) return '';
   return BACKUPS.map((suffix) => readText(`${fileSink.filePath}${suffix}`)).join('');
 }

@@ -1,0 +1,3 @@
+export { install } from './internal/install.ts';
+export { evaluateReleasePreflight, formatPreflightReport } from './internal/release-preflight.ts';
+export type { AutoUpdater } from './internal/updater.ts';
