@@ -1,6 +1,7 @@
 import type { Static, TSchema } from 'typebox';
 import { Guard } from 'typebox/guard';
 import { Check, Compile } from 'typebox/schema';
+import { Environment } from 'typebox/system';
 
 const checks = new WeakMap<TSchema, (value: unknown) => boolean>();
 
@@ -24,10 +25,9 @@ export function textLength(text: string): number {
 
 function checkOf(schema: TSchema): (value: unknown) => boolean {
   const counting = countCharacters(schema) as TSchema;
+  if (!Environment.CanEvaluate()) return (value) => Check(counting, value);
   const compiled = Compile(counting);
-  if (compiled.IsAccelerated()) return (value) => compiled.Check(value);
-  // Not `compiled.Check`: uncompiled, it keeps a trace of every refused value in memory.
-  return (value) => Check(counting, value);
+  return (value) => compiled.Check(value);
 }
 
 /** The same schema with its text lengths in characters, since the library counts code points. */

@@ -43,14 +43,17 @@ export const capContracts = {
 
 export type CapEntries = EntryTypes<typeof capContracts>;
 
-const tables: Record<'cap' | 'platform', Record<string, EntryContract>> = {
-  cap: capContracts,
-  platform: { ...interactionsContracts, ...schedulesContracts, ...scriptShellContracts, ...chatContracts },
+/** The entries with a contract that only the owner's own screens call. */
+export const platformContracts = {
+  ...interactionsContracts,
+  ...schedulesContracts,
+  ...scriptShellContracts,
+  ...chatContracts,
 };
 
 /** The contract of an entry, or nothing where the table has none. Both names may come from outside. */
 export function lookupContract(bridge: string, name: string): EntryContract | undefined {
   if (bridge !== 'cap' && bridge !== 'platform') return undefined;
-  const table = tables[bridge];
+  const table: Record<string, EntryContract> = bridge === 'cap' ? capContracts : platformContracts;
   return Object.hasOwn(table, name) ? table[name] : undefined;
 }
