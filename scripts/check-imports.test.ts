@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { checkImports } from './check-imports.ts';
+
+const type = (path: string) => `import type { A } from '${path}';`;
+const value = (path: string) => `import { a } from '${path}';`;
+
+const cases: { name: string; path: string; allowed: string[]; refused?: string[] }[] = [
+  {
+    name: 'a platform module',
+    path: 'src/platform/db/internal/key.ts',
+    allowed: [
+      value('./tables.ts'),
+      value('../index.ts'),
+      value('../../../shared/a.ts'),
+      value('../../registry/index.ts'),
+      value('../../ingress/ipc/index.ts'),
+      type('../../../shell/chromium/contract.ts'),
+      value('node:fs'),
+    ],
+    refused: [
+      value('../../registry/internal/entry.ts'),
+      `const a = await import('../../registry/internal/entry.ts');`,
+      `export { a } from '../../registry/internal/entry.ts';`,
+      type('../../registry/internal/entry.ts'),
+      value('../../../shell/chromium/index.ts'),
+      value('../../../shell/memory/index.ts'),
+      value('../../../capabilities/web/index.ts'),
+      type('../../../app/index.ts'),
+    ],
+  },
+  {
+    name: 'two modules of the ingress are two modules',
+    path: 'src/platform/ingress/ipc/index.ts',
+    allowed: [value('./internal/a.ts')],
+    refused: [value('../remote/internal/a.ts')],
+  },
+  {
+    name: 'a capability',
+    path: 'src/capabilities/web/index.ts',
+    allowed: [value('./internal/a.ts'), value('../../shared/a.ts'), value('../../platform/db/index.ts')],
+    refused: [value('../clock/index.ts'), type('../clock/index.ts'), value('../../platform/db/schema.ts')],
+  },
+  {
+    name: 'the shell',
+    path: 'src/shell/chromium/index.ts',
+    allowed: [value('../types.ts'), value('../../shared/a.ts'), value('node:fs')],
+    refused: [type('../../platform/db/index.ts')],
+  },
+  {
+    name: 'the composition root',
+    path: 'src/app/compose.ts',
+    allowed: [value('../platform/db/index.ts'), value('../platform/db/schema.ts'), value('../shell/chromium/index.ts')],
+    refused: [value('../platform/db/internal/key.ts')],
+  },
+  {
+    name: 'shared code',
+    path: 'src/shared/a.ts',
+    allowed: [value('./b.ts'), value('typebox')],
+    refused: [value('node:fs'), value('fs'), value('react'), type('../shell/types.ts')],
+  },
+  {
+    name: 'the user interface',
+    path: 'ui/chat/page.tsx',
+    allowed: [value('../styles/a.ts'), value('../../src/shared/a.ts'), value('react')],
+    refused: [type('../../src/platform/db/index.ts')],
+  },
+  {
+    name: 'a test beside its subject',
+    path: 'src/platform/db/internal/key.test.ts',
+    allowed: [value('./key.ts'), value('../../../shell/memory/index.ts'), value('../../../../test/driver/index.ts')],
+    refused: [value('../../registry/internal/entry.ts')],
+  },
+  { name: 'a test of shared code', path: 'src/shared/a.test.ts', allowed: [value('node:test')] },
+  { name: 'the entry module', path: 'src/main.ts', allowed: [value('./platform/db/internal/key.ts')] },
+];
+
+for (const { name, path, allowed, refused = [] } of cases) {
+  test(name, () => {
+    for (const source of allowed) assert.deepEqual(checkImports(path, source), [], source);
+    for (const source of refused) assert.equal(checkImports(path, source).length, 1, source);
+  });
+}
+
+test('a finding names the file, the import and the rule', () => {
+  assert.deepEqual(checkImports('src/shared/a.ts', value('../app/index.ts')), [
+    'src/shared/a.ts imports src/app/index.ts: src/shared may import only itself, nothing of Node or of the browser',
+  ]);
+});

@@ -1,0 +1,30 @@
+// The one way in: sets up what is missing, then starts the program, its tests or its benchmarks.
+// Runs on the machine's own Node, perhaps before anything is installed: no packages, no syntax newer than Node 20.
+import { packagedNode, run, SetUpError, setUp } from './set-up.mjs';
+
+/** @type {Record<string, string[]>} */
+const commands = {
+  start: ['src/main.ts'],
+  dev: ['scripts/serve.ts', 'dev'],
+  demo: ['scripts/serve.ts', 'demo'],
+  test: ['scripts/test.ts'],
+  bench: ['scripts/bench.ts'],
+};
+
+const [name = '', ...rest] = process.argv.slice(2);
+const command = commands[name];
+if (!command) {
+  console.error(`Usage: node scripts/run.mjs ${Object.keys(commands).join('|')}`);
+  process.exit(2);
+}
+
+try {
+  await setUp({ userInterface: name !== 'dev' });
+  const { code, signal } = await run(packagedNode, [...command, ...rest]);
+  if (signal) process.kill(process.pid, signal);
+  else process.exitCode = code ?? 1;
+} catch (error) {
+  if (!(error instanceof SetUpError)) throw error;
+  console.error(error.message);
+  process.exitCode = 1;
+}

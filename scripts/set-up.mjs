@@ -1,0 +1,124 @@
+// Runs on the machine's own Node, perhaps before anything is installed: no packages, no syntax newer than Node 20.
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { findChromium } from '../src/shell/chromium/find-chromium.mjs';
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+export const packagedNode = join(root, 'node_modules/.bin', process.platform === 'win32' ? 'node.cmd' : 'node');
+
+/** Something the user has to see to; its message is all that is shown. */
+export class SetUpError extends Error {}
+
+/** Brings what is missing and nothing else, so a later start passes in a few milliseconds. */
+export async function setUp({ userInterface = true } = {}) {
+  await Promise.all([
+    arePackagesCurrent() ||
+      runQuietly('Installing packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund']),
+    needsChromiumPackage() && installChromiumPackage(),
+  ]);
+  if (userInterface && !isBuildCurrent()) await buildUserInterface();
+}
+
+/**
+ * Runs a program in this terminal and hands signals on to it. Settles with how it ended.
+ * @param {string} file
+ * @param {string[]} args
+ * @param {NodeJS.ProcessEnv} [env]
+ * @returns {Promise<{ code: number | null, signal: NodeJS.Signals | null }>}
+ */
+export function run(file, args, env = process.env) {
+  const child = spawn(file, args, { cwd: root, env, stdio: 'inherit', shell: process.platform === 'win32' });
+  /** @type {NodeJS.Signals[]} */
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'];
+  const forward = (/** @type {NodeJS.Signals} */ signal) => void child.kill(signal);
+  for (const signal of signals) process.on(signal, forward);
+  return new Promise((resolve, reject) => {
+    child.once('error', reject);
+    child.once('exit', (code, signal) => {
+      for (const name of signals) process.off(name, forward);
+      resolve({ code, signal });
+    });
+  });
+}
+
+/** @param {string} title @param {string} file @param {string[]} args */
+async function runQuietly(title, file, args) {
+  console.error(`${title} …`);
+  const child = spawn(file, args, {
+    cwd: root,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    shell: process.platform === 'win32',
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  });
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data));
+  const code = await new Promise((resolve) => {
+    child.once('error', () => resolve(null));
+    child.once('close', resolve);
+  });
+  if (code !== 0) throw new SetUpError(`${output}\n${title} did not work. The reason stands above.`);
+}
+
+// Contents, not dates: every way of installing touches the two files in another order.
+function arePackagesCurrent() {
+  const installed = readPackages('node_modules/.package-lock.json');
+  const wanted = readPackages('package-lock.json');
+  return (
+    existsSync(packagedNode) &&
+    Object.entries(wanted).every(
+      ([path, { version, optional }]) =>
+        path === '' || (installed[path] ? installed[path].version === version : optional),
+    )
+  );
+}
+
+/** @param {string} file @returns {Record<string, { version: string, optional?: boolean }>} */
+function readPackages(file) {
+  try {
+    return JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
+  } catch {
+    return {}; // absent, or left half written
+  }
+}
+
+// Elsewhere the program itself says what to do when there is no engine.
+function needsChromiumPackage() {
+  const isDebian = existsSync('/etc/os-release') && /^ID=debian$/m.test(readFileSync('/etc/os-release', 'utf8'));
+  return isDebian && !process.env.ZIVRA_CHROMIUM && !findChromium();
+}
+
+async function installChromiumPackage() {
+  const isRoot = process.getuid?.() === 0;
+  if (!isRoot && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0) {
+    throw new SetUpError('Zivra needs Chromium. Install it with: sudo apt install chromium');
+  }
+  const install =
+    'apt-get -q update && apt-get -qy -o DPkg::Lock::Timeout=120 install --no-install-recommends chromium chromium-sandbox fonts-liberation';
+  await runQuietly('Installing Chromium', isRoot ? 'sh' : 'sudo', [...(isRoot ? [] : ['-n', 'sh']), '-c', install]);
+}
+
+const buildMark = join(root, 'ui/build/index.html');
+
+function isBuildCurrent() {
+  if (!existsSync(buildMark)) return false;
+  const built = statSync(buildMark).mtimeMs;
+  return ['ui', 'src/shared', 'vite.config.ts', 'package-lock.json'].every(
+    (path) => newestIn(join(root, path)) <= built,
+  );
+}
+
+/** @param {string} path @returns {number} */
+function newestIn(path) {
+  const stat = statSync(path);
+  if (!stat.isDirectory()) return stat.mtimeMs;
+  const inside = readdirSync(path).filter((name) => name !== 'build');
+  return Math.max(0, ...inside.map((name) => newestIn(join(path, name))));
+}
+
+async function buildUserInterface() {
+  const began = new Date();
+  await runQuietly('Building the user interface', packagedNode, ['node_modules/vite/bin/vite.js', 'build']);
+  utimesSync(buildMark, began, began); // what changes during the build is newer than it
+}

@@ -1,0 +1,29 @@
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { createServer, preview } from 'vite';
+import { root } from './set-up.mjs';
+
+export interface UnpackagedRun {
+  args: string[];
+  env: Record<string, string>;
+  close(): Promise<void>;
+}
+
+/**
+ * What turns a start of `src/main.ts` into an unpackaged one. Only the argument does, so neither the environment nor
+ * a forgotten setting can make a plain start unpackaged. Such a program loads its pages from a server: from source
+ * with hot reload in `dev`, as they are built in `demo`, which is test mode. Port 0 is any free one.
+ */
+export async function prepareUnpackaged(mode: 'dev' | 'demo', port: number): Promise<UnpackagedRun> {
+  const place = { host: 'localhost', port, strictPort: true };
+  const server =
+    mode === 'dev'
+      ? await (await createServer({ configFile: join(root, 'vite.config.ts'), server: place })).listen()
+      : await preview({ configFile: false, root: join(root, 'ui'), build: { outDir: 'build' }, preview: place });
+  const address = server.httpServer?.address() as AddressInfo;
+  return {
+    args: ['src/main.ts', '--unpackaged'],
+    env: { ZIVRA_DEV_PORT: String(address.port), ...(mode === 'demo' && { ZIVRA_TEST_MODE: '1' }) },
+    close: () => server.close(),
+  };
+}

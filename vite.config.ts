@@ -1,0 +1,14 @@
+import { join } from 'node:path';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  root: join(import.meta.dirname, 'ui'),
+  plugins: [react()],
+  build: {
+    outDir: 'build',
+    target: 'esnext',
+    // The policy of the built page admits no inline script, and the engine is new enough to need no polyfill.
+    modulePreload: { polyfill: false },
+  },
+});
