@@ -1,0 +1,107 @@
+import { writeFile } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol } from '../../src/shell/chromium/contract.ts';
+
+const WAIT_LIMIT_MS = 10_000;
+
+const KEY_CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
+};
+const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 };
+
+/** One page of the running program, used as a person would use it. */
+export class DrivenPage {
+  readonly #protocol: Protocol;
+  readonly #sessionId: string;
+
+  constructor(protocol: Protocol, sessionId: string) {
+    this.#protocol = protocol;
+    this.#sessionId = sessionId;
+  }
+
+  /** Anything of the engine's protocol that has no method here. */
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are as the test expects them
+  send(method: string, params: object = {}): Promise<any> {
+    return this.#protocol.send(method, params, this.#sessionId);
+  }
+
+  /** The value of an expression in the page's own world; a promise is awaited. */
+  async evaluate<Result = unknown>(expression: string): Promise<Result> {
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
+      expression,
+      returnByValue: true,
+      awaitPromise: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Waits until the expression is true, also across navigations, and gives its value. */
+  async waitFor<Result = unknown>(expression: string, limitMs = WAIT_LIMIT_MS): Promise<Result> {
+    const deadline = Date.now() + limitMs;
+    for (;;) {
+      const outcome = await this.evaluate<Result>(expression).catch((error: Error) => error);
+      if (outcome && !(outcome instanceof Error)) return outcome;
+      if (Date.now() > deadline) {
+        const text = await this.evaluate('location.href + "\\n" + document.body?.innerText').catch(String);
+        throw new Error(`not true within ${limitMs} ms: ${expression}\n${outcome || ''}\nThe page shows: ${text}`);
+      }
+      await sleep(20);
+    }
+  }
+
+  /** Clicks the middle of the first element that fits the selector and, if given, has exactly this name. */
+  async click(selector: string, name?: string): Promise<void> {
+    const { x, y } = await this.waitFor<{ x: number; y: number }>(`(() => {
+      const name = ${JSON.stringify(name)};
+      const element = [...document.querySelectorAll(${JSON.stringify(selector)})]
+        .find((it) => name === undefined || (it.ariaLabel ?? it.textContent.trim()) === name);
+      element?.scrollIntoView({ block: 'nearest' });
+      const box = element?.getBoundingClientRect();
+      return box?.width > 0 && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+    })()`);
+    const mouse = { x, y, button: 'left', clickCount: 1 };
+    await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
+    await this.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...mouse });
+    await this.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...mouse });
+  }
+
+  /** Types key by key. Keys go wherever the window's focus is, so click there first. */
+  async type(text: string): Promise<void> {
+    for (const character of text) await this.press(character);
+  }
+
+  /** For example `a`, `Enter` or `Control+Shift+E`. */
+  async press(keys: string): Promise<void> {
+    const names = keys.length > 1 ? keys.split('+') : [keys];
+    const key = names.pop() ?? '';
+    const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0);
+    const text = key === 'Enter' ? '\r' : key.length === 1 && !(modifiers & ~8) ? key : undefined;
+    const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : key.length > 1 ? key : '';
+    const windowsVirtualKeyCode = KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0);
+    const event = { key, code, modifiers, windowsVirtualKeyCode };
+    await this.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event, text });
+    await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+  }
+
+  /** A PNG of what the page shows, also written to the file if one is named. */
+  async picture(file?: string): Promise<Buffer> {
+    const { data } = await this.send('Page.captureScreenshot');
+    const picture = Buffer.from(data, 'base64');
+    if (file) await writeFile(file, picture);
+    return picture;
+  }
+}

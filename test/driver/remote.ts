@@ -1,0 +1,76 @@
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { PipeProtocol } from '../../src/shell/chromium/protocol.ts';
+import { DrivenPage } from './page.ts';
+
+const WAIT_LIMIT_MS = 20_000;
+
+interface Target {
+  targetId: string;
+  type: string;
+  title: string;
+  url: string;
+}
+
+/** The pages of a running program, reached through the socket that it was told to open. */
+export class Remote {
+  readonly #protocol: PipeProtocol;
+  readonly #pages = new Map<string, Promise<DrivenPage>>();
+
+  private constructor(protocol: PipeProtocol) {
+    this.#protocol = protocol;
+  }
+
+  static async connect(path: string): Promise<Remote> {
+    const socket = connect(path);
+    await once(socket, 'connect');
+    return new Remote(new PipeProtocol(socket, socket));
+  }
+
+  /** The window as a whole, with every view in it. */
+  window(): Promise<DrivenPage> {
+    return this.#find(({ url }) => url.startsWith('isolated-app://'), 'window');
+  }
+
+  /** Waits for a view whose address begins with this text or whose title is this text. */
+  view(match: string): Promise<DrivenPage> {
+    return this.#find(({ url, title }) => url.startsWith(match) || title === match, match);
+  }
+
+  /** Address and title of every view. */
+  async views(): Promise<{ url: string; title: string }[]> {
+    return (await this.#targets()).map(({ url, title }) => ({ url, title }));
+  }
+
+  close(): void {
+    this.#protocol.close();
+  }
+
+  async #find(matches: (target: Target) => boolean, name: string): Promise<DrivenPage> {
+    const deadline = Date.now() + WAIT_LIMIT_MS;
+    for (;;) {
+      const targets = await this.#targets();
+      const target = targets.find(matches);
+      if (target) return this.#attach(target.targetId);
+      if (Date.now() > deadline) throw new Error(`no ${name} among ${JSON.stringify(targets.map(({ url }) => url))}`);
+      await sleep(20);
+    }
+  }
+
+  async #targets(): Promise<Target[]> {
+    const { targetInfos } = await this.#protocol.send('Target.getTargets');
+    // A "tab" is the engine's wrapper around a page that is listed as well.
+    return targetInfos.filter(({ type }: Target) => type !== 'tab');
+  }
+
+  #attach(targetId: string): Promise<DrivenPage> {
+    const known = this.#pages.get(targetId);
+    if (known) return known;
+    const page = this.#protocol
+      .send('Target.attachToTarget', { targetId, flatten: true })
+      .then(({ sessionId }) => new DrivenPage(this.#protocol, sessionId));
+    this.#pages.set(targetId, page);
+    return page;
+  }
+}
