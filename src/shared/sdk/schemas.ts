@@ -38,6 +38,11 @@ export function mapOf<Value extends TSchema>(
 
 export const IdText = text(1, 200);
 
+/** Which of the user's connections to use; without one, the entry chooses. */
+export const OptionalConnection = Type.Optional(text(1, 512));
+
+export const Sha256 = Type.String({ pattern: '^[0-9a-f]{64}$' });
+
 /** A UUID in either letter case: the caller makes one per intent and repeats it when it retries. */
 export const RequestKey = Type.String({
   pattern: '^[0-9a-fA-F]{8}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{12}$',

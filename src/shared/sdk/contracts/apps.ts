@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { mutate, read } from '../contract.ts';
-import { closed, IdText, integer, mapOf, oneOf, orNull, ScalarRecord, text } from '../schemas.ts';
+import { closed, IdText, integer, mapOf, oneOf, orNull, ScalarRecord, Sha256, text } from '../schemas.ts';
 
 const ManifestName = Type.String({ pattern: '^[a-z][a-z0-9-]{0,63}$' });
 const ActionName = text(1, 200);
@@ -106,8 +106,6 @@ export const appSourceReviewSchema = closed({
   schedules: DeclaredSchedules,
 });
 export type AppSourceReview = Static<typeof appSourceReviewSchema>;
-
-const Sha256 = Type.String({ pattern: '^[0-9a-f]{64}$' });
 
 const MarketplaceSubmission = closed({
   id: IdText,

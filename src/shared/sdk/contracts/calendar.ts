@@ -1,15 +1,14 @@
 import Type from 'typebox';
 import { read } from '../contract.ts';
-import { closed, integer, oneOf, orNull, PageLimit, text } from '../schemas.ts';
+import { closed, integer, OptionalConnection, oneOf, orNull, PageLimit, text } from '../schemas.ts';
 
-const ConnectionId = Type.Optional(text(1, 512));
 const CalendarId = text(1, 512, '^[^\\0]+$');
 const CalendarText = text(0, 512, '^[^\\0]*$');
 const CalendarTime = integer(-62_135_596_800_000, 253_402_300_799_999); // the years 1 to 9999
 
 export const calendarContracts = {
   'calendar.listCalendars': read(
-    closed({ connection: ConnectionId, limit: Type.Optional(PageLimit) }),
+    closed({ connection: OptionalConnection, limit: Type.Optional(PageLimit) }),
     closed({
       calendars: Type.Array(
         closed({ id: CalendarId, title: CalendarText, source: CalendarText, readOnly: Type.Boolean() }),
@@ -20,7 +19,7 @@ export const calendarContracts = {
   ),
   'calendar.listEvents': read(
     closed({
-      connection: ConnectionId,
+      connection: OptionalConnection,
       calendarIds: Type.Array(CalendarId, { minItems: 1, maxItems: 16, uniqueItems: true }),
       startEpochMs: CalendarTime,
       endEpochMs: CalendarTime,

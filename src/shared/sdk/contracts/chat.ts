@@ -1,18 +1,18 @@
 import Type, { type Static } from 'typebox';
 import { THINKING_LEVELS } from '../../thinking-levels.ts';
 import { mutate, read, subscribe } from '../contract.ts';
-import { closed, integer, LowerUuid, oneOf, orNull, text } from '../schemas.ts';
+import { closed, integer, LowerUuid, oneOf, orNull, Sha256, text } from '../schemas.ts';
 
 /** The limits of the files that a chat sends to a paired phone. */
 export const CHAT_FILE_LIMITS = {
   bytes: 1_048_576,
-  perConversation: 32, // the phone's list must fit one 48 KiB message, and a row can take 1.3 KiB
+  perConversation: 32, // the phone's list must fit one 48 KiB message, and a row can take over 1 KiB
   conversationBytes: 16 * 1_048_576,
   totalBytes: 256 * 1_048_576,
   chunkBytes: 24_576, // 32,768 characters of base64, the most a phone message carries
 } as const;
 
-export const chatFileDigestSchema = Type.String({ pattern: '^[0-9a-f]{64}$' });
+export const chatFileDigestSchema = Sha256;
 
 export const chatFileReceiptSchema = closed({
   id: LowerUuid,

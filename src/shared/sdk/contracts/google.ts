@@ -1,13 +1,12 @@
 import Type from 'typebox';
 import { read } from '../contract.ts';
-import { closed, integer, orNull, PageLimit, text } from '../schemas.ts';
+import { closed, integer, OptionalConnection, orNull, PageLimit, text } from '../schemas.ts';
 
-const ConnectionId = Type.Optional(text(1, 512));
 const GoogleId = text(1, 256, '^[A-Za-z0-9_-]+$');
 const PageToken = text(1, 4_096);
 
 const GoogleQuery = closed({
-  connection: ConnectionId,
+  connection: OptionalConnection,
   query: Type.Optional(text(0, 4_096, '^[^\\0]+$')),
   limit: Type.Optional(PageLimit),
   pageToken: Type.Optional(PageToken),
@@ -24,7 +23,7 @@ export const googleContracts = {
     }),
   ),
   'gmail.getMessage': read(
-    closed({ connection: ConnectionId, messageId: GoogleId }),
+    closed({ connection: OptionalConnection, messageId: GoogleId }),
     closed({
       id: GoogleId,
       threadId: GoogleId,
@@ -52,7 +51,7 @@ export const googleContracts = {
     }),
   ),
   'docs.getDocument': read(
-    closed({ connection: ConnectionId, documentId: GoogleId }),
+    closed({ connection: OptionalConnection, documentId: GoogleId }),
     closed({
       id: GoogleId,
       title: text(0, 4_096),

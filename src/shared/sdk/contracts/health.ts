@@ -1,8 +1,7 @@
 import Type from 'typebox';
 import { read } from '../contract.ts';
-import { closed, integer, oneOf, orNull, text } from '../schemas.ts';
+import { closed, integer, OptionalConnection, oneOf, orNull } from '../schemas.ts';
 
-const ConnectionId = Type.Optional(text(1, 512));
 const HealthTime = integer(0, 4_102_444_800_000); // up to the year 2100
 const HealthTypes = Type.Array(oneOf('steps', 'activeEnergy', 'sleep'), {
   minItems: 1,
@@ -25,9 +24,9 @@ const certainty = {
 };
 
 export const healthContracts = {
-  'health.status': read(closed({ connection: ConnectionId }), closed({ types: HealthTypes, ...certainty })),
+  'health.status': read(closed({ connection: OptionalConnection }), closed({ types: HealthTypes, ...certainty })),
   'health.daily': read(
-    closed({ connection: ConnectionId, types: HealthTypes, fromUnixMs: HealthTime, toUnixMs: HealthTime }),
+    closed({ connection: OptionalConnection, types: HealthTypes, fromUnixMs: HealthTime, toUnixMs: HealthTime }),
     closed({
       types: HealthTypes,
       fromUnixMs: HealthTime,

@@ -201,14 +201,14 @@ export const schedulesContracts = {
 export const capScheduleContracts = {
   'scripts.catalog': schedulesContracts['scheduleAdmin.targets'],
   'schedules.create': schedulesContracts['scheduleAdmin.create'],
-  'schedules.list': naming(schedulesContracts['scheduleAdmin.list']),
-  'schedules.get': naming(schedulesContracts['scheduleAdmin.get']),
-  'schedules.update': naming(schedulesContracts['scheduleAdmin.update']),
-  'schedules.remove': naming(schedulesContracts['scheduleAdmin.remove']),
-  'schedules.setEnabled': naming(schedulesContracts['scheduleAdmin.setEnabled']),
+  'schedules.list': withAppId(schedulesContracts['scheduleAdmin.list']),
+  'schedules.get': withAppId(schedulesContracts['scheduleAdmin.get']),
+  'schedules.update': withAppId(schedulesContracts['scheduleAdmin.update']),
+  'schedules.remove': withAppId(schedulesContracts['scheduleAdmin.remove']),
+  'schedules.setEnabled': withAppId(schedulesContracts['scheduleAdmin.setEnabled']),
 };
 
-function naming<Kind extends EntryContract['kind'], Fields extends TProperties, Result extends TSchema>(
+function withAppId<Kind extends EntryContract['kind'], Fields extends TProperties, Result extends TSchema>(
   contract: EntryContract<Kind, TObject<Fields>, Result>,
 ) {
   const fields = { ...contract.args.properties, appId: IdText } as Omit<Fields, 'appId'> & { appId: typeof IdText };
