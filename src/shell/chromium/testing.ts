@@ -1,6 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type { HostPage, PagePlace, Protocol } from './contract.ts';
 import { type Engine, startEngine } from './engine.ts';
 import { WindowPlace } from './places.ts';
@@ -9,7 +11,7 @@ export interface TestEngine {
   readonly engine: Engine;
   readonly protocol: Protocol;
   readonly host: HostPage;
-  /** A place in the window, 400 × 300, whose page is not opened yet. */
+  /** A place in the window whose page is not opened yet. */
   openPlace(partition?: string): PagePlace;
   close(): Promise<void>;
 }
@@ -17,12 +19,8 @@ export interface TestEngine {
 /** A real engine without a window, in a temporary profile. */
 export async function startTestEngine(): Promise<TestEngine> {
   const profile = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
-  const engine = await startEngine({
-    executable: process.env.ZIVRA_CHROMIUM ?? 'chromium',
-    profile,
-    name: 'Test',
-    headless: true,
-  });
+  await copyReadyProfile(profile);
+  const engine = await start(profile);
   return {
     engine,
     protocol: engine.protocol,
@@ -33,4 +31,23 @@ export async function startTestEngine(): Promise<TestEngine> {
       await rm(profile, { recursive: true, force: true, maxRetries: 10 });
     },
   };
+}
+
+const READY_PROFILE = fileURLToPath(new URL('../../../node_modules/.cache/zivra/engine-profile', import.meta.url));
+
+/** Installing the host page takes seconds, so tests start from a copy of a profile that has it. */
+export async function copyReadyProfile(profile: string): Promise<void> {
+  if (!existsSync(READY_PROFILE)) {
+    await mkdir(dirname(READY_PROFILE), { recursive: true });
+    const own = await mkdtemp(`${READY_PROFILE}-`);
+    const engine = await start(own);
+    await engine.close();
+    // Another test file may have been quicker; then its profile stays.
+    await rename(own, READY_PROFILE).catch(() => rm(own, { recursive: true, force: true }));
+  }
+  await cp(READY_PROFILE, profile, { recursive: true });
+}
+
+function start(profile: string): Promise<Engine> {
+  return startEngine({ executable: process.env.ZIVRA_CHROMIUM ?? 'chromium', profile, name: 'Test', headless: true });
 }
