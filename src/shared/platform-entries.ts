@@ -1,4 +1,5 @@
 import type { AccessLevel, AccessState } from './access-state.ts';
+import type { AppSettings } from './app-settings.ts';
 import type { RailOverlayEvent, RailOverlayLabel } from './rail-overlay.ts';
 import type { InteractionReply, InteractionView } from './sdk/index.ts';
 import type { UpdateStatus } from './update-status.ts';
@@ -23,10 +24,13 @@ export interface PlatformEntries {
     result: { policyVersion: number };
   };
   'access.state': { args: None; result: AccessState };
+  'data.deleteAll': { args: None; result: None };
   'diagnostics.export': { args: None; result: { text: string } };
   'diagnostics.revealLogs': { args: None; result: None };
   'interactions.pending': { args: None; result: { interactions: InteractionView[] } };
   'interactions.resolve': { args: InteractionReply; result: { state: 'answered' } };
+  'settings.get': { args: None; result: AppSettings };
+  'settings.update': { args: { settings: AppSettings }; result: None };
   'updates.check': { args: None; result: UpdateStatus };
   'updates.install': { args: None; result: UpdateStatus };
   'updates.status': { args: None; result: UpdateStatus };
