@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { readFile, rename, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { readFile, readlink, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Undo } from '../types.ts';
@@ -9,6 +9,7 @@ import { HOST_NAME, serveHostPage } from './host-server.ts';
 import { PipeProtocol } from './protocol.ts';
 
 const START_LIMIT_MS = 20_000;
+const END_LIMIT_MS = 5_000;
 
 export interface EngineOptions {
   executable: string;
@@ -50,15 +51,30 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     hostTarget,
     process: child,
     async close() {
-      const ended = new Promise<void>((resolve) => {
-        if (child.exitCode !== null || child.signalCode !== null) resolve();
-        else child.once('exit', () => resolve());
-      });
-      child.kill();
-      await ended;
+      await endEngine(child, protocol, options.profile);
       server.close();
     },
   };
+}
+
+/** A signal would leave the engine's lock behind, so it is asked first. */
+async function endEngine(child: ChildProcess, protocol: Protocol, profile: string): Promise<void> {
+  if (child.exitCode === null && child.signalCode === null) {
+    const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));
+    protocol.send('Browser.close').catch(() => {});
+    const impatient = setTimeout(() => child.kill('SIGKILL'), END_LIMIT_MS);
+    await ended;
+    clearTimeout(impatient);
+  }
+  await removeLock(profile);
+}
+
+/** What an engine that was killed leaves behind: three links and a folder for its socket. */
+async function removeLock(profile: string): Promise<void> {
+  const socket = await readlink(join(profile, 'SingletonSocket')).catch(() => null);
+  if (socket?.includes('org.chromium.')) await rm(dirname(socket), { recursive: true, force: true });
+  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
+    await rm(join(profile, name), { force: true });
 }
 
 function engineSwitches({ profile }: EngineOptions, port: number): string[] {
@@ -108,10 +124,8 @@ async function installHostPage({ executable, profile }: EngineOptions, switches:
     `--install-isolated-web-app-from-url=http://${HOST_NAME}`,
     'about:blank',
   ]);
-  const ended = new Promise((resolve) => child.once('exit', resolve));
   const identity = await readInstalledApp(protocol);
-  child.kill();
-  await ended;
+  await endEngine(child, protocol, profile);
   const file = identityFile(profile);
   await writeFile(`${file}.new`, JSON.stringify(identity));
   await rename(`${file}.new`, file);
