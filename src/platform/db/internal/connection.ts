@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { errorMessage } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/index.ts';
 import { isEncryptedOnDisk } from './header.ts';
 
@@ -39,7 +40,7 @@ export class DbConnection {
       log.info(`${name} ready`);
       return connection;
     } catch (error) {
-      log.error(`failed to open ${name}:`, error instanceof Error ? error.message : error);
+      log.error(`failed to open ${name}:`, errorMessage(error));
       throw error;
     }
   }
@@ -65,9 +66,8 @@ export function createDbConnection(options: DbConnectionOptions): DbConnection {
 }
 
 function openAndMigrate(path: string, keyHex: string | null, migrate: (connection: Connection) => void): Connection {
-  const connection = new Database(path);
+  const connection = keyHex ? openEncrypted(path, keyHex) : new Database(path);
   try {
-    if (keyHex) unlock(connection, keyHex);
     // A change of the mode writes to the file, and `migrate` may refuse a file that is not new.
     const isNew = connection.pragma('page_count', { simple: true }) === 0;
     if (isNew) connection.pragma('journal_mode = WAL');
@@ -81,17 +81,20 @@ function openAndMigrate(path: string, keyHex: string | null, migrate: (connectio
   }
 }
 
-/** Sets the key, as the first statement of the connection, and proves that it reads the file. */
-function unlock(connection: Connection, keyHex: string): void {
-  setKey(connection, keyHex);
+/** Opens a file with its key and proves that the key reads it. */
+function openEncrypted(path: string, keyHex: string): Connection {
+  const connection = new Database(path);
   try {
+    setKey(connection, keyHex);
     connection.prepare('SELECT count(*) FROM sqlite_master').get();
+    return connection;
   } catch (error) {
-    throw new Error(`${basename(connection.name)} cannot be opened with the key`, { cause: error });
+    closeRefused(connection, keyHex);
+    throw new Error(`${basename(path)} cannot be opened with the key`, { cause: error });
   }
 }
 
-/** In this form the engine takes the 32 bytes as they are, without deriving a key from them. */
+/** Must be the first statement. In this form the engine takes the 32 bytes as they are and derives nothing from them. */
 function setKey(connection: Connection, keyHex: string): void {
   connection.pragma(`key = "x'${keyHex}'"`);
 }
@@ -102,13 +105,15 @@ function setKey(connection: Connection, keyHex: string): void {
  */
 function closeRefused(connection: Connection, keyHex: string | null): void {
   const path = connection.name;
-  const wal = statSync(`${path}-wal`, { throwIfNoEntry: false });
-  const reader = wal?.size ? new Database(path, { readonly: true }) : null;
+  let reader: Connection | null = null;
   try {
-    if (keyHex && reader) setKey(reader, keyHex);
-    reader?.pragma('user_version'); // only now it holds the file
+    if (statSync(`${path}-wal`, { throwIfNoEntry: false })?.size) {
+      reader = new Database(path, { readonly: true });
+      if (keyHex) setKey(reader, keyHex);
+      reader.pragma('user_version'); // holds the file from here on
+    }
   } catch {
-    // The file may be unreadable; the failure that is on its way says so.
+    // The file may be unreadable, which is why it is refused.
   } finally {
     connection.close();
     reader?.close();

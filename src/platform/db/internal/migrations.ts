@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/index.ts';
 import type { Connection } from './connection.ts';
 
@@ -40,7 +41,7 @@ function apply(connection: Connection, { version, sql }: Migration): void {
     connection.exec('COMMIT');
   } catch (error) {
     if (connection.inTransaction) connection.exec('ROLLBACK'); // some failures have already rolled back
-    log.error(`migration failed, rolled back (version=${version}):`, error instanceof Error ? error.message : error);
+    log.error(`migration failed, rolled back (version=${version}):`, errorMessage(error));
     throw error;
   }
   log.info(`migration applied (version=${version})`);
