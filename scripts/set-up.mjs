@@ -113,7 +113,7 @@ function isBuildCurrent() {
 function newestIn(path) {
   const stat = statSync(path);
   if (!stat.isDirectory()) return stat.mtimeMs;
-  const inside = readdirSync(path).filter((name) => name !== 'build');
+  const inside = readdirSync(path).filter((name) => name !== 'build' && !name.includes('.test.'));
   return Math.max(0, ...inside.map((name) => newestIn(join(path, name))));
 }
 
