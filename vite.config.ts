@@ -8,6 +8,9 @@ export default defineConfig({
   build: {
     outDir: 'build',
     target: 'esnext',
+    rolldownOptions: {
+      input: ['index.html', 'rail-overlay.html'].map((page) => join(import.meta.dirname, 'ui', page)),
+    },
     // The policy of the built page admits no inline script, and the engine is new enough to need no polyfill.
     modulePreload: { polyfill: false },
   },
