@@ -24,31 +24,7 @@ export function textLength(text: string): number {
 }
 
 function checkOf(schema: TSchema): (value: unknown) => boolean {
-  const counting = countCharacters(schema) as TSchema;
-  if (!Environment.CanEvaluate()) return (value) => Check(counting, value);
-  const compiled = Compile(counting);
+  if (!Environment.CanEvaluate()) return (value) => Check(schema, value);
+  const compiled = Compile(schema);
   return (value) => compiled.Check(value);
-}
-
-/** The same schema with its text lengths in characters, since the library counts code points. */
-function countCharacters(schema: unknown): unknown {
-  if (Array.isArray(schema)) return schema.map(countCharacters);
-  if (typeof schema !== 'object' || schema === null || schema instanceof RegExp) return schema;
-
-  const copy = Object.fromEntries(Object.entries(schema).map(([key, part]) => [key, countCharacters(part)]));
-  const refinements = '~refine' in schema ? [schema['~refine']].flat() : []; // hidden, so not among the entries
-  if (copy.type === 'string' && ('minLength' in copy || 'maxLength' in copy)) {
-    const { minLength = 0, maxLength = Number.POSITIVE_INFINITY } = copy as { minLength?: number; maxLength?: number };
-    delete copy.minLength;
-    delete copy.maxLength;
-    refinements.push({ check: (text: string) => hasLength(text, minLength, maxLength), error: () => 'length' });
-  }
-  return refinements.length > 0 ? { ...copy, '~refine': refinements } : copy;
-}
-
-function hasLength(text: string, min: number, max: number): boolean {
-  if (text.length < min) return false;
-  if (text.length <= max && min <= 1) return true; // no character is shorter than one code unit
-  const length = textLength(text);
-  return length >= min && length <= max;
 }

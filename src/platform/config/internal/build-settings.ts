@@ -15,3 +15,6 @@ export const BUILD_SETTINGS = {
   termsUrl: 'https://zivra.invalid/terms',
   privacyUrl: 'https://zivra.invalid/privacy',
 };
+
+/** Where the Help menu leads. */
+export const ZIVRA_HOMEPAGE_URL = 'https://zivra.invalid/';

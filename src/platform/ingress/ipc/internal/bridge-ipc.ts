@@ -2,6 +2,7 @@ import type { BridgeRequest, ResultEnvelope, StreamEvent } from '../../../../sha
 import { REGISTRY_CHANNELS } from '../../../../shared/registry-bridge.ts';
 import type { Ipc, Page, Sender } from '../../../../shell/types.ts';
 import type { EntryCaller } from '../../../registry/index.ts';
+import type { Confirm } from './admission.ts';
 import type { DesktopDispatcher } from './desktop-dispatcher.ts';
 import { isTrustedSender, type UiOrigin } from './trusted-sender.ts';
 
@@ -21,6 +22,8 @@ export interface BridgeIpcDeps {
   /** The page of the user interface. */
   chrome(): Page | null;
   origin: UiOrigin;
+  /** Asks for calls of the user interface itself; the dispatcher's own confirmation when absent. */
+  confirm?: Confirm;
   /** Nothing for a view that is unknown or no longer live. */
   viewContext?(viewId: string): ViewContext | null | undefined;
 }
@@ -29,7 +32,7 @@ const unauthorized: ResultEnvelope = { ok: false, code: 'unauthorized' };
 const invalidArgs: ResultEnvelope = { ok: false, code: 'invalid_args' };
 
 /** Binds the dispatcher to the channels of the user interface. No entry runs for any other sender. */
-export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, viewContext }: BridgeIpcDeps): void {
+export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, confirm, viewContext }: BridgeIpcDeps): void {
   const isTrusted = (sender: Sender) => isTrustedSender(sender, chrome(), origin);
   const watching = new WeakSet<Page>();
 
@@ -55,7 +58,7 @@ export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, viewContext }:
     const request = readRequest(message);
     if (!request) return invalidArgs;
     const { viewId, ...call } = request;
-    if (viewId === undefined) return dispatcher.call(call);
+    if (viewId === undefined) return dispatcher.call(call, confirm);
     const context = viewContext?.(viewId);
     return context ? dispatcher.call(call, undefined, context.signal, context.caller) : unauthorized;
   });

@@ -1,0 +1,84 @@
+import {
+  assertBundleOnly,
+  isConnectorSelftest,
+  RemoteAccessSlot,
+  runConnectorSelftest,
+} from '../platform/ingress/remote/index.ts';
+import { createLogger } from '../platform/logging/index.ts';
+import { EntryRegistry } from '../platform/registry/index.ts';
+import { CAP_ENTRY_NAMES } from '../shared/cap-entries.ts';
+import { errorMessage } from '../shared/error-message.ts';
+import { PLATFORM_ENTRY_NAMES } from '../shared/platform-entries.ts';
+import type { Shell } from '../shell/types.ts';
+import { CLOSE_LIMIT_MS, Composition, INSTALL_ORDER } from './composition.ts';
+import { installModules } from './modules.ts';
+import { prepareWindowPlatform, startLogging, wirePlatform } from './platform-wiring.ts';
+import { guardQuit } from './quit-guard.ts';
+
+export interface BootOptions {
+  shell: Shell;
+  testMode: boolean;
+  /** The user interface comes from the development server. */
+  isDev: boolean;
+  appRoot: string;
+}
+
+/** Builds the running program. Settles when it has started or given up; a failure ends with an error box and quits. */
+export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): Promise<void> {
+  const { app } = shell;
+  if (isConnectorSelftest(process.env)) {
+    runConnectorSelftest(app);
+    return;
+  }
+  const log = createLogger('main');
+  const testMode = boot.testMode && !app.isPackaged;
+  const platform = wirePlatform(shell, testMode);
+  const { zivra, chat, apps } = platform.databases;
+  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry({ validate: assertBundleOnly }) };
+  const composition = new Composition({
+    order: INSTALL_ORDER,
+    entries,
+    testMode,
+    databases: { zivra: () => zivra.get(), chat: () => chat.get(), apps: () => apps.get() },
+    ipc: shell.ipc,
+    closeLimitMs: CLOSE_LIMIT_MS,
+    log,
+  });
+  guardQuit(app, () => composition.close(), log);
+  const remoteAccess = new RemoteAccessSlot();
+  const closeDatabases = () => {
+    for (const database of [apps, chat, zivra]) database.close();
+  };
+
+  try {
+    const logging = await composition.install('logging', () => startLogging(shell, testMode), {
+      close: (started) => started.close(),
+    });
+    prepareWindowPlatform(shell, platform.nativeUi, isDev, appRoot);
+    await composition.install(
+      'db',
+      () => {
+        for (const [name, database] of Object.entries({ zivra, chat, apps })) {
+          database.get();
+          log.debug(`${name}.db opened`);
+        }
+      },
+      { close: closeDatabases },
+    );
+    await installModules({ shell, isDev, composition, entries, platform, remoteAccess, logging });
+    entries.platform.seal();
+    entries.platform.assertRegistered(PLATFORM_ENTRY_NAMES);
+    entries.cap.assertRegistered(CAP_ENTRY_NAMES);
+    composition.start(); // only now does the user interface load, so it meets every entry
+    log.info('window created, IPC handlers registered');
+  } catch (error) {
+    log.error('platform startup failed:', errorMessage(error));
+    await composition.close();
+    closeDatabases(); // the databases may have failed halfway through their opening
+    await shell.boxes.error(
+      'Zivra could not start',
+      'A required service could not start. Restart Zivra and try again.',
+    );
+    app.quit();
+  }
+}

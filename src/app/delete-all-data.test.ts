@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import type { Connection } from '../platform/db/index.ts';
+import { deleteAllData, exportAllData, runAll } from './delete-all-data.ts';
+import { APPS_SCHEMA, CHAT_SCHEMA, migrator, ZIVRA_SCHEMA } from './schema/index.ts';
+
+function open(schema: readonly string[]): Connection {
+  const db = new Database(':memory:');
+  db.pragma('foreign_keys = ON');
+  migrator(schema)(db);
+  return db;
+}
+
+function filled() {
+  const [zivra, chat, apps] = [open(ZIVRA_SCHEMA), open(CHAT_SCHEMA), open(APPS_SCHEMA)];
+  zivra.exec(`INSERT INTO settings VALUES ('theme', 'dark');
+    INSERT INTO user_profiles (id, created_at, updated_at) VALUES ('p', '', '');
+    INSERT INTO profile_fields (id, profile_id, label, field_type, value, sort_order, created_at, updated_at)
+      VALUES ('f', 'p', 'Name', 'text', 'Ann', 0, '', '');
+    INSERT INTO connections (id, connector_id, name, owner, ref, created_at) VALUES ('c', 'x', 'c', 'user', 'c', '')`);
+  chat.exec(`INSERT INTO workload_image_key VALUES (1, 'key');
+    CREATE TABLE "a ""b" (value BLOB); INSERT INTO "a ""b" VALUES (x'0102')`);
+  return { zivra, chat, apps };
+}
+
+const count = (db: Connection, table: string) => db.prepare(`SELECT count(*) FROM "${table}"`).pluck().get();
+
+test('everything goes in its order, and a session that cannot be ended does not hold it up', async () => {
+  const databases = filled();
+  const order: string[] = [];
+  const step = (name: string) => () => void order.push(`${name} ${count(databases.zivra, 'settings')}`);
+  await deleteAllData({
+    getDatabases: () => databases,
+    resetRemoteAccess: step('phones'),
+    clearAgentSessions: () =>
+      runAll([
+        step('apps'),
+        () => {
+          throw new Error('stuck');
+        },
+        step('runs'),
+      ]),
+    closeWorkspaces: step('workspaces'),
+    resetAccess: step('access'),
+    clearLocalSecrets: step('secrets'),
+  });
+  assert.deepEqual(order, ['phones 1', 'apps 1', 'runs 1', 'workspaces 1', 'access 0', 'secrets 0']);
+  assert.equal(count(databases.zivra, 'profile_fields'), 0);
+  assert.equal(count(databases.zivra, 'connections'), 1, 'access resets its own tables');
+  assert.equal(count(databases.chat, 'a ""b'), 0);
+  assert.equal(count(databases.chat, 'workload_image_key'), 1);
+});
+
+test('while a phone could still be authorized, nothing is deleted', async () => {
+  const databases = filled();
+  const resetRemoteAccess = async () => {
+    throw new Error('a secret survives');
+  };
+  await assert.rejects(deleteAllData({ getDatabases: () => databases, resetRemoteAccess }), /a secret survives/);
+  assert.equal(count(databases.zivra, 'settings'), 1);
+});
+
+test('the export holds every row, bytes in Base64, and no key', () => {
+  const archive = JSON.parse(exportAllData(filled(), () => ({ profile: { id: 'p' } })));
+  assert.deepEqual(archive.profile, { id: 'p' });
+  assert.deepEqual(archive.archivedStores.chat['a "b'], [{ value: { $base64: 'AQI=' } }]);
+  assert.ok(!('workload_image_key' in archive.archivedStores.chat));
+});

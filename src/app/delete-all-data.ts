@@ -1,0 +1,98 @@
+import { deleteProfileData } from '../capabilities/profile/index.ts';
+import { deleteWorkspaceData } from '../capabilities/workspace/index.ts';
+import { type Connection, clearAllTables, deleteAllSettings, transaction } from '../platform/db/index.ts';
+import { createLogger } from '../platform/logging/index.ts';
+import { errorMessage } from '../shared/error-message.ts';
+
+const log = createLogger('db');
+
+export interface Databases {
+  zivra: Connection;
+  chat: Connection;
+  apps: Connection;
+}
+
+/** What each owner does when everything is deleted. */
+export interface DeleteAllSteps {
+  getDatabases(): Databases;
+  resetRemoteAccess?(): unknown;
+  clearAgentSessions?(): unknown;
+  closeWorkspaces?(): unknown;
+  resetAccess?(): unknown;
+  clearLocalSecrets?(): unknown;
+}
+
+/** The running program holds this key in memory, and old receipts must still verify after a restart. */
+const KEPT_CHAT_TABLES = ['workload_image_key'];
+
+export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
+  // First of all: no phone may stay authorized while local data is being deleted.
+  await steps.resetRemoteAccess?.();
+  try {
+    await steps.clearAgentSessions?.();
+  } catch (error) {
+    log.error('failed to delete agent sessions:', errorMessage(error));
+  }
+  await steps.closeWorkspaces?.();
+  wipeUserData(steps.getDatabases());
+  await steps.resetAccess?.();
+  await steps.clearLocalSecrets?.();
+}
+
+/** Runs every step, also after one has failed, and then passes on the first failure. */
+export async function runAll(steps: readonly (() => unknown)[]): Promise<void> {
+  const failures: unknown[] = [];
+  for (const step of steps) {
+    try {
+      await step();
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length > 0) throw failures[0];
+}
+
+export function wipeUserData({ zivra, chat, apps }: Databases): void {
+  log.info('deleting all user data');
+  clearAllTables(apps);
+  clearAllTables(chat, KEPT_CHAT_TABLES);
+  transaction(zivra, () => {
+    deleteProfileData(zivra);
+    deleteAllSettings(zivra);
+    deleteWorkspaceData(zivra);
+  });
+  log.info('all user data deleted');
+}
+
+/** A failure anywhere passes on: a partial archive must never look like a complete one. */
+export function exportAllData(
+  { zivra, chat, apps }: Databases,
+  exportProfileData: (db: Connection) => { profile: unknown },
+): string {
+  const { profile } = exportProfileData(zivra);
+  return JSON.stringify({ profile, archivedStores: { zivra: {}, chat: archive(chat), apps: archive(apps) } }, null, 2);
+}
+
+function archive(db: Connection): Record<string, unknown[]> {
+  return transaction(db, () => {
+    const tables = db
+      .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' ORDER BY name")
+      .pluck()
+      .all() as string[];
+    return Object.fromEntries(
+      tables
+        .filter((table) => !KEPT_CHAT_TABLES.includes(table))
+        .map((table) => [
+          table,
+          db
+            .prepare<[], Record<string, unknown>>(`SELECT * FROM "${table.replaceAll('"', '""')}"`)
+            .all()
+            .map((row) => Object.fromEntries(Object.entries(row).map(([column, value]) => [column, plain(value)]))),
+        ]),
+    );
+  });
+}
+
+function plain(value: unknown): unknown {
+  return Buffer.isBuffer(value) ? { $base64: value.toString('base64') } : value;
+}

@@ -1,0 +1,167 @@
+import { loadWorkloadImageKey } from '../capabilities/harness/index.ts';
+import { install as installAccess } from '../platform/access/index.ts';
+import { getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
+import {
+  type Confirm,
+  DesktopDispatcher,
+  setupBridgeIpc,
+  uiOrigin,
+  type ViewContext,
+  withRecentConsent,
+} from '../platform/ingress/ipc/index.ts';
+import type { RemoteAccessSlot } from '../platform/ingress/remote/index.ts';
+import { InteractionService, interactionEntries } from '../platform/interactions/index.ts';
+import { createLogger, setCrashRedactor } from '../platform/logging/index.ts';
+import type { EntryRegistry } from '../platform/registry/index.ts';
+import { install as installUpdates } from '../platform/updates/index.ts';
+import { install as installWindow, type TabManager, uiDevPort } from '../platform/window/index.ts';
+import { errorMessage } from '../shared/error-message.ts';
+import type { Shell } from '../shell/types.ts';
+import { ACCESS_REGISTRATION } from './access-registration.ts';
+import { appPlatformEntries } from './app-entries.ts';
+import type { Composition } from './composition.ts';
+import { runAll } from './delete-all-data.ts';
+import { placeholders } from './placeholders.ts';
+import type { PlatformWiring, StartedLogging } from './platform-wiring.ts';
+import { getAllSettings } from './settings.ts';
+
+export interface ModulesDeps {
+  shell: Shell;
+  isDev: boolean;
+  composition: Composition;
+  entries: { platform: EntryRegistry; cap: EntryRegistry };
+  platform: PlatformWiring;
+  remoteAccess: RemoteAccessSlot;
+  logging: StartedLogging;
+}
+
+/**
+ * What is made after its user. It is read through a function each time; until then the user
+ * behaves as if the thing did not exist.
+ */
+interface LateBindings {
+  tabs?: TabManager;
+  /** Whether a run still goes on, by the kind of its execution. */
+  liveness: { harness?: Liveness; script?: Liveness };
+  viewContext?: (viewId: string) => ViewContext | null;
+  hasActiveBrowserRun?: () => boolean;
+  setKeepAwake?: (enabled: boolean) => void;
+}
+
+type Liveness = (appId: string, runId: string) => boolean;
+
+/**
+ * Installs every module after the databases and joins them. A module that is not built yet
+ * registers its entries, which refuse with `unavailable`.
+ */
+export async function installModules(deps: ModulesDeps): Promise<void> {
+  const { shell, isDev, composition, entries, platform, remoteAccess, logging } = deps;
+  const { databases, nativeUi } = platform;
+  const late: LateBindings = { liveness: {} };
+
+  getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
+  await placeholders(composition, 'zivra-account', { platform: ['onboarding', 'zivraAccount'] });
+  const access = await composition.install('access', (ctx) =>
+    installAccess(ctx, { registration: ACCESS_REGISTRATION }),
+  );
+  await placeholders(composition, 'profile', { cap: ['profile'] });
+  await placeholders(composition, 'native-sources', { platform: ['nativeSources'] });
+  await placeholders(composition, 'calendar', { cap: ['calendar'] });
+  await placeholders(composition, 'health', { cap: ['health'] });
+  await placeholders(composition, 'accounts', { platform: ['accounts'] });
+  await placeholders(composition, 'google', { cap: ['gmail', 'drive', 'docs'] });
+  await placeholders(composition, 'clock', { cap: ['clock'] });
+  await placeholders(composition, 'web', { cap: ['web'] });
+  await placeholders(composition, 'clipboard', { cap: ['clipboard'] });
+  await placeholders(composition, 'notifications', { cap: ['notifications'] });
+  await placeholders(composition, 'models', { platform: ['models'] });
+
+  const interactions = new InteractionService(databases.chat.get(), {
+    key: loadWorkloadImageKey(databases.chat.get()),
+    redact: (text) => text, // no profile can hold a value yet
+    live: (appId, runId, kind) => late.liveness[kind]?.(appId, runId) ?? false,
+  });
+  setCrashRedactor((text) => interactions.redact(text));
+  await composition.install('updates', (ctx) =>
+    installUpdates(ctx, { isPackaged: shell.app.isPackaged, version: shell.app.version, loadUpdater: null }),
+  );
+  await placeholders(composition, 'harness', { platform: ['harness'] });
+
+  const { window, host } = await composition.install(
+    'window',
+    (ctx) =>
+      installWindow(ctx, {
+        shell,
+        nativeUi,
+        isDev,
+        homepageUrl: ZIVRA_HOMEPAGE_URL,
+        hasActiveBrowserRun: () => late.hasActiveBrowserRun?.() ?? false,
+        getTabManager: () => late.tabs,
+        openExternal: platform.openExternal,
+        getFileSink: () => logging.fileSink,
+      }),
+    {
+      start: (installed) => installed.host.load(),
+      close(installed) {
+        installed.host.page.close();
+        installed.window.destroy();
+      },
+    },
+  );
+  const log = createLogger('main');
+  const confirm: Confirm = (prompt, signal) => nativeUi.confirmAccessAction(window, prompt, signal);
+  const dispatcher = new DesktopDispatcher({
+    ...entries,
+    access,
+    confirm,
+    warn: (text) => log.warn(text),
+  });
+  setupBridgeIpc({
+    ipc: shell.ipc,
+    dispatcher,
+    chrome: () => host.page,
+    origin: uiOrigin(isDev, uiDevPort()),
+    confirm: withRecentConsent(confirm, (listener) => access.onChange(listener)),
+    viewContext: (viewId) => late.viewContext?.(viewId),
+  });
+
+  await placeholders(composition, 'browser', { platform: ['browser'], cap: ['browser'] });
+  await placeholders(composition, 'workspace', { platform: ['workspace'] });
+  await placeholders(composition, 'database', { cap: ['database'] });
+  await placeholders(composition, 'filesystem', { platform: ['vfs'], cap: ['apps', 'fs'] });
+  await placeholders(composition, 'app-control', { platform: ['ui'] });
+  entries.platform.register(interactionEntries(interactions));
+  await placeholders(
+    composition,
+    'app-host',
+    {
+      platform: ['app', 'scheduleAdmin', 'scriptRuns', 'conversations', 'chat', 'imageCheck'],
+      cap: ['scripts', 'schedules', 'harness'],
+    },
+    () => interactions.close(),
+  );
+  await placeholders(composition, 'marketplace', { platform: ['marketplace'] });
+  entries.platform.register(
+    appPlatformEntries({
+      getZivraDb: () => databases.zivra.get(),
+      setKeepAwake: (enabled) => late.setKeepAwake?.(enabled),
+      getDatabases: () => ({
+        zivra: databases.zivra.get(),
+        chat: databases.chat.get(),
+        apps: databases.apps.get(),
+      }),
+      resetRemoteAccess: () => remoteAccess.resetAllData(),
+      clearAgentSessions: () => runAll([() => interactions.close()]),
+      resetAccess: () => access.reset(),
+    }),
+  );
+  try {
+    late.setKeepAwake?.(getAllSettings(databases.zivra.get()).keepAwake);
+  } catch (error) {
+    log.error('keep-awake setting not read:', errorMessage(error)); // the default, on, applies
+  }
+
+  // No phone can be paired yet, so there is nothing that a reset would have to end.
+  remoteAccess.install({ ready: () => false, resetAllData() {}, onChange: () => () => {}, shutdown() {} });
+  await placeholders(composition, 'ingress-remote', { platform: ['remote'] }, () => remoteAccess.shutdown());
+}

@@ -1,0 +1,1 @@
+export { loadWorkloadImageKey } from './workload-image-key.ts';

@@ -1,0 +1,1 @@
+export { deleteWorkspaceData } from './delete-workspace-data.ts';

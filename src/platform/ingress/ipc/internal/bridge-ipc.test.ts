@@ -1,0 +1,200 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { beforeEach, test } from 'node:test';
+import Type from 'typebox';
+import type { StreamEvent } from '../../../../shared/bridge-messages.ts';
+import { REGISTRY_CHANNELS } from '../../../../shared/registry-bridge.ts';
+import { createMemoryShell, type MemoryPage, type MemoryShell } from '../../../../shell/memory/index.ts';
+import { EmptyArgs, type Entry, EntryRegistry } from '../../../registry/index.ts';
+import { BRIDGE_SCRIPT_ENTRY } from '../index.ts';
+import { setupBridgeIpc } from './bridge-ipc.ts';
+import { DesktopDispatcher } from './desktop-dispatcher.ts';
+import { uiOrigin } from './trusted-sender.ts';
+
+const Text = Type.Object({ text: Type.String() }, { additionalProperties: false });
+const UI = 'app://local/';
+
+let shell: MemoryShell;
+let page: MemoryPage;
+let emit: (value: { text: string }) => void;
+let openSources: number;
+
+beforeEach(async () => {
+  shell = createMemoryShell();
+  page = shell.createHiddenPage();
+  await page.load(UI);
+  openSources = 0;
+  const platform = new EntryRegistry();
+  const base = { owner: 'test', args: EmptyArgs, result: Text };
+  platform.register([
+    { ...base, name: 'a.read', kind: 'read', sandbox: ['app-view'], read: (_args, caller) => ({ text: caller.kind }) },
+    {
+      ...base,
+      name: 'a.watch',
+      kind: 'subscribe',
+      delivery: 'latest',
+      open(_args, _caller, send) {
+        emit = send;
+        openSources += 1;
+        return {
+          initial: { text: '1' },
+          close: () => {
+            openSources -= 1;
+          },
+        };
+      },
+    } satisfies Entry,
+  ]);
+  const access = { onChange: () => () => {} } as never;
+  const deps = { platform, cap: new EntryRegistry(), access, confirm: async () => false, warn() {} };
+  setupBridgeIpc({
+    ipc: shell.ipc,
+    dispatcher: new DesktopDispatcher(deps),
+    chrome: () => page,
+    origin: uiOrigin(false, ''),
+    viewContext: (id) =>
+      id === 'open'
+        ? {
+            owner: -1,
+            signal: new AbortController().signal,
+            caller: { kind: 'app-view', appId: 'app', definitionRevision: 'r', isLive: () => true },
+          }
+        : null,
+  });
+});
+
+const read = { bridge: 'platform', name: 'a.read' };
+
+test('nobody but the main frame of the user interface is answered', async () => {
+  const { call, watch } = REGISTRY_CHANNELS;
+  assert.deepEqual(await page.invoke(call, read), { ok: true, result: { text: 'ui' } });
+  const tab = shell.createHiddenPage({ partition: 'persist:browse' });
+  const refused = { ok: false, code: 'unauthorized' };
+  for (const sender of [tab.frame(UI, true), page.frame(UI), page.frame('https://a.example/', true)]) {
+    assert.deepEqual(await sender.invoke(call, read), refused);
+    assert.deepEqual(await sender.invoke(watch, { bridge: 'platform', name: 'a.watch', id: 'w' }), refused);
+  }
+  assert.equal(openSources, 0);
+});
+
+const messages: { name: string; message: unknown; isAccepted?: boolean }[] = [
+  { name: 'no object', message: 'a.read' },
+  { name: 'another bridge', message: { ...read, bridge: 'phone' } },
+  { name: 'arguments in a list', message: { ...read, args: [] } },
+  { name: 'null arguments', message: { ...read, args: null } },
+  { name: 'a view beside an app', message: { ...read, viewId: 'open', appId: 'app' } },
+  { name: 'a view id of 65 characters', message: { ...read, viewId: 'x'.repeat(65) } },
+  { name: 'more than it needs', message: { ...read, args: {}, appId: 'app', more: 1 }, isAccepted: true },
+];
+for (const { name, message, isAccepted = false } of messages) {
+  test(`a request with ${name} is ${isAccepted ? 'accepted' : 'malformed'}`, async () => {
+    const reply = (await page.invoke(REGISTRY_CHANNELS.call, message)) as { ok: boolean; code?: string };
+    assert.deepEqual([reply.ok, reply.code], isAccepted ? [true, undefined] : [false, 'invalid_args']);
+  });
+}
+
+test('an opened app view calls as itself, a closed one not at all', async () => {
+  const call = (viewId: string) => page.invoke(REGISTRY_CHANNELS.call, { ...read, viewId });
+  assert.deepEqual(await call('open'), { ok: true, result: { text: 'app-view' } });
+  assert.deepEqual(await call('closed'), { ok: false, code: 'unauthorized' });
+});
+
+test('streams end with their document, not with a navigation that is refused', async () => {
+  const { watch, ack, event } = REGISTRY_CHANNELS;
+  const open = (id: string) => page.invoke(watch, { bridge: 'platform', name: 'a.watch', id });
+  await open('w');
+  const undo = page.on('navigationRequested', (request) => request.refuse());
+  await page.navigate('https://a.example/');
+  assert.equal(openSources, 1);
+  await page.invoke(ack, { id: 'w', sequence: 1.5, generation: 0 });
+  emit({ text: '2' });
+  assert.equal(page.sent.length, 0);
+  await page.invoke(ack, { id: 'w', sequence: 1, generation: 0 });
+  const data: StreamEvent = { id: 'w', data: { text: '2' }, sequence: 2, generation: 0 };
+  assert.deepEqual(page.sent, [{ channel: event, values: [data] }]);
+
+  undo();
+  await page.navigate(UI);
+  assert.equal(openSources, 0);
+  await open('x');
+  await open('y');
+  await page.invoke(REGISTRY_CHANNELS.unwatch, { id: 'x' });
+  assert.equal(openSources, 1);
+  page.events.emit('rendererGone', { reason: 'crashed', exitCode: 1 });
+  assert.equal(openSources, 0);
+});
+
+// ---- The script on the other side
+
+interface Client {
+  call(name: string, args: object): Promise<unknown>;
+  watch(name: string, args: object, onEvent: (data: unknown) => void, onEnd: (code: string) => void): () => void;
+}
+
+/** Runs the bridge script as the engine does, against main's real handlers. */
+function runBridgeScript(values: string[] = []) {
+  const exposed: Record<string, never> = {};
+  const reports: unknown[] = [];
+  const listeners = new Map<string, (message: never) => void>();
+  const bridge = {
+    arguments: values,
+    invoke: (channel: string, ...messages: unknown[]) => page.invoke(channel, ...messages),
+    send: (_channel: string, report: unknown) => void reports.push(report),
+    listen(channel: string, listener: (message: never) => void) {
+      listeners.set(channel, listener);
+      return () => listeners.delete(channel);
+    },
+    expose: (name: string, api: never) => {
+      exposed[name] = api;
+    },
+  };
+  const source = readFileSync(BRIDGE_SCRIPT_ENTRY, 'utf8');
+  new Function('shell', 'addEventListener', source)(bridge, () => {});
+  const deliver = () => {
+    for (const { channel, values: sent } of page.sent.splice(0)) listeners.get(channel)?.(sent[0] as never);
+  };
+  return { exposed, reports, deliver };
+}
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+test('a page hears every value in order, also after one that it could not handle', async () => {
+  const { exposed, reports, deliver } = runBridgeScript();
+  const platform = exposed.platform as unknown as Client;
+  assert.deepEqual(await platform.call('a.read', {}), { ok: true, result: { text: 'ui' } });
+  const heard: unknown[] = [];
+  const onEvent = (data: unknown) => {
+    heard.push(data);
+    if (heard.length === 1) throw new Error('broken screen');
+  };
+  const stop = platform.watch('a.watch', {}, onEvent, (code) => heard.push(code));
+  await settled();
+  assert.deepEqual(reports, [{ message: 'Registry snapshot callback failed.' }]);
+  emit({ text: '2' });
+  deliver();
+  await settled();
+  emit({ text: '3' });
+  stop();
+  deliver();
+  await settled();
+  assert.deepEqual(heard, [{ text: '1' }, { text: '2' }]);
+  assert.equal(openSources, 0);
+
+  const ends: string[] = [];
+  platform.watch('a.missing', {}, onEvent, (code) => ends.push(code));
+  await settled();
+  assert.deepEqual(ends, ['not_found']);
+});
+
+test('the test bridge serves only test windows, and never the channels of others', async () => {
+  interface TestBridge {
+    invoke(channel: string): Promise<unknown>;
+    on(channel: string, callback: () => void): () => void;
+  }
+  const api = (values: string[]) => runBridgeScript(values).exposed.api as unknown as TestBridge;
+  shell.ipc.handle('test:x', () => 'served');
+  await assert.rejects(api([]).invoke('test:x'), /reserved channel/);
+  const open = api(['--zivra-test-mode']);
+  assert.equal(await open.invoke('test:x'), 'served');
+  await assert.rejects(open.invoke(REGISTRY_CHANNELS.call), /reserved channel/);
+  assert.throws(() => open.on('remote-access:x', () => {}), /reserved channel/);
+});
