@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, test } from 'node:test';
+import { createMemoryShell, type MemoryShell } from '../shell/memory/index.ts';
+import { compose } from './compose.ts';
+
+let userData: string;
+let shell: MemoryShell;
+
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'zivra-compose-'));
+  shell = createMemoryShell({
+    isPackaged: true,
+    version: '1.2.3',
+    folders: { userData, temp: tmpdir(), crashes: join(userData, 'crashes') },
+  });
+});
+afterEach(async () => {
+  shell.app.quit();
+  while (shell.app.exitCode === null) await new Promise((resolve) => setTimeout(resolve, 5));
+  rmSync(userData, { recursive: true });
+});
+
+const start = () => compose({ shell, testMode: false, isDev: false, appRoot: process.cwd() });
+const ui = () => shell.pages[0]!;
+const call = (name: string, args?: object, rest: object = {}) =>
+  ui().invoke('registry:call', { bridge: 'platform', name, ...(args && { args }), ...rest });
+
+test('the whole program starts, serves its page and closes', async () => {
+  await start();
+  assert.deepEqual(ui().loads, ['app://local/']);
+  await new Promise(setImmediate);
+  assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
+  assert.deepEqual(await call('settings.update', { settings: { theme: 'dark', keepAwake: false } }), {
+    ok: true,
+    result: {},
+  });
+  assert.deepEqual(await call('chat.models'), { ok: false, code: 'unavailable' });
+  const clock = { bridge: 'cap', appId: 'chat' };
+  assert.deepEqual(await call('clock.now', {}, clock), { ok: false, code: 'unavailable' });
+  assert.deepEqual(await call('data.deleteAll'), { ok: true, result: {} });
+  assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
+
+  shell.app.quit();
+  while (shell.app.exitCode === null) await new Promise((resolve) => setTimeout(resolve, 5));
+  assert.equal(shell.windows[0]?.isDestroyed, true);
+  const log = readFileSync(join(userData, 'logs', 'app.log'), 'utf8');
+  assert.match(log, /window created, IPC handlers registered/);
+  assert.doesNotMatch(log, /"level":"error"/);
+});
+
+test('a file that cannot be opened ends the start with a plain box, and stays as it is', async () => {
+  shell.secrets.state = 'unavailable';
+  await start();
+  const path = join(userData, 'data', 'chat.db');
+  shell.app.quit();
+  while (shell.app.exitCode === null) await new Promise((resolve) => setTimeout(resolve, 5));
+  writeFileSync(path, 'x'.repeat(5_000));
+
+  const { folders } = shell.app;
+  shell = createMemoryShell({ isPackaged: true, folders });
+  shell.secrets.state = 'unavailable';
+  await start();
+  assert.deepEqual(shell.boxes.errors, [
+    {
+      title: 'Zivra could not start',
+      text: 'A required service could not start. Restart Zivra and try again.',
+    },
+  ]);
+  assert.equal(shell.windows.length, 0);
+  assert.equal(readFileSync(path, 'utf8'), 'x'.repeat(5_000));
+});
+
+test('the self-test of the connector builds nothing', async () => {
+  process.env.ZIVRA_CONNECTOR_SELFTEST = '1';
+  try {
+    await start();
+  } finally {
+    delete process.env.ZIVRA_CONNECTOR_SELFTEST;
+  }
+  assert.equal(existsSync(join(userData, 'data')), false);
+});
