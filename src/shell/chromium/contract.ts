@@ -1,4 +1,4 @@
-import type { Undo } from '../types.ts';
+import type { KeyPress, Undo } from '../types.ts';
 
 /** The engine's debugging protocol over its private pipe. Every reference to Chromium stays in this folder. */
 export interface Protocol {
@@ -34,4 +34,20 @@ export interface PagePlace {
   withFocus<Result>(input: () => Promise<Result>): Promise<Result>;
   /** Moves the window's focus here for good. */
   focus(): Promise<void>;
+  /**
+   * Sends a command of the protocol's `Input` domain as the program's own. It lends the focus where the input needs it,
+   * and waits while the user is typing. An outside client's input comes through here too.
+   */
+  // biome-ignore lint/suspicious/noExplicitAny: as above
+  input(method: string, params: object, sessionId: string): Promise<any>;
+  /**
+   * Call it with the page's session and that of each frame in another process, before anything of them runs.
+   * Without it the frame's keys reach neither `onKey` nor the application menu.
+   */
+  watchKeys(sessionId: string): Promise<void>;
+  /**
+   * What the user presses, before the page gets it. Only shortcuts can be refused: function keys, Escape, and keys with
+   * Ctrl, Alt or Meta. Other keys are not reported, since what the user types is nobody's business.
+   */
+  onKey(listener: (key: KeyPress) => void): Undo;
 }

@@ -1,3 +1,4 @@
+import type { KeyPress, Undo } from '../types.ts';
 import type { HostPage, PagePlace, Protocol, Target } from './contract.ts';
 import type { Engine } from './engine.ts';
 
@@ -55,6 +56,16 @@ export class WindowPlace implements PagePlace {
   async focus(): Promise<void> {
     await this.#host.call('focusView', this.id);
   }
+
+  input(method: string, params: object, sessionId: string): Promise<unknown> {
+    return this.withFocus(() => this.#protocol.send(method, params, sessionId));
+  }
+
+  async watchKeys(_sessionId: string): Promise<void> {}
+
+  onKey(_listener: (key: KeyPress) => void): Undo {
+    return () => {};
+  }
 }
 
 /** A place that no window shows. */
@@ -82,4 +93,14 @@ export class HiddenPlace implements PagePlace {
   }
 
   async focus(): Promise<void> {}
+
+  input(method: string, params: object, sessionId: string): Promise<unknown> {
+    return this.#protocol.send(method, params, sessionId);
+  }
+
+  async watchKeys(): Promise<void> {}
+
+  onKey(): Undo {
+    return () => {};
+  }
 }
