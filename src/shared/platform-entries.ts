@@ -1,7 +1,8 @@
 import type { AccessLevel, AccessState } from './access-state.ts';
 import type { AppSettings } from './app-settings.ts';
+import type { platformContracts } from './platform-contracts/index.ts';
 import type { RailOverlayEvent, RailOverlayLabel } from './rail-overlay.ts';
-import type { InteractionReply, InteractionView } from './sdk/index.ts';
+import type { EntryTypes } from './sdk/index.ts';
 import type { UpdateStatus } from './update-status.ts';
 
 type None = Record<string, never>;
@@ -10,7 +11,7 @@ type None = Record<string, never>;
  * The entries that serve the desktop's user interface, with the types on both sides of the bridge.
  * Every module adds its own; the schemas of the entries remain the test at run time.
  */
-export interface PlatformEntries {
+export interface PlatformEntries extends EntryTypes<typeof platformContracts> {
   'access.setDefault': { args: { connectionId: string; expectedVersion: number }; result: { policyVersion: number } };
   'access.setLevel': {
     args: {
@@ -27,8 +28,6 @@ export interface PlatformEntries {
   'data.deleteAll': { args: None; result: None };
   'diagnostics.export': { args: None; result: { text: string } };
   'diagnostics.revealLogs': { args: None; result: None };
-  'interactions.pending': { args: None; result: { interactions: InteractionView[] } };
-  'interactions.resolve': { args: InteractionReply; result: { state: 'answered' } };
   'settings.get': { args: None; result: AppSettings };
   'settings.update': { args: { settings: AppSettings }; result: None };
   'updates.check': { args: None; result: UpdateStatus };
@@ -174,4 +173,4 @@ export const PLATFORM_ENTRY_NAMES = [
   'zivraAccount.verifyCode',
   'zivraAccount.cancelSignIn',
   'zivraAccount.signOut',
-] as const;
+] as const satisfies readonly (keyof PlatformEntries)[];

@@ -10,6 +10,8 @@ export interface EntryContract<
   /** A closed object. An entry with the field `requestKey` acts once per key. */
   readonly args: Args;
   readonly result: Result;
+  /** Every value of the stream is a whole snapshot, so a slow reader may miss the ones in between. */
+  readonly delivery?: 'latest';
 }
 
 /** The argument and result types of a table's entries, by entry name. */
@@ -34,6 +36,7 @@ export function mutate<Fields extends TProperties, Result extends TSchema>(
 export function subscribe<Fields extends TProperties, Result extends TSchema>(
   args: TObject<Fields>,
   result: Result,
+  delivery?: 'latest',
 ): EntryContract<'subscribe', TObject<Fields>, Result> {
-  return { kind: 'subscribe', args, result };
+  return { kind: 'subscribe', args, result, ...(delivery && { delivery }) };
 }

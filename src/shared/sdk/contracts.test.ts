@@ -3,6 +3,7 @@ import { after, before, describe, test } from 'node:test';
 import { Ajv } from 'ajv';
 import type { TSchema } from 'typebox';
 import { Settings } from 'typebox/system';
+import { platformContracts } from '../platform-contracts/index.ts';
 import {
   appDefinitionSchema,
   appSourceReviewSchema,
@@ -17,7 +18,7 @@ import {
   scriptProgressSchema,
   websiteRecipeSchema,
 } from './index.ts';
-import { capContracts, platformContracts } from './table.ts';
+import { capContracts } from './table.ts';
 
 const UUID = '0f8fad5b-d9cb-469f-a165-70867728950e';
 const SHA = 'ab'.repeat(32);

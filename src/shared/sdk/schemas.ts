@@ -41,6 +41,9 @@ export const IdText = text(1, 200);
 /** Which of the user's connections to use; without one, the entry chooses. */
 export const OptionalConnection = Type.Optional(text(1, 512));
 
+/** The id of an app, a connector or an account provider, and the name of an app's part. */
+export const Slug = Type.String({ pattern: '^[a-z][a-z0-9-]{0,63}$' });
+
 export const Sha256 = Type.String({ pattern: '^[0-9a-f]{64}$' });
 
 /** A UUID in either letter case: the caller makes one per intent and repeats it when it retries. */

@@ -43,8 +43,8 @@ export const capContracts = {
 
 export type CapEntries = EntryTypes<typeof capContracts>;
 
-/** The entries with a contract that only the owner's own screens call. */
-export const platformContracts = {
+/** The entries of the owner's own screens that the SDK can check. All of them are in `platformContracts`. */
+export const sdkPlatformContracts = {
   ...interactionsContracts,
   ...schedulesContracts,
   ...scriptShellContracts,
@@ -54,6 +54,6 @@ export const platformContracts = {
 /** The contract of an entry, or nothing where the table has none. Both names may come from outside. */
 export function lookupContract(bridge: string, name: string): EntryContract | undefined {
   if (bridge !== 'cap' && bridge !== 'platform') return undefined;
-  const table: Record<string, EntryContract> = bridge === 'cap' ? capContracts : platformContracts;
+  const table: Record<string, EntryContract> = bridge === 'cap' ? capContracts : sdkPlatformContracts;
   return Object.hasOwn(table, name) ? table[name] : undefined;
 }

@@ -1,8 +1,8 @@
 import Type, { type Static } from 'typebox';
 import { mutate, read } from '../contract.ts';
-import { closed, IdText, integer, mapOf, oneOf, orNull, ScalarRecord, Sha256, text } from '../schemas.ts';
+import { closed, IdText, integer, mapOf, oneOf, orNull, ScalarRecord, Sha256, Slug, text } from '../schemas.ts';
 
-const ManifestName = Type.String({ pattern: '^[a-z][a-z0-9-]{0,63}$' });
+const ManifestName = Slug;
 const ActionName = text(1, 200);
 
 const PropertySchema = Type.Union([
@@ -107,12 +107,14 @@ export const appSourceReviewSchema = closed({
 });
 export type AppSourceReview = Static<typeof appSourceReviewSchema>;
 
+export const MarketplaceCategory = oneOf('shopping', 'productivity', 'finance', 'health', 'other');
+
 const MarketplaceSubmission = closed({
   id: IdText,
   appId: IdText,
   name: IdText,
   description: text(0, 2_000),
-  category: Type.Optional(oneOf('shopping', 'productivity', 'finance', 'health', 'other')),
+  category: Type.Optional(MarketplaceCategory),
   publisherName: Type.Optional(text(1, 80)),
   revision: Sha256,
   zipSha256: Sha256,

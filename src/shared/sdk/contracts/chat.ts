@@ -108,8 +108,9 @@ export const chatContracts = {
   'conversations.watch': subscribe(
     closed({}),
     closed({ mainId: LowerUuid, conversations: Type.Array(ConversationSummary) }),
+    'latest',
   ),
-  'conversations.get': subscribe(ConversationAddress, closed({ conversation: orNull(ConversationView) })),
+  'conversations.get': subscribe(ConversationAddress, closed({ conversation: orNull(ConversationView) }), 'latest'),
   'conversations.remove': mutate(ConversationAddress, closed({})),
   'chat.send': mutate(
     closed({

@@ -57,9 +57,9 @@ export const harnessContracts = {
     closed({ sessions: Type.Array(SessionSnapshot), nextCursor: NextCursor }),
   ),
   'harness.getRun': read(RunAddress, RunSnapshot),
-  'harness.watch': subscribe(RunAddress, RunSnapshot),
+  'harness.watch': subscribe(RunAddress, RunSnapshot, 'latest'),
   'harness.cancel': mutate(RunAddress, CancelOutcome),
-  'harness.interactions': subscribe(RunAddress, closed({ interactions: Type.Array(InteractionView) })),
+  'harness.interactions': subscribe(RunAddress, closed({ interactions: Type.Array(InteractionView) }), 'latest'),
   'harness.answer': mutate(
     closed({ interactionId: IdText, answer: text(1, 65_536), requestKey: RequestKey }),
     closed({ state: Type.Literal('answered') }),

@@ -29,6 +29,6 @@ const InteractionReply = closed({
 export type InteractionReply = Static<typeof InteractionReply>;
 
 export const interactionsContracts = {
-  'interactions.pending': subscribe(closed({}), closed({ interactions: Type.Array(InteractionView) })),
+  'interactions.pending': subscribe(closed({}), closed({ interactions: Type.Array(InteractionView) }), 'latest'),
   'interactions.resolve': mutate(InteractionReply, closed({ state: Type.Literal('answered') })),
 };

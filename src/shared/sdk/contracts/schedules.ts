@@ -171,7 +171,7 @@ export const schedulesContracts = {
   ),
   'scheduleAdmin.remove': mutate(closed({ id: IdText, expectedVersion: ScheduleVersion }), closed({})),
   'scheduleAdmin.list': read(ScheduleQuery, ScheduleList),
-  'scheduleAdmin.watch': subscribe(ScheduleQuery, ScheduleList),
+  'scheduleAdmin.watch': subscribe(ScheduleQuery, ScheduleList, 'latest'),
   'scheduleAdmin.get': read(
     closed({ id: IdText, before: Type.Optional(Type.Number()), limit: Type.Optional(PageLimit) }),
     closed({

@@ -86,7 +86,7 @@ export const scriptsContracts = {
     closed({ appId: IdText, cursor: Type.Optional(PageCursor), limit: Type.Optional(PageLimit) }),
     closed({ runs: Type.Array(ScriptRunSummary), nextCursor: NextCursor }),
   ),
-  'scripts.watch': subscribe(RunAddress, ScriptRunView),
+  'scripts.watch': subscribe(RunAddress, ScriptRunView, 'latest'),
   'scripts.cancel': mutate(RunAddress, CancelOutcome),
 };
 
@@ -97,5 +97,5 @@ export const scriptShellContracts = {
   'scriptRuns.list': scriptsContracts['scripts.list'],
   'scriptRuns.watch': scriptsContracts['scripts.watch'],
   'scriptRuns.cancel': scriptsContracts['scripts.cancel'],
-  'scriptRuns.active': subscribe(closed({}), closed({ runs: Type.Array(ScriptRunSummary) })),
+  'scriptRuns.active': subscribe(closed({}), closed({ runs: Type.Array(ScriptRunSummary) }), 'latest'),
 };
