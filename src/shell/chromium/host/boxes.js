@@ -37,8 +37,10 @@
     // Main serves nobody until a blocking box is answered, so it goes first.
     const next = [...open.values()].find((box) => box.blocking) ?? open.values().next().value ?? null;
     if (next === shown) return;
+    host.closeMenu();
     shown?.panel.remove();
     shown = next;
+    floating.hasBox = shown !== null;
     if (!shown) return floating.leave();
     shown.since = performance.now();
     floating.layer.append(shown.panel);
@@ -56,7 +58,7 @@
     const choices = buttons.map((label, index) =>
       make(
         'button',
-        { type: 'button', className: index === defaultId ? 'primary' : '', onclick: () => answer(index) },
+        { type: 'button', className: index === defaultId ? 'choice primary' : 'choice', onclick: () => answer(index) },
         label,
       ),
     );

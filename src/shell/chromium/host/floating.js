@@ -10,6 +10,7 @@ globalThis.floating = {
   layer: document.body.appendChild(make('div', { id: 'floating' })),
   /** Where the focus goes once nothing floats. */
   focusAfter: null,
+  hasBox: false,
 
   enter(element) {
     this.focusAfter ??= document.activeElement;
@@ -26,3 +27,6 @@ globalThis.floating = {
     elements.at((at + step) % elements.length)?.focus();
   },
 };
+
+// The engine's own menu would offer to reload or inspect the window.
+addEventListener('contextmenu', (event) => event.preventDefault());
