@@ -15,7 +15,7 @@ export class SetUpError extends Error {}
 export async function setUp({ userInterface = true } = {}) {
   await Promise.all([
     arePackagesCurrent() ||
-      runQuietly('Installing packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund']),
+      runQuietly('Installing packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']),
     needsChromiumPackage() && installChromiumPackage(),
   ]);
   if (userInterface && !isBuildCurrent()) await buildUserInterface();
