@@ -45,9 +45,9 @@ export async function admitCapability(
   const isPresent = () => deps.cap.get(entry.name) === entry && isLiveCaller(caller);
 
   if (entry.appScoped) {
-    const isGranted = () => isPresent() && deps.access.available(appId);
-    if (!deps.access.available(appId)) return unauthorized;
-    return { ok: true, invocation: deps.calls?.create(null, isGranted, deps.signal) };
+    const isGranted = () => deps.access.available(appId);
+    if (!isGranted()) return unauthorized;
+    return { ok: true, invocation: deps.calls?.create({ resource: null, isPresent, isGranted }, deps.signal) };
   }
 
   const action = entry.access?.action;
@@ -59,9 +59,10 @@ export async function admitCapability(
   // Consent to one call covers a stricter level than "allow", but an admission without consent needs "allow" to the end.
   const isGranted = () => {
     const now = deps.access.check(appId, connection.id, action);
-    return isPresent() && (level === 'ask' ? now !== 'off' : now === 'allow');
+    return level === 'ask' ? now !== 'off' : now === 'allow';
   };
-  const lease = deps.calls?.create({ action, connectionId: connection.id }, isGranted, deps.signal);
+  const resource = { action, connectionId: connection.id };
+  const lease = deps.calls?.create({ resource, isPresent, isGranted }, deps.signal);
   let isHandedOver = false;
   try {
     if (level === 'ask') {
@@ -81,7 +82,8 @@ export async function admitCapability(
       if (lease && !lease.context.isLive()) return unauthorized;
       if (!isAllowed) return { ok: false, code: 'denied' };
     }
-    if (deps.signal?.aborted || !isGranted() || deps.resolve()?.id !== connection.id) return unauthorized;
+    if (deps.signal?.aborted || !isPresent() || !isGranted()) return unauthorized;
+    if (deps.resolve()?.id !== connection.id) return unauthorized;
     isHandedOver = true;
     return { ok: true, invocation: lease };
   } catch (error) {

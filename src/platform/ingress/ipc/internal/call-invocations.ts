@@ -2,6 +2,15 @@ import { EntryError, type Invocation } from '../../../registry/index.ts';
 
 const INVOCATION_POLL_MS = 25;
 
+/** What a call may rest on. A test that throws refuses. */
+export interface Authority {
+  resource: Invocation['resource'];
+  /** Nothing reports when a caller goes away, so this is polled and must be cheap. */
+  isPresent(): boolean;
+  /** Reads what the user decided, and is asked again whenever access or an entry has changed. */
+  isGranted(): boolean;
+}
+
 /**
  * The authority of every call that runs at this moment. It is tested again and again while the call runs;
  * once lost it stays lost for that call, even when the grant comes back.
@@ -11,15 +20,13 @@ export class CallInvocations {
   #poll: NodeJS.Timeout | undefined;
   #closed = false;
 
-  create(resource: Invocation['resource'], isGranted: () => boolean, parent?: AbortSignal): InvocationLease {
-    const lease = new InvocationLease(
-      resource,
-      () => !this.#closed && isGranted(),
-      parent,
-      () => this.#forget(lease),
-    );
+  create(authority: Authority, parent?: AbortSignal): InvocationLease {
+    const isPresent = () => !this.#closed && authority.isPresent();
+    const lease = new InvocationLease({ ...authority, isPresent }, parent, () => this.#forget(lease));
     this.#leases.add(lease);
-    this.#poll ??= setInterval(() => this.recheck(), INVOCATION_POLL_MS).unref();
+    this.#poll ??= setInterval(() => {
+      for (const it of [...this.#leases]) it.checkPresence();
+    }, INVOCATION_POLL_MS).unref();
     return lease;
   }
 
@@ -44,31 +51,28 @@ export class CallInvocations {
 export class InvocationLease {
   /** What the handler receives. */
   readonly context: Invocation;
+  readonly #authority: Authority;
   readonly #revocation = new AbortController();
   readonly #onClose: () => void;
   readonly #parent: AbortSignal | undefined;
   readonly #revoke = () => this.#revocation.abort();
 
-  constructor(
-    resource: Invocation['resource'],
-    isGranted: () => boolean,
-    parent: AbortSignal | undefined,
-    onClose: () => void,
-  ) {
+  constructor(authority: Authority, parent: AbortSignal | undefined, onClose: () => void) {
+    this.#authority = authority;
     this.#onClose = onClose;
     this.#parent = parent;
-    const { signal } = this.#revocation;
+    const { resource } = authority;
     this.context = Object.freeze({
       resource: resource && Object.freeze({ ...resource }),
-      signal,
-      isLive: () => {
-        if (signal.aborted) return false;
-        if (!holds(isGranted)) this.#revoke();
-        return !signal.aborted;
-      },
+      signal: this.#revocation.signal,
+      isLive: () => this.checkPresence() && this.#check(authority.isGranted),
     });
     if (parent?.aborted) this.#revoke();
     else parent?.addEventListener('abort', this.#revoke, { once: true });
+  }
+
+  checkPresence(): boolean {
+    return this.#check(this.#authority.isPresent);
   }
 
   /** Gives up as soon as the authority is lost. The work itself goes on until it sees the signal. */
@@ -92,10 +96,16 @@ export class InvocationLease {
     this.#parent?.removeEventListener('abort', this.#revoke);
     this.#onClose();
   }
+
+  #check(test: () => boolean): boolean {
+    const { signal } = this.#revocation;
+    if (!signal.aborted && !holds(test)) this.#revoke();
+    return !signal.aborted;
+  }
 }
 
 /** A test that fails refuses. */
-function holds(test: () => boolean): boolean {
+export function holds(test: () => boolean): boolean {
   try {
     return test();
   } catch {

@@ -4,7 +4,7 @@ import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { AccessService } from '../../../access/index.ts';
 import { type Entry, type EntryCaller, EntryError, type EntryRegistry } from '../../../registry/index.ts';
 import { admitCapability, type Confirm, isLiveCaller } from './admission.ts';
-import { CallInvocations, type InvocationLease } from './call-invocations.ts';
+import { CallInvocations, holds, type InvocationLease } from './call-invocations.ts';
 import {
   type BridgeStream,
   isSandboxed,
@@ -59,7 +59,7 @@ export class DesktopDispatcher {
       deps.access.onChange(() => {
         this.#calls.recheck();
         for (const stream of this.#streams.all()) {
-          if (!this.#hasAccess(stream)) this.#streams.end(stream, 'access');
+          if (!holds(() => this.#hasAccess(stream))) this.#streams.end(stream, 'access');
         }
       }),
     ];

@@ -18,6 +18,7 @@ let dispatcher: DesktopDispatcher;
 let level: 'off' | 'ask' | 'allow';
 let connection: { id: string; name: string } | null;
 let accessChanged: () => void;
+let levelReads: number;
 let prompts: AccessPrompt[];
 let answer: Promise<boolean>;
 let warnings: string[];
@@ -31,11 +32,15 @@ beforeEach(() => {
   prompts = [];
   answer = Promise.resolve(true);
   warnings = [];
+  levelReads = 0;
   dispatcher = new DesktopDispatcher({
     platform,
     cap,
     access: {
-      check: () => level,
+      check: () => {
+        levelReads += 1;
+        return level;
+      },
       available: (appId) => appId !== 'gone',
       resolveConnection: () => connection as never,
       appName: (appId) => appId.toUpperCase(),
@@ -134,27 +139,53 @@ for (const { name, allowed = true, appId = 'app', outcome, ...rest } of admissio
   });
 }
 
-test('an authority that is lost during a call stays lost, and the handler hears of it', async () => {
-  const started = Promise.withResolvers<Invocation>();
-  const finish = Promise.withResolvers<{ text: string }>();
-  cap.register([
-    read(
-      'notes.read',
-      (_args: unknown, _caller: unknown, invocation: Invocation) => {
-        started.resolve(invocation);
-        return finish.promise;
-      },
-      access,
-    ),
-  ]);
-  const reply = dispatcher.call({ bridge: 'cap', name: 'notes.read', appId: 'app' });
-  const invocation = await started.promise;
-  assert.deepEqual(invocation.resource, { action: 'notes.read', connectionId: 'notes:main' });
-  setLevel('ask');
-  setLevel('allow');
-  assert.ok(invocation.signal.aborted && !invocation.isLive());
+const revocations: { name: string; cause(entry: Entry, handle: { unregister(): void }): void }[] = [
+  {
+    name: 'a lower level',
+    cause() {
+      setLevel('ask');
+      setLevel('allow');
+    },
+  },
+  {
+    name: 'another entry of that name',
+    cause(entry, handle) {
+      handle.unregister();
+      cap.register([{ ...entry }]);
+    },
+  },
+];
+for (const { name, cause } of revocations) {
+  test(`${name} ends the authority of a running call for good, and the handler hears of it`, async () => {
+    const started = Promise.withResolvers<Invocation>();
+    const handler = (_args: unknown, _caller: unknown, invocation: Invocation) => {
+      started.resolve(invocation);
+      return new Promise(() => {});
+    };
+    const entry = read('notes.read', handler, access);
+    const handle = cap.register([entry]);
+    const reply = dispatcher.call({ bridge: 'cap', name: 'notes.read', appId: 'app' });
+    const invocation = await started.promise;
+    assert.deepEqual(invocation.resource, { action: 'notes.read', connectionId: 'notes:main' });
+    cause(entry, handle);
+    assert.ok(invocation.signal.aborted && !invocation.isLive());
+    assert.deepEqual(await reply, { ok: false, code: 'unauthorized' });
+  });
+}
+
+test('a call ends soon after its caller, though nothing reports it and the level is not read all the time', async () => {
+  mock.timers.enable({ apis: ['setInterval'] });
+  cap.register([read('notes.read', () => new Promise(() => {}), { ...access, sandbox: ['app-view'] })]);
+  let isOpen = true;
+  const caller = view({ isLive: () => isOpen });
+  const reply = dispatcher.call({ bridge: 'cap', name: 'notes.read' }, undefined, undefined, caller);
+  await new Promise(setImmediate);
+  const before = levelReads;
+  mock.timers.tick(1_000);
+  assert.equal(levelReads, before);
+  isOpen = false;
+  mock.timers.tick(25);
   assert.deepEqual(await reply, { ok: false, code: 'unauthorized' });
-  finish.resolve({ text: 'late' });
 });
 
 test('consent ends with the question when access is taken away meanwhile', async () => {
@@ -215,6 +246,11 @@ test('one Allow covers the calls that follow closely, until access changes', asy
   await allowed;
   void ask();
   assert.equal(boxes, 5, 'the answer was given before access changed');
+  answers.pop()?.(true);
+  await new Promise(setImmediate);
+  time = 0;
+  void ask();
+  assert.equal(boxes, 6, 'the clock was set back');
 });
 
 // ---- Streams
@@ -295,6 +331,33 @@ test('a stream ends with its reason, and its source is closed once', async () =>
     assert.deepEqual([events, opened.closes], [[{ id: 'w', end }], 1], end);
     handle.unregister();
   }
+});
+
+test('what fails for one stream ends it, and neither its source nor another stream suffers', async () => {
+  let isGone = false;
+  const connectionOf = () => {
+    if (isGone) throw new EntryError('not_found');
+    return 'notes:main';
+  };
+  const first = source('notes.first', { access: { action: 'notes.read', connection: connectionOf } });
+  const second = source('notes.second', access);
+  const third = source('notes.third', access);
+  cap.register([first.entry, second.entry, third.entry]);
+  const events: StreamEvent[] = [];
+  for (const id of ['first', 'second', 'third']) {
+    await dispatcher.watch(7, { bridge: 'cap', name: `notes.${id}`, appId: 'app', id }, (event) => events.push(event));
+  }
+  third.opened.emit(() => {
+    throw new TypeError('secret');
+  });
+  assert.deepEqual(warnings, ['notes.third: event failed (TypeError)']);
+  isGone = true;
+  setLevel('off');
+  assert.deepEqual(events, [
+    { id: 'third', end: 'internal' },
+    { id: 'first', end: 'access' },
+    { id: 'second', end: 'access' },
+  ]);
 });
 
 test('what cannot be watched is refused and leaves no stream', async () => {

@@ -21,7 +21,8 @@ export function withRecentConsent(
   return async (prompt, signal) => {
     const key = keyOf(prompt);
     const last = lastCovered.get(key);
-    if (last !== undefined && now() - last <= COVERED_MS) {
+    // Either way, so that a clock set back does not lengthen it.
+    if (last !== undefined && Math.abs(now() - last) <= COVERED_MS) {
       lastCovered.set(key, now());
       return true;
     }

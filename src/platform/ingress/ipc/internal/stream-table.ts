@@ -136,8 +136,18 @@ export class StreamTable {
     this.#closeSource(stream);
   }
 
+  /** The source tells others of the same change, so what fails for one reader ends only that stream. */
   #emit(stream: BridgeStream, emitted: unknown): void {
     if (stream.ended) return;
+    try {
+      this.#deliver(stream, emitted);
+    } catch (error) {
+      this.#deps.warn(`${stream.entry.name}: event failed (${className(error)})`);
+      this.end(stream, 'internal');
+    }
+  }
+
+  #deliver(stream: BridgeStream, emitted: unknown): void {
     if (!this.#deps.isAuthorized(stream)) {
       this.end(stream, 'access');
       return;
@@ -187,7 +197,7 @@ export class StreamTable {
     try {
       source?.close();
     } catch (error) {
-      this.#deps.warn(`${entry.name}: close failed (${error instanceof Error ? error.constructor.name : 'error'})`);
+      this.#deps.warn(`${entry.name}: close failed (${className(error)})`);
     }
   }
 
@@ -202,6 +212,10 @@ export function streamKey(owner: number, id: string): string {
 
 export function jsonBytes(value: unknown): number {
   return Buffer.byteLength(JSON.stringify(value) ?? '');
+}
+
+function className(error: unknown): string {
+  return error instanceof Error ? error.constructor.name : 'error';
 }
 
 export function isSandboxed(caller: EntryCaller): caller is Extract<EntryCaller, { isLive(): boolean }> {
