@@ -127,6 +127,7 @@ function toggleDevTools(deps: AppMenuDeps): void {
   const tabs = deps.getTabManager();
   const tabId = tabs?.getActiveTabId() ?? null;
   const tab = tabId === null ? null : tabs?.getWebContents(tabId);
-  log.debug(`devtools toggle target=${tab ? 'active-tab' : 'chrome-renderer'} activeTab=${tabId ?? 'none'}`);
-  (tab ?? deps.getChromePage()).toggleDeveloperTools();
+  const target = tab?.isDestroyed ? null : tab;
+  log.debug(`devtools toggle target=${target ? 'active-tab' : 'chrome-renderer'} activeTab=${tabId ?? 'none'}`);
+  (target ?? deps.getChromePage()).toggleDeveloperTools();
 }

@@ -65,8 +65,13 @@ async function serve(uiRoot: string, { url }: SchemeRequest): Promise<SchemeResp
       'content-type': CONTENT_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
       'content-security-policy': CSP,
     },
-    body: createReadStream(file),
+    body: contentOf(file),
   };
+}
+
+/** Opens the file only once somebody reads: an answer that is never read must not hold it, nor fail unheard. */
+async function* contentOf(file: string): AsyncGenerator<Uint8Array> {
+  yield* createReadStream(file);
 }
 
 async function isFile(path: string): Promise<boolean> {

@@ -1,18 +1,32 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { createReadStream, openSync } from 'node:fs';
 import type { FileSink } from '../../logging/index.ts';
 
 const BACKUPS = ['', '.1', '.2', '.3']; // newest first
 
-export function readLogs(fileSink: Pick<FileSink, 'filePath'> | null): string {
+/** Up to 20 MiB, so main reads it in pieces and goes on serving in between. */
+export async function readLogs(fileSink: Pick<FileSink, 'filePath'> | null): Promise<string> {
   if (!fileSink) return '';
-  return BACKUPS.map((suffix) => readText(`${fileSink.filePath}${suffix}`)).join('');
+  // All opened before the first is read: the log may rotate meanwhile, which renames the files.
+  const files = BACKUPS.map((suffix) => openFile(`${fileSink.filePath}${suffix}`));
+  let text = '';
+  for (const file of files) if (file !== null) text += await readText(file);
+  return text;
 }
 
-function readText(path: string): string {
-  if (!existsSync(path)) return '';
+function openFile(path: string): number | null {
   try {
-    return readFileSync(path, 'utf8');
+    return openSync(path, 'r');
   } catch {
-    return ''; // one unreadable backup must not withhold the others
+    return null; // one missing or unreadable file must not withhold the others
+  }
+}
+
+async function readText(file: number): Promise<string> {
+  let text = '';
+  try {
+    for await (const piece of createReadStream('', { fd: file, encoding: 'utf8' })) text += piece;
+    return text;
+  } catch {
+    return '';
   }
 }

@@ -3,8 +3,8 @@ import { createLogger } from '../../logging/index.ts';
 
 const log = createLogger('main');
 
-/** Pages whose next tab capture is granted, once. */
-const armedCaptures = new Set<number>();
+/** Pages whose next tab capture is granted, once, each with its latest arming. */
+const armedCaptures = new Map<number, symbol>();
 
 /** Outside pages get no permission but a capture of their own tab that the program itself has begun. */
 export function applySessionPolicy(
@@ -18,10 +18,13 @@ export function applySessionPolicy(
   sessions.browse.onPasskeyRequest(createPasskeyChooserListener(selectPasskeyAccount));
 }
 
-/** Returns the function that disarms the page again. */
+/** Returns the function that undoes this arming, and no later one of the same page. */
 export function armTabCapture(pageId: number): () => void {
-  armedCaptures.add(pageId);
-  return () => void armedCaptures.delete(pageId);
+  const arming = Symbol('arming');
+  armedCaptures.set(pageId, arming);
+  return () => {
+    if (armedCaptures.get(pageId) === arming) armedCaptures.delete(pageId);
+  };
 }
 
 /** The engine reports a tab capture as a media request without types; a page's own wish for a camera names them. */

@@ -135,7 +135,7 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       owner: 'window',
       args: EmptyArgs,
       result: Type.Object({ text: Type.String() }, closed),
-      run: () => ({ text: readLogs(deps.getFileSink()) }),
+      run: async () => ({ text: await readLogs(deps.getFileSink()) }),
     }),
   ];
 }

@@ -1,10 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, mock, test } from 'node:test';
 import type { RailOverlayLabel } from '../../../shared/rail-overlay.ts';
-import { createMemoryShell, type MemoryShell, type MemoryWindow } from '../../../shell/memory/index.ts';
+import {
+  createMemoryShell,
+  type MemoryPage,
+  type MemoryShell,
+  type MemoryWindow,
+} from '../../../shell/memory/index.ts';
 import type { ModuleContext } from '../../context/index.ts';
 import { EntryRegistry } from '../../registry/index.ts';
 import { registerAppProtocol } from './app-protocol.ts';
@@ -23,6 +28,7 @@ let platform: EntryRegistry;
 let isFilling: boolean;
 let opened: string[];
 let hiddenTabs: number;
+let activeTab: MemoryPage | null;
 beforeEach(() => start());
 
 function start(os: NodeJS.Platform = 'linux'): void {
@@ -32,6 +38,7 @@ function start(os: NodeJS.Platform = 'linux'): void {
   isFilling = false;
   opened = [];
   hiddenTabs = 0;
+  activeTab = null;
   const ctx = { ipc: shell.ipc, testMode: null, entries: { platform } } as unknown as ModuleContext;
   ({ host } = install(ctx, {
     shell,
@@ -40,8 +47,8 @@ function start(os: NodeJS.Platform = 'linux'): void {
     homepageUrl: 'https://home.example/',
     hasActiveBrowserRun: () => isFilling,
     getTabManager: () => ({
-      getActiveTabId: () => null,
-      getWebContents: () => null,
+      getActiveTabId: () => (activeTab ? 'tab' : null),
+      getWebContents: () => activeTab,
       hideAllViews: () => {
         hiddenTabs += 1;
       },
@@ -114,6 +121,19 @@ test('menu shortcuts reach the user interface; those that would take the page aw
   stream.close();
   shell.menus.choose('CmdOrCtrl+T');
   assert.deepEqual(heard, [{ name: 'new-tab' }, { name: 'switch-tab', index: 3 }]);
+});
+
+test('the developer tools open for the active tab, without one for the user interface', () => {
+  const chrome = shell.page(host.page);
+  const toggled = () => {
+    shell.menus.choose('Toggle DevTools');
+    return [chrome.hasDeveloperTools, activeTab?.hasDeveloperTools];
+  };
+  assert.deepEqual(toggled(), [true, undefined]);
+  activeTab = shell.createHiddenPage();
+  assert.deepEqual(toggled(), [true, true]);
+  activeTab.close();
+  assert.deepEqual(toggled(), [false, true]);
 });
 
 test('only web addresses are handed to the system', async () => {
@@ -269,8 +289,11 @@ test('outside pages get no permission but one capture that the program has armed
   const disarm = armTabCapture(page.id);
   assert.equal(ask(['video']), false);
   assert.deepEqual([ask([]), ask([])], [true, false]);
-  armTabCapture(page.id);
+  const disarmAgain = armTabCapture(page.id);
   disarm();
+  assert.equal(ask([]), true, 'an earlier capture ends only its own arming');
+  armTabCapture(page.id)();
+  disarmAgain();
   assert.equal(ask([]), false);
   assert.equal(main.requestPermission({ page, permission: 'clipboard-read' }), false);
   assert.equal(browse.checkPermission({ page, permission: 'media' }), false);
@@ -334,14 +357,16 @@ test('outside pages see a plain Chrome', () => {
   assert.equal(toChromeUserAgent(chrome.replace('Chrome/', 'ZIVRA/1.0.0 Chrome/')), chrome);
 });
 
-test('the exported log begins with the newest file and skips what is missing', () => {
+test('the exported log begins with the newest file and skips what is missing', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'zivra-logs-'));
   try {
     const filePath = join(folder, 'app.log');
     writeFileSync(filePath, 'new\n');
     writeFileSync(`${filePath}.2`, 'old\n');
-    assert.equal(readLogs({ filePath }), 'new\nold\n');
-    assert.equal(readLogs(null), '');
+    const text = readLogs({ filePath });
+    renameSync(filePath, `${filePath}.1`); // the log rotates meanwhile
+    assert.equal(await text, 'new\nold\n');
+    assert.equal(await readLogs(null), '');
   } finally {
     rmSync(folder, { recursive: true });
   }
