@@ -376,6 +376,47 @@ test('what cannot be watched is refused and leaves no stream', async () => {
   assert.equal(await watch('a.latest', 'l16'), 'rate_limited');
 });
 
+test('a source that refuses or ends while it opens leaves no stream, and its early values come first', async () => {
+  const opens: ((emit: Emit) => void)[] = [
+    () => {
+      throw new EntryError('unavailable', 'Try again later.');
+    },
+    (emit) => emit({ text: 1 }),
+    (emit) => emit({ text: 'early' }),
+  ];
+  let closes = 0;
+  const open = (_args: unknown, _caller: unknown, emit: Emit) => {
+    opens.shift()?.(emit);
+    return { initial: { text: '1' }, close: () => void closes++ };
+  };
+  platform.register([{ ...base, name: 'a.values', kind: 'subscribe', open } as Entry]);
+  const events: StreamEvent[] = [];
+  const watch = () => dispatcher.watch(7, { bridge: 'platform', name: 'a.values', id: 'w' }, (it) => events.push(it));
+  assert.deepEqual(await watch(), { ok: false, code: 'unavailable', message: 'Try again later.' });
+  assert.deepEqual(await watch(), { ok: false, code: 'internal' });
+  assert.equal(closes, 1);
+  assert.deepEqual(await watch(), { ok: true, result: { text: '1' } });
+  assert.deepEqual(events, [
+    { id: 'w', end: 'internal' },
+    { id: 'w', data: { text: 'early' } },
+  ]);
+});
+
+test('an app view holds at most 32 MiB of unread values', async () => {
+  const text = 'x'.repeat(8 * 1024 * 1024 - '{"text":""}'.length);
+  const open = () => ({ initial: { text }, close() {} });
+  const rest = { kind: 'subscribe', delivery: 'latest', sandbox: ['app-view'], open };
+  platform.register([{ ...base, name: 'a.large', ...rest } as Entry]);
+  const watch = async (id: string) => {
+    const reply = await dispatcher.watch(-1, { bridge: 'platform', name: 'a.large', id }, () => {}, { caller: view() });
+    return reply.ok;
+  };
+  // Each counts twice: one value on its way and one held back.
+  assert.deepEqual([await watch('a'), await watch('b'), await watch('c')], [true, true, false]);
+  dispatcher.acknowledge(-1, 'a', 1, 0);
+  assert.equal(await watch('c'), true);
+});
+
 test('giving up a watch closes the question it waits for', async () => {
   const { entry } = source('notes.watch', { ...access, delivery: 'latest' });
   cap.register([entry]);
