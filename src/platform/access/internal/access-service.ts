@@ -15,11 +15,11 @@ import {
   deleteConnection,
   hasAppAccess,
   insertConnection,
+  levelReader,
   listConnections,
   readPolicyVersion,
   resetAccess,
   setDefaultConnection,
-  storedLevel,
   upsertConnections,
 } from './store.ts';
 
@@ -41,36 +41,45 @@ export class AccessService {
   constructor(db: () => Connection, registration: AccessRegistration) {
     this.#db = db;
     this.registry = new AccessRegistry(registration);
-    this.#userConnections = new ManagedUserConnections(
-      db,
-      () => this.registry,
-      () => this.#changed(),
-    );
+    this.#userConnections = new ManagedUserConnections(db, this.registry, () => this.#changed());
   }
 
-  // ---- Admission
-
   check(appId: string, connectionId: string, actionId: string): AccessLevel {
-    const registered = this.registry.action(actionId);
+    return this.checkerFor(appId, this.connections())(connectionId, actionId);
+  }
+
+  /**
+   * `check` for many levels of one app. The visible connections are read once, by the caller,
+   * so it serves only until other code can run.
+   */
+  checkerFor(
+    appId: string,
+    visible: readonly AccessConnection[],
+  ): (connectionId: string, actionId: string) => AccessLevel {
     const app = this.registry.app(appId);
-    const visible = this.connections();
-    let connection = visible.find(({ id }) => id === connectionId);
-    if (app && connection && !isAppScope(connection) && crossApp(app, connection.connectorId)) {
-      const scope = appScopeId(connection.connectorId, connection.owner);
-      connection = visible.find(({ id }) => id === scope);
-    }
-    if (!registered || !app || this.#disabled.has(appId) || !connection) return 'off';
-    const { action, connector } = registered;
-    if (connection.connectorId !== connector.id || !visibleTo(app, connection)) return 'off';
-    if (!this.usableActions(app, connector, connection).includes(actionId)) return 'off';
-    return resolveLevel({
-      owner: connection.owner === appId,
-      stored: storedLevel(this.#db(), appId, connection.id, actionId),
-      appDefault: foreignAppData(app, connection, this.isOwned(connection.id))
-        ? foreignDefault(app)
-        : app.appDefaults?.[actionId],
-      action,
-    });
+    if (!app || !this.available(appId)) return () => 'off';
+    const storedLevel = levelReader(this.#db(), appId);
+    const connections = new Map(visible.map((it) => [it.id, it]));
+    return (connectionId, actionId) => {
+      const registered = this.registry.action(actionId);
+      let connection = connections.get(connectionId);
+      if (connection && !isAppScope(connection) && crossApp(app, connection.connectorId)) {
+        connection = connections.get(appScopeId(connection.connectorId, connection.owner));
+      }
+      if (!registered || !connection) return 'off';
+      const { action, connector } = registered;
+      if (connection.connectorId !== connector.id || !app.connectors.includes(connector.id)) return 'off';
+      if (!visibleTo(app, connection)) return 'off';
+      if (!this.usableActions(app, connector, connection).includes(actionId)) return 'off';
+      return resolveLevel({
+        owner: connection.owner === appId,
+        stored: storedLevel(connection.id, actionId),
+        appDefault: foreignAppData(app, connection, this.isOwned(connection.id))
+          ? foreignDefault(app)
+          : app.appDefaults?.[actionId],
+        action,
+      });
+    };
   }
 
   /** The connection of a call whose entry does not name one itself. */
@@ -129,7 +138,7 @@ export class AccessService {
   }
 
   state(): AccessState {
-    return accessState(this);
+    return transaction(this.#db(), () => accessState(this)); // its many small reads take the file's lock once
   }
 
   /** Whether the user cannot remove the connection. */
@@ -143,8 +152,6 @@ export class AccessService {
   isOwned(connectionId: string): boolean {
     return this.#owned.has(connectionId);
   }
-
-  // ---- Registrations of other modules
 
   ensureBuiltIns(): void {
     upsertConnections(this.#db(), this.registry.builtIns);
@@ -181,8 +188,6 @@ export class AccessService {
     deleteAppAccess(this.#db(), appId);
     this.#changed();
   }
-
-  // ---- Changes of the user
 
   /** Writes nothing when the sender saw an older version, and answers a repeated request with its first result. */
   edit(input: AccessEdit, now: string): { policyVersion: number } {
@@ -260,8 +265,6 @@ export class AccessService {
     this.#resetListeners.add(listener);
     return () => void this.#resetListeners.delete(listener);
   }
-
-  // ---- Helpers
 
   /** The rows of an app that is gone, or of data it no longer has, stay stored but are not shown. */
   #isShown({ id, connectorId, owner }: AccessConnection): boolean {

@@ -2,9 +2,11 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { Connection } from '../../db/index.ts';
+import type { EntryCaller } from '../../registry/index.ts';
 import { ACCESS_SCHEMA } from '../schema.ts';
 import { AccessRegistry } from './access-registry.ts';
 import { AccessService } from './access-service.ts';
+import { accessCapEntries, accessPlatformEntries } from './entries.ts';
 import type { AccessApp, AccessConnection, AccessRegistration, ConnectorManifest } from './model.ts';
 import { ensureConnectionColumns, listConnections, readPolicyVersion } from './store.ts';
 
@@ -105,6 +107,8 @@ test('the levels of an ordinary app follow defaults, the app, and then the user'
   assert.deepEqual([level('notes.read'), level('notes.write')], ['ask', 'ask']);
   access.setLevel('a', 'notes:main', 'notes.read', 'allow');
   assert.equal(level('notes.read'), 'allow');
+  access.addConnection(connection('mail:1'));
+  assert.equal(access.check('a', 'mail:1', 'mail.read'), 'off', 'a connector that the app does not list');
   access.disableApp('a');
   assert.equal(level('notes.read'), 'off');
   assert.equal(access.check('nobody', 'notes:main', 'notes.read'), 'off');
@@ -260,4 +264,40 @@ test('the state shows what a call would meet', () => {
     ],
   });
   assert.deepEqual(state.connectors[0]!.connections[0]!.builtIn, true);
+});
+
+test('an app finds what it may use without asking, and nothing once it is gone', () => {
+  const [list] = accessCapEntries(access);
+  assert.ok(list?.kind === 'read');
+  const find = (args: { action: string; limit?: number }, caller: EntryCaller = { kind: 'ui', appId: 'chat' }) => {
+    const { resources, complete } = list.read(args, caller) as { resources: { id: string }[]; complete: boolean };
+    return [...resources.map((it) => it.id), complete];
+  };
+  for (const id of ['notes:1', 'notes:2', 'notes:3']) access.addConnection(connection(id));
+  access.setLevel('chat', 'notes:1', 'notes.read', 'ask');
+  assert.deepEqual(find({ action: 'notes.read' }), ['notes:main', 'notes:2', 'notes:3', true]);
+  assert.deepEqual(find({ action: 'notes.read', limit: 3 }), ['notes:main', 'notes:2', 'notes:3', true]);
+  assert.deepEqual(find({ action: 'notes.read', limit: 2 }), ['notes:main', 'notes:2', false]);
+  assert.deepEqual(find({ action: 'notes.nothing' }), [true]);
+  const gone: EntryCaller = { kind: 'app-view', appId: 'chat', definitionRevision: '', isLive: () => false };
+  for (const caller of [gone, { kind: 'ui', appId: null }, { kind: 'phone', peer: {} }] as const) {
+    assert.throws(() => find({ action: 'notes.read' }, caller), { code: 'unauthorized' });
+  }
+});
+
+test('the Access screen follows every change, and alone chooses defaults', () => {
+  const [setDefault, state] = accessPlatformEntries(access);
+  assert.ok(setDefault?.kind === 'mutate' && state?.kind === 'subscribe');
+  const versions: number[] = [];
+  const stream = state.open({}, { kind: 'ui', appId: null }, (make) => versions.push(make().policyVersion));
+  access.addConnection(connection('notes:other'));
+  const version = access.policyVersion();
+  const choose = (expectedVersion: number, appId: string | null = null) =>
+    setDefault.run({ connectionId: 'notes:other', expectedVersion }, { kind: 'ui', appId }, '');
+  assert.throws(() => choose(version, 'chat'), { code: 'unauthorized' });
+  assert.throws(() => choose(version - 1), { userMessage: 'Access changed. Review it and try again.' });
+  assert.deepEqual(choose(version), { policyVersion: version + 1 });
+  stream.close();
+  access.setDefault('notes:main');
+  assert.deepEqual(versions, [version, version + 1]);
 });

@@ -41,8 +41,7 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
       args: EmptyArgs,
       result: AnyObject,
       open(_args, _caller, emit) {
-        const close = access.onChange(() => emit(() => access.state()));
-        return { initial: access.state(), close };
+        return { initial: access.state(), close: access.onChange(() => emit(() => access.state())) };
       },
     }),
     platformEntry('access.setLevel', {
@@ -87,12 +86,14 @@ function allowedResources(access: AccessService, actionId: string, limit: number
   const registered = access.action(actionId);
   if (!registered || !access.available(appId)) return none;
 
-  const candidates = access.connections(registered.connector.id).filter((it) => !isAppScope(it));
+  const connections = access.connections(registered.connector.id);
+  const check = access.checkerFor(appId, connections);
+  const candidates = connections.filter((it) => !isAppScope(it));
   const resources = [];
   let complete = candidates.length <= MAX_CANDIDATES;
   for (const { id, connectorId, name, isDefault } of candidates.slice(0, MAX_CANDIDATES)) {
     callingApp(caller);
-    if (access.check(appId, id, actionId) !== 'allow') continue;
+    if (check(id, actionId) !== 'allow') continue;
     if (resources.length === limit) {
       complete = false;
       break;

@@ -18,11 +18,11 @@ export interface UserConnectionHandle {
 /** The user's resources whose coming and going belongs to a service of the program: accounts, mounts, devices. */
 export class ManagedUserConnections {
   readonly #db: () => Connection;
-  readonly #registry: () => AccessRegistry;
+  readonly #registry: AccessRegistry;
   readonly #changed: () => void;
   readonly #registered = new Map<string, AccessConnection>();
 
-  constructor(db: () => Connection, registry: () => AccessRegistry, changed: () => void) {
+  constructor(db: () => Connection, registry: AccessRegistry, changed: () => void) {
     this.#db = db;
     this.#registry = registry;
     this.#changed = changed;
@@ -70,9 +70,8 @@ export class ManagedUserConnections {
   }
 
   #acceptable({ id, connectorId, owner, ref }: AccessConnection, stored: AccessConnection | undefined): boolean {
-    const registry = this.#registry();
-    if (owner !== 'user' || !registry.connector(connectorId) || !id.startsWith(`${connectorId}:`)) return false;
-    if (registry.isBuiltIn(id) || this.#registered.has(id)) return false;
+    if (owner !== 'user' || !this.#registry.connector(connectorId) || !id.startsWith(`${connectorId}:`)) return false;
+    if (this.#registry.isBuiltIn(id) || this.#registered.has(id)) return false;
     return !stored || (stored.owner === 'user' && stored.connectorId === connectorId && stored.ref === ref);
   }
 }

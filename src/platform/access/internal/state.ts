@@ -5,22 +5,26 @@ import { canSetDefault, commonLevel, declared, levelsOf, manifestDefault } from 
 import type { AccessApp, AccessConnection, ConnectorManifest } from './model.ts';
 
 export function accessState(access: AccessService): AccessState {
-  const byConnector = Map.groupBy(access.connections(), (it) => it.connectorId);
+  const visible = access.connections();
+  const byConnector = Map.groupBy(visible, (it) => it.connectorId);
   const connectionsOf = (connectorId: string) => byConnector.get(connectorId) ?? [];
   return {
     policyVersion: access.policyVersion(),
     connectors: access.registry
       .connectors()
       .map((connector) => connectorView(access, connector, connectionsOf(connector.id))),
-    apps: access.registry.apps().map((app) => ({
-      id: app.id,
-      name: app.name,
-      description: app.description,
-      connectors: app.connectors.map((connectorId) => ({
-        connectorId,
-        rows: rows(access, app, connectorId, connectionsOf(connectorId)),
-      })),
-    })),
+    apps: access.registry.apps().map((app) => {
+      const check = access.checkerFor(app.id, visible);
+      return {
+        id: app.id,
+        name: app.name,
+        description: app.description,
+        connectors: app.connectors.map((connectorId) => ({
+          connectorId,
+          rows: rows(access, app, connectorId, connectionsOf(connectorId), check),
+        })),
+      };
+    }),
   };
 }
 
@@ -58,12 +62,13 @@ function connectorView(
   };
 }
 
-/** Each level comes from `check`, so a row shows exactly what a call would meet. */
+/** Each level comes from the check of calls, so a row shows exactly what a call would meet. */
 function rows(
   access: AccessService,
   app: AccessApp,
   connectorId: string,
   connections: AccessConnection[],
+  check: ReturnType<AccessService['checkerFor']>,
 ): AccessRow[] {
   const connector = access.registry.connector(connectorId);
   if (!connector?.actions.some((action) => declared(app, action.id))) return [];
@@ -72,7 +77,7 @@ function rows(
     .map((connection) => {
       const actions = access
         .usableActions(app, connector, connection)
-        .map((actionId) => ({ actionId, level: access.check(app.id, connection.id, actionId) }));
+        .map((actionId) => ({ actionId, level: check(connection.id, actionId) }));
       const owner = connection.owner === app.id;
       return {
         connectionId: connection.id,

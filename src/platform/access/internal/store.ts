@@ -9,8 +9,6 @@ export function ensureConnectionColumns(db: Connection): void {
   )`);
 }
 
-// ---- Connections
-
 interface ConnectionRow {
   id: string;
   connector_id: string;
@@ -79,8 +77,6 @@ export function setDefaultConnection(db: Connection, connectorId: string, id: st
   db.prepare('UPDATE connections SET is_default = (id = ?) WHERE connector_id = ?').run(id, connectorId);
 }
 
-// ---- Marks of connections that a service of the program manages for the user
-
 export function markManaged(db: Connection, id: string): void {
   db.prepare('INSERT OR IGNORE INTO managed_user_connections (connection_id) VALUES (?)').run(id);
 }
@@ -89,8 +85,6 @@ export function managedIds(db: Connection): Set<string> {
   return new Set(db.prepare<[], string>('SELECT connection_id FROM managed_user_connections').pluck().all());
 }
 
-// ---- Levels
-
 export interface LevelRow {
   appId: string;
   connectionId: string;
@@ -98,14 +92,17 @@ export interface LevelRow {
   level: AccessLevel;
 }
 
-export function storedLevel(db: Connection, appId: string, connectionId: string, actionId: string): AccessLevel | null {
-  const level = db
+/** Reads the levels that the user has set for one app. */
+export function levelReader(
+  db: Connection,
+  appId: string,
+): (connectionId: string, actionId: string) => AccessLevel | null {
+  const select = db
     .prepare<[string, string, string], AccessLevel>(
       'SELECT level FROM access WHERE app_id = ? AND connection_id = ? AND action_id = ?',
     )
-    .pluck()
-    .get(appId, connectionId, actionId);
-  return level ?? null;
+    .pluck();
+  return (connectionId, actionId) => select.get(appId, connectionId, actionId) ?? null;
 }
 
 export function writeLevels(db: Connection, rows: readonly LevelRow[]): void {
@@ -141,8 +138,6 @@ export function resetAccess(db: Connection, kept: readonly AccessConnection[]): 
     for (const { id, name, isDefault } of kept) restore.run(name, Number(isDefault), id);
   });
 }
-
-// ---- Policy version and receipts
 
 export function readPolicyVersion(db: Connection): number {
   return db.prepare<[], number>('SELECT version FROM access_policy_version WHERE id = 1').pluck().get() ?? 0;
