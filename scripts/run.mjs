@@ -1,10 +1,11 @@
 // The one way in: sets up what is missing, then starts the program, its tests or its benchmarks.
 // Runs on the machine's own Node, perhaps before anything is installed: no packages, no syntax newer than Node 20.
-import { packagedNode, run, SetUpError, setUp } from './set-up.mjs';
+import { join } from 'node:path';
+import { packagedNode, root, run, SetUpError, setUp } from './set-up.mjs';
 
 /** @type {Record<string, string[]>} */
 const commands = {
-  start: ['src/main.ts'],
+  start: ['--report-exclude-env', '--report-exclude-network', 'src/main.ts'], // no secrets in a crash record
   dev: ['scripts/serve.ts', 'dev'],
   demo: ['scripts/serve.ts', 'demo'],
   test: ['scripts/test.ts'],
@@ -20,6 +21,8 @@ if (!command) {
 
 try {
   await setUp({ userInterface: name !== 'dev' });
+  // Node strips the types of every source file and compiles it; kept from one start to the next, this saves a third.
+  process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules/.cache/node');
   const { code, signal } = await run(packagedNode, [...command, ...rest]);
   if (signal) process.kill(process.pid, signal);
   else process.exitCode = code ?? 1;

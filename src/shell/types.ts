@@ -34,7 +34,7 @@ export interface Shell {
   /** A page that no window shows. */
   createHiddenPage(options?: ViewOptions): Page;
   createChannel(): [Port, Port];
-  /** Runs a script of the program in a process of its own, without standard streams. */
+  /** Runs a script of the program in a process of its own, without standard streams. Its default export gets a `UtilityParent`. */
   startUtility(script: string, options?: { env?: Record<string, string>; args?: string[] }): UtilityProcess;
   setApplicationMenu(menu: MenuItem[]): void;
   /** A context menu at the pointer. Settles with the chosen item's id once the menu has closed, or null. */
@@ -419,4 +419,9 @@ export interface UtilityProcess extends Events<{ spawn: undefined; message: Mess
   readonly pid: number | undefined;
   post(message: Message, ports?: Port[]): void;
   kill(): void;
+}
+
+/** The main process as the script of a utility process sees it. Messages wait until the script's default export has returned. */
+export interface UtilityParent extends Events<{ message: { message: Message; ports: Port[] } }> {
+  post(message: Message): void;
 }

@@ -22,6 +22,8 @@ const ROLES: Record<MenuRole, { label: string; accelerator?: string; command?: s
 /** What the standard items do that are not about editing. */
 export type MenuActions = Partial<Record<MenuRole, () => void>>;
 
+export type MenuKey = Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>;
+
 let lastId = 0;
 
 /** Menus drawn by the host page. The application menu opens with F10, on Windows also with Alt. */
@@ -38,6 +40,7 @@ export class HostMenus {
     engine.then(
       ({ host, protocol }) => {
         host.on('menuClosed', (id: string, path: string | null) => this.#open.get(id)?.(path));
+        host.on('shortcut', (key: MenuKey) => this.takeKey(key)); // while no view has the focus
         void protocol.closed.then(() => {
           for (const close of this.#open.values()) close(null);
         });
@@ -55,7 +58,7 @@ export class HostMenus {
   }
 
   /** For every key pressed in any view, before the page gets it. True when the application menu took it. */
-  takeKey({ type, key, code, modifiers }: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>): boolean {
+  takeKey({ type, key, code, modifiers }: MenuKey): boolean {
     const wasAltAlone = this.#isAltAlone;
     this.#isAltAlone = type === 'keyDown' && key === 'Alt' && !modifiers.control && !modifiers.shift;
     const opens = type === 'keyDown' ? key === 'F10' && !modifiers.shift : key === 'Alt' && wasAltAlone && ON_WINDOWS;

@@ -13,7 +13,7 @@ globalThis.floating = {
   hasBox: false,
 
   enter(element) {
-    this.focusAfter ??= document.activeElement;
+    this.focusAfter ??= host.focused;
     element.focus();
   },
   leave() {
@@ -28,5 +28,22 @@ globalThis.floating = {
   },
 };
 
+// A view that is given the focus while something floats has it afterwards.
+const { focusView } = host;
+host.focusView = (id) => {
+  if (floating.focusAfter) floating.focusAfter = views.get(id) ?? floating.focusAfter;
+  else focusView(id);
+};
+
 // The engine's own menu would offer to reload or inspect the window.
 addEventListener('contextmenu', (event) => event.preventDefault());
+
+// The window's own shortcuts would reload or close it, so they stop here. The application menu has its own.
+addEventListener('keydown', (event) => {
+  const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event;
+  const isShortcut = ctrlKey || metaKey || altKey || /^F\d|^Browser/.test(key);
+  if (event.defaultPrevented || !isShortcut || /^[acvxz]$/.test(key)) return;
+  event.preventDefault();
+  const modifiers = { alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey };
+  if (!floating.hasBox) host.report('shortcut', { type: 'keyDown', key, code, modifiers });
+});
