@@ -1,6 +1,12 @@
 import { deleteProfileData } from '../capabilities/profile/index.ts';
 import { deleteWorkspaceData } from '../capabilities/workspace/index.ts';
-import { type Connection, clearAllTables, deleteAllSettings, transaction } from '../platform/db/index.ts';
+import {
+  type Connection,
+  clearAllTables,
+  deleteAllSettings,
+  readAllTables,
+  transaction,
+} from '../platform/db/index.ts';
 import { createLogger } from '../platform/logging/index.ts';
 import { errorMessage } from '../shared/error-message.ts';
 
@@ -74,25 +80,12 @@ export function exportAllData(
 }
 
 function archive(db: Connection): Record<string, unknown[]> {
-  return transaction(db, () => {
-    const tables = db
-      .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' ORDER BY name")
-      .pluck()
-      .all() as string[];
-    return Object.fromEntries(
-      tables
-        .filter((table) => !KEPT_CHAT_TABLES.includes(table))
-        .map((table) => [
-          table,
-          db
-            .prepare<[], Record<string, unknown>>(`SELECT * FROM "${table.replaceAll('"', '""')}"`)
-            .all()
-            .map((row) => Object.fromEntries(Object.entries(row).map(([column, value]) => [column, plain(value)]))),
-        ]),
-    );
-  });
+  const tables = Object.entries(readAllTables(db, KEPT_CHAT_TABLES));
+  return Object.fromEntries(tables.map(([table, rows]) => [table, rows.map(withoutBytes)]));
 }
 
-function plain(value: unknown): unknown {
-  return Buffer.isBuffer(value) ? { $base64: value.toString('base64') } : value;
+/** JSON has no bytes. */
+function withoutBytes(row: Record<string, unknown>): Record<string, unknown> {
+  const plain = (value: unknown) => (Buffer.isBuffer(value) ? { $base64: value.toString('base64') } : value);
+  return Object.fromEntries(Object.entries(row).map(([column, value]) => [column, plain(value)]));
 }

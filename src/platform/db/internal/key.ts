@@ -14,6 +14,12 @@ export interface KeySource {
 
 const log = createLogger('db');
 
+/**
+ * Folders known to hold plain files. Their files are read once, before any is open: under POSIX, closing one descriptor
+ * of a file drops every lock of the process on it, and another program could then delete the WAL that is being written.
+ */
+const plainFolders = new Set<string>();
+
 /** The one key of the database files as 64 hex characters, or null for files that are not encrypted. */
 export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): string | null {
   if (testMode) {
@@ -38,8 +44,11 @@ function isAvailable(secrets: SecretStore): boolean {
 }
 
 function hasPlainDatabase(folder: string): boolean {
+  if (plainFolders.has(folder)) return true;
   if (!existsSync(folder)) return false;
-  return readdirSync(folder).some((name) => name.endsWith('.db') && hasPlainHeader(join(folder, name)));
+  const isPlain = readdirSync(folder).some((name) => name.endsWith('.db') && hasPlainHeader(join(folder, name)));
+  if (isPlain) plainFolders.add(folder);
+  return isPlain;
 }
 
 function readKey(path: string, secrets: SecretStore): string {

@@ -1,6 +1,8 @@
 import type { Connection } from './connection.ts';
 import { transaction } from './transaction.ts';
 
+type Row = Record<string, unknown>;
+
 /** Adds a column to an existing table that lacks it. `definition` is its type with its constraints. */
 export function addMissingColumn(connection: Connection, table: string, column: string, definition: string): void {
   const columns = connection.pragma(`table_info(${quote(table)})`) as { name: string }[];
@@ -10,16 +12,29 @@ export function addMissingColumn(connection: Connection, table: string, column: 
 
 /** Deletes every row of every table, also of tables that other code has made in the file. */
 export function clearAllTables(connection: Connection, keep: readonly string[] = []): void {
-  const tables = connection
-    .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'")
-    .pluck()
-    .all() as string[];
+  const tables = tablesBut(connection, keep);
   transaction(connection, () => {
     connection.pragma('defer_foreign_keys = ON'); // so the order of the deletions does not matter
-    for (const table of tables) {
-      if (!keep.includes(table)) connection.exec(`DELETE FROM ${quote(table)}`);
-    }
+    for (const table of tables) connection.exec(`DELETE FROM ${quote(table)}`);
   });
+}
+
+/** Every row of every table, by table name, as they are at one moment. */
+export function readAllTables(connection: Connection, omit: readonly string[] = []): Record<string, Row[]> {
+  return transaction(connection, () => {
+    const rowsOf = (table: string) => connection.prepare<[], Row>(`SELECT * FROM ${quote(table)}`).all();
+    return Object.fromEntries(tablesBut(connection, omit).map((table) => [table, rowsOf(table)]));
+  });
+}
+
+function tablesBut(connection: Connection, excluded: readonly string[]): string[] {
+  const tables = connection
+    .prepare<[], string>(
+      "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' ORDER BY name",
+    )
+    .pluck()
+    .all();
+  return tables.filter((table) => !excluded.includes(table));
 }
 
 function quote(name: string): string {
