@@ -27,9 +27,9 @@ function programs(title: string, text: string): string[][] {
     default:
       if (!process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return [];
       return [
-        ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text.replaceAll('\\', '\\\\')}`],
+        ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text}`],
         ['kdialog', `--title=${title}`, `--error=${text}`],
-        ['xmessage', '-center', '-buttons', 'OK:0', `${title}\n\n${text}`],
+        ['xmessage', '-center', '-buttons', 'OK:0', '-default', 'OK', `${title}\n\n${text}`],
       ];
   }
 }

@@ -6,17 +6,20 @@ import type { AddressInfo } from 'node:net';
 export const HOST_NAME = 'zivra-host.localhost';
 
 const FOLDER = new URL('./host/', import.meta.url);
+const FONT = new URL(import.meta.resolve('@fontsource-variable/dm-sans/files/dm-sans-latin-wght-normal.woff2'));
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.png': 'image/png',
+  '.woff2': 'font/woff2',
 };
 const POLICY = [
   "default-src 'none'",
   "script-src 'self'",
   "style-src 'self'",
   "img-src 'self' data:",
+  "font-src 'self'",
   "manifest-src 'self'",
   "require-trusted-types-for 'script'",
   "trusted-types 'none'",
@@ -52,8 +55,9 @@ export async function serveHostPage(name: string): Promise<HostServer> {
   const server = createServer(async (request, response) => {
     const path = request.url === '/' ? '/index.html' : (request.url ?? '');
     const isManifest = path === '/.well-known/manifest.webmanifest';
-    const type = isManifest ? 'application/manifest+json' : TYPES[/^\/[a-z-]+(\.[a-z]+)$/.exec(path)?.[1] ?? ''];
-    const body = isManifest ? manifest : type && (await readFile(new URL(`.${path}`, FOLDER)).catch(() => null));
+    const type = isManifest ? 'application/manifest+json' : TYPES[/^\/[a-z-]+(\.[a-z2]+)$/.exec(path)?.[1] ?? ''];
+    const file = path === '/dm-sans.woff2' ? FONT : new URL(`.${path}`, FOLDER);
+    const body = isManifest ? manifest : type && (await readFile(file).catch(() => null));
     if (body) response.writeHead(200, { 'content-type': type, 'content-security-policy': POLICY }).end(body);
     else response.writeHead(404).end();
   });
