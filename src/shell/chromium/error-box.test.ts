@@ -6,11 +6,7 @@ import { after, test } from 'node:test';
 import { showErrorBox } from './error-box.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'error-box-'));
-const { PATH, DISPLAY } = process.env;
-after(() => {
-  Object.assign(process.env, { PATH, DISPLAY });
-  rmSync(folder, { recursive: true });
-});
+after(() => rmSync(folder, { recursive: true }));
 
 test('the error box takes the first tool that is there', { skip: process.platform !== 'linux' }, async () => {
   const tool = join(folder, 'kdialog');

@@ -6,16 +6,12 @@ import { after, test } from 'node:test';
 import { openExternal } from './external.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'external-'));
-const path = process.env.PATH;
-after(() => {
-  process.env.PATH = path;
-  rmSync(folder, { recursive: true });
-});
+after(() => rmSync(folder, { recursive: true }));
 
 test('an address reaches the browser as one argument, and a refusal is told', {
   skip: process.platform !== 'linux',
 }, async () => {
-  process.env.PATH = `${folder}:${path}`;
+  process.env.PATH = `${folder}:${process.env.PATH}`;
   const opener = join(folder, 'xdg-open');
   writeFileSync(opener, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/opened"\n`);
   chmodSync(opener, 0o755);
