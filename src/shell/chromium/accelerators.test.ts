@@ -48,4 +48,5 @@ for (const { name, accelerator, press, is } of cases) {
 test('accelerators read as on the platform', () => {
   assert.equal(labelOf('CmdOrCtrl+Shift+E', 'linux'), 'Ctrl+Shift+E');
   assert.equal(labelOf('CmdOrCtrl+Shift+E', 'darwin'), '⇧⌘E');
+  assert.throws(() => labelOf('Command+T'), /Command/);
 });

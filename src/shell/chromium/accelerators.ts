@@ -35,11 +35,15 @@ export function labelOf(accelerator: string, platform = process.platform): strin
   return [...held, name].filter(Boolean).join(isMac ? '' : '+');
 }
 
+const MODIFIERS = ['Alt', 'Cmd', 'Ctrl', 'Shift'];
+
 function parse(accelerator: string, platform: NodeJS.Platform) {
   const parts = accelerator.split('+');
   const name = parts.pop()!;
   const main = platform === 'darwin' ? 'Cmd' : 'Ctrl';
   const held = new Set(parts.map((part) => (part === 'CmdOrCtrl' ? main : part)));
+  const unknown = [...held].find((part) => !MODIFIERS.includes(part));
+  if (unknown) throw new Error(`${accelerator}: ${unknown} is none of CmdOrCtrl, ${MODIFIERS.join(', ')}`);
   return { name, alt: held.has('Alt'), control: held.has('Ctrl'), meta: held.has('Cmd'), shift: held.has('Shift') };
 }
 

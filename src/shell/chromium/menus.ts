@@ -108,6 +108,7 @@ function commandOf(item: MenuItem): string | undefined {
 
 /** A standard item has the platform's label and key unless it brings its own. */
 function complete(item: MenuItem): MenuItem {
+  if (item.accelerator) labelOf(item.accelerator); // throws for a misspelt one now, not at some key
   return {
     ...(item.role && { label: ROLES[item.role].label, accelerator: ROLES[item.role].accelerator }),
     ...item,
