@@ -16,13 +16,7 @@ export function interactionEntries(service: InteractionService): Entry[] {
       open(_args, caller, emit) {
         refuseOthers(caller);
         const list = () => ({ interactions: service.pending() });
-        const close = service.onChange(() => emit(list));
-        try {
-          return { initial: list(), close };
-        } catch (error) {
-          close();
-          throw error;
-        }
+        return { initial: list(), close: service.onChange(() => emit(list)) };
       },
     }),
     entry('interactions.resolve', {

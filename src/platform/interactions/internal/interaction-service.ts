@@ -3,13 +3,7 @@ import type { InteractionReply, InteractionView } from '../../../shared/sdk/inde
 import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { CallApprovals } from './call-approvals.ts';
-import {
-  type EndState,
-  type ExecutionKind,
-  type InteractionRow,
-  InteractionStore,
-  viewOf,
-} from './interaction-store.ts';
+import { type EndState, type ExecutionKind, InteractionStore } from './interaction-store.ts';
 import { PrivateAnswers } from './private-answers.ts';
 
 const EXPIRY_MS = 600_000;
@@ -63,7 +57,7 @@ export interface InteractionDeps {
 type Outcome = ApprovalOutcome | QuestionOutcome;
 
 interface Waiter {
-  kind: 'approval' | 'question';
+  view: InteractionView;
   settle(outcome: Outcome): void;
 }
 
@@ -78,6 +72,7 @@ export class InteractionService {
   readonly #store: InteractionStore;
   readonly #privateAnswers: PrivateAnswers;
   readonly #calls = new CallApprovals(() => this.#notify());
+  /** The pending interactions by id, oldest first. Nothing but a waiting run makes an interaction pending. */
   readonly #waiters = new Map<string, Waiter>();
   readonly #listeners = new Set<() => void>();
 
@@ -87,7 +82,7 @@ export class InteractionService {
     this.#now = deps.now ?? Date.now;
     this.#store = new InteractionStore(db);
     this.#privateAnswers = new PrivateAnswers(db);
-    this.#store.cancelLeftovers();
+    this.#store.cancelPending(); // no run survives a restart, so nobody waits for these
   }
 
   forRun(
@@ -99,7 +94,7 @@ export class InteractionService {
     const run = { appId, runId, kind, deadlineAt };
     const redact = (text: string) => this.#deps.redact(text);
     return {
-      approve: (request, signal) =>
+      approve: async (request, signal) =>
         this.#wait(run, signal, request, {
           kind: 'approval',
           title: redact(request.actionLabel),
@@ -108,7 +103,7 @@ export class InteractionService {
           options: [],
           pii: false,
         }) as Promise<ApprovalOutcome>,
-      ask: (request, signal) =>
+      ask: async (request, signal) =>
         this.#wait(run, signal, request, {
           kind: 'question',
           title: redact(request.question),
@@ -121,7 +116,12 @@ export class InteractionService {
   }
 
   /** Asks for one call that waits right now. Resolves to true only when the owner allowed it in time. */
-  approveCall(appId: string, prompt: CallApprovalPrompt, signal: AbortSignal, expiresAt: number): Promise<boolean> {
+  async approveCall(
+    appId: string,
+    prompt: CallApprovalPrompt,
+    signal: AbortSignal,
+    expiresAt: number,
+  ): Promise<boolean> {
     const redacted = {
       title: this.#deps.redact(prompt.actionLabel),
       summary: this.#deps.redact(prompt.summary),
@@ -132,7 +132,7 @@ export class InteractionService {
 
   pending(appId?: string, runId?: string): InteractionView[] {
     this.#expire();
-    const views = this.#store.pending({ appId, runId }).map(viewOf);
+    const views = this.#waitingViews(appId, runId);
     return runId ? views : [...views, ...this.#calls.views(appId)];
   }
 
@@ -155,22 +155,24 @@ export class InteractionService {
       if (row.response_digest === digest) return answered;
       throw new EntryError('invalid_args');
     }
-    const isOverdue = row.expires_at <= this.#now();
-    if (row.state !== 'pending' || isOverdue || !this.#deps.live(row.app_id, row.run_id, row.execution_kind)) {
-      this.#end(row, isOverdue ? 'expired' : 'cancelled');
+    const view = this.#waiters.get(row.id)?.view;
+    if (!view) throw new EntryError('invalid_args');
+    const isOverdue = view.expiresAt <= this.#now();
+    if (isOverdue || !this.#deps.live(row.app_id, row.run_id, row.execution_kind)) {
+      this.#end(view, isOverdue ? 'expired' : 'cancelled');
       throw new EntryError('invalid_args');
     }
 
     let outcome: Outcome;
     try {
       outcome = transaction(this.#db, () => {
-        const accepted = this.#outcomeOf(row, reply);
+        const accepted = this.#outcomeOf(view, reply);
         this.#store.answer(row.id, { key: reply.requestKey, digest, outcome: accepted });
         return accepted;
       });
     } catch (error) {
       // After a refusal the question stays open for a better reply; after a fault nobody could answer it any more.
-      if (!(error instanceof EntryError)) this.#end(row, 'cancelled');
+      if (!(error instanceof EntryError)) this.#end(view, 'cancelled');
       throw error;
     }
     this.#settle(row.id, outcome);
@@ -185,11 +187,11 @@ export class InteractionService {
   }
 
   cancelRun(appId: string, runId: string): void {
-    for (const row of this.#store.pending({ appId, runId })) this.#end(row, 'cancelled');
+    for (const view of this.#waitingViews(appId, runId)) this.#end(view, 'cancelled');
   }
 
   purgeApp(appId: string): void {
-    for (const row of this.#store.pending({ appId })) this.#end(row, 'cancelled');
+    for (const view of this.#waitingViews(appId)) this.#end(view, 'cancelled');
     this.#store.deleteApp(appId);
   }
 
@@ -208,7 +210,13 @@ export class InteractionService {
 
   close(): void {
     this.#calls.refuseAll();
-    for (const id of [...this.#waiters.keys()]) this.#endById(id, 'cancelled');
+    if (this.#waiters.size === 0) return;
+    try {
+      this.#store.cancelPending();
+    } finally {
+      for (const { id, kind } of this.#waitingViews()) this.#settle(id, endOf(kind, 'cancelled'));
+      this.#notify();
+    }
   }
 
   #wait(
@@ -228,11 +236,12 @@ export class InteractionService {
     this.#store.insert(view, this.#digest(request));
 
     const { promise, resolve } = Promise.withResolvers<Outcome>();
-    const timer = setTimeout(() => this.#expire(), Math.max(1, expiresAt - createdAt)).unref();
-    const cancel = () => this.#endById(id, 'cancelled');
+    // Not by the sweep: a timer can fire a moment before the clock shows its time, and there is no second one.
+    const timer = setTimeout(() => this.#end(view, 'expired'), Math.max(1, expiresAt - createdAt)).unref();
+    const cancel = () => this.#end(view, 'cancelled');
     signal?.addEventListener('abort', cancel, { once: true });
     this.#waiters.set(id, {
-      kind: display.kind,
+      view,
       settle(outcome) {
         clearTimeout(timer);
         signal?.removeEventListener('abort', cancel);
@@ -243,37 +252,34 @@ export class InteractionService {
     return promise;
   }
 
-  #outcomeOf(row: InteractionRow, { answer, decision }: InteractionReply): Outcome {
-    if (row.kind === 'approval') {
+  #outcomeOf({ kind, pii }: InteractionView, { answer, decision }: InteractionReply): Outcome {
+    if (kind === 'approval') {
       if (!decision || answer !== undefined) throw new EntryError('invalid_args');
       return decision;
     }
     if (answer === undefined || decision) throw new EntryError('invalid_args');
     if (!answer.trim() || Buffer.byteLength(answer) > MAX_ANSWER_BYTES) throw new EntryError('invalid_args');
-    const { pii } = viewOf(row);
     return { state: 'answered', answer: pii ? this.#privateAnswers.store(answer) : this.#deps.redact(answer), pii };
+  }
+
+  #waitingViews(appId?: string, runId?: string): InteractionView[] {
+    return [...this.#waiters.values()]
+      .map((it) => it.view)
+      .filter((view) => (!appId || view.appId === appId) && (!runId || view.runId === runId));
   }
 
   #expire(): void {
     const now = this.#now();
-    for (const row of this.#store.pending()) if (row.expires_at <= now) this.#end(row, 'expired');
+    for (const view of this.#waitingViews()) if (view.expiresAt <= now) this.#end(view, 'expired');
   }
 
-  #endById(id: string, state: EndState): void {
-    const row = this.#store.get(id);
-    const waiter = this.#waiters.get(id);
-    if (row) this.#end(row, state);
-    // The rows may have been deleted with all other data; the run still waits.
-    else if (waiter) this.#settle(id, endOf(waiter.kind, state));
-  }
-
-  /** The waiting run is told even when its row cannot be written. */
-  #end(row: InteractionRow, state: EndState): void {
-    if (row.state !== 'pending') return;
+  /** Does nothing once the interaction has ended. The waiting run is told even when the row cannot be written. */
+  #end({ id, kind }: InteractionView, state: EndState): void {
+    if (!this.#waiters.has(id)) return;
     try {
-      this.#store.end(row.id, state);
+      this.#store.end(id, state);
     } finally {
-      this.#settle(row.id, endOf(row.kind, state));
+      this.#settle(id, endOf(kind, state));
       this.#notify();
     }
   }

@@ -10,10 +10,6 @@ export interface InteractionRow {
   run_id: string;
   execution_kind: ExecutionKind;
   kind: 'approval' | 'question';
-  display: string;
-  state: 'pending' | 'resolved' | EndState;
-  created_at: number;
-  expires_at: number;
   response_key: string | null;
   response_digest: string | null;
 }
@@ -25,8 +21,7 @@ export class InteractionStore {
     this.#db = db;
   }
 
-  /** No run survives a restart, so nothing that the last process left pending can still be waited for. */
-  cancelLeftovers(): void {
+  cancelPending(): void {
     this.#db.exec("UPDATE app_interactions SET state = 'cancelled' WHERE state = 'pending'");
   }
 
@@ -52,15 +47,6 @@ export class InteractionStore {
     return this.#db.prepare<[string], InteractionRow>('SELECT * FROM app_interactions WHERE id = ?').get(id);
   }
 
-  pending(filter: { appId?: string | undefined; runId?: string | undefined } = {}): InteractionRow[] {
-    return this.#db
-      .prepare<[], InteractionRow>("SELECT * FROM app_interactions WHERE state = 'pending' ORDER BY created_at, id")
-      .all()
-      .filter(
-        (row) => (!filter.appId || row.app_id === filter.appId) && (!filter.runId || row.run_id === filter.runId),
-      );
-  }
-
   end(id: string, state: EndState): void {
     this.#db.prepare("UPDATE app_interactions SET state = ? WHERE id = ? AND state = 'pending'").run(state, id);
   }
@@ -75,8 +61,4 @@ export class InteractionStore {
   deleteApp(appId: string): void {
     this.#db.prepare('DELETE FROM app_interactions WHERE app_id = ?').run(appId);
   }
-}
-
-export function viewOf(row: InteractionRow): InteractionView {
-  return { ...JSON.parse(row.display), execution: { kind: row.execution_kind, runId: row.run_id } };
 }

@@ -33,8 +33,9 @@ beforeEach(() => {
   service = start();
 });
 
-const start = () =>
+const start = (now?: () => number) =>
   new InteractionService(db, {
+    ...(now && { now }),
     key: Buffer.alloc(32, 1),
     redact: (text) => text.replaceAll('Ann', '__PII_NAME__'),
     live: () => isLive,
@@ -101,6 +102,22 @@ for (const { name, deadline, ms } of expiries) {
     assert.equal(await outcome, 'expired');
   });
 }
+
+test('it expires although the clock lags behind its timer', async () => {
+  service = start(() => 1_000_000);
+  const outcome = service.forRun('app', 'run').approve(approval);
+  mock.timers.tick(10 * MINUTE);
+  assert.deepEqual(service.pending(), []);
+  assert.equal(await outcome, 'expired');
+});
+
+test('every run hears that its question is over, also when the disk is full', async () => {
+  const outcomes = [1, 2].map(() => service.forRun('app', 'run').approve(approval));
+  db.exec("CREATE TRIGGER full BEFORE UPDATE ON app_interactions BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  assert.throws(() => service.close(), { message: 'disk full' });
+  assert.deepEqual(service.pending(), []);
+  assert.deepEqual(await Promise.all(outcomes), ['cancelled', 'cancelled']);
+});
 
 test('a run that ends takes its questions along', async () => {
   const stop = new AbortController();
