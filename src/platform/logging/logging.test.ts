@@ -47,6 +47,8 @@ test('failures that nobody handled are logged, redacted, and the program goes on
      setCrashRedactor((text) => text.replaceAll('Ada', '[name]'));
      queueMicrotask(() => { throw new Error('Ada is unknown'); });
      await setTimeout();
+     queueMicrotask(() => { throw Object.create(null); });
+     await setTimeout();
      Promise.reject('plain text');
      await setTimeout();
      reportRendererError({ message: 'Ada failed', source: 'page.js:1:2' });
@@ -63,6 +65,7 @@ test('failures that nobody handled are logged, redacted, and the program goes on
       '50 renderer-gone: crashed (exitCode=5)',
       '50 child-gone: gpu: killed',
       '50 uncaught-exception: [name] is unknown Error: [name] is unknown',
+      '50 uncaught-exception: object',
       '50 unhandled-async-error: plain text',
       '50 renderer: [name] failed page.js:1:2',
       '50 renderer: [text dropped]',

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fs, { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -52,6 +53,23 @@ test('writes again once a vanished folder is back', (t) => {
   sink.close();
   sink.write('after the end');
   assert.deepEqual(files(dir), { 'app.log': 'b\n' });
+});
+
+test('keeps the backups while no file can be opened', (t) => {
+  const dir = temporaryFolder(t);
+  const sink = createFileSink(dir, { maxBytes: 2 });
+  t.after(() => sink.close());
+
+  for (const line of ['a', 'b', 'c', 'd']) sink.write(line);
+  const open = t.mock.method(fs, 'openSync', () => {
+    throw new Error('too many open files');
+  });
+  syncBuiltinESMExports();
+  for (const line of ['lost', 'lost', 'lost']) sink.write(line);
+  open.mock.restore();
+  syncBuiltinESMExports();
+  sink.write('e');
+  assert.deepEqual(files(dir), { 'app.log': 'e\n', 'app.log.1': 'd\n', 'app.log.2': 'c\n', 'app.log.3': 'b\n' });
 });
 
 function temporaryFolder(t: TestContext): string {

@@ -52,10 +52,13 @@ export class FileSink {
   #rotate(): number {
     try {
       this.#closeFile();
-      for (let number = this.#backups - 1; number >= 1; number--) {
-        renameIfPresent(`${this.filePath}.${number}`, `${this.filePath}.${number + 1}`);
+      // While no file can be opened, every line comes here; only the first may push a backup out.
+      if (existsSync(this.filePath)) {
+        for (let number = this.#backups - 1; number >= 1; number--) {
+          renameIfPresent(`${this.filePath}.${number}`, `${this.filePath}.${number + 1}`);
+        }
+        renameSync(this.filePath, `${this.filePath}.1`);
       }
-      renameIfPresent(this.filePath, `${this.filePath}.1`);
     } catch {
       // The log goes on in whatever file can be opened.
     }

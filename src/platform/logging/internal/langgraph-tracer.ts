@@ -66,6 +66,7 @@ export function createLangGraphTracer(enabled: boolean, fillId: string, tracer?:
     end(status, message) {
       if (status === 'error') root.setStatus({ code: SpanStatusCode.ERROR, ...(message && { message }) });
       log.info(`langgraph trace ended (fill=${fillId}, status=${status})`);
+      if (message) log.debug(message);
       root.end();
     },
   };
