@@ -102,7 +102,8 @@ for (const { name, part, error } of refused) {
 }
 
 test('the levels of an ordinary app follow defaults, the app, and then the user', () => {
-  access.register({ apps: [app('a', ['notes'], { appDefaults: { 'notes.read': 'ask', 'notes.write': 'allow' } })] });
+  const part = { apps: [app('a', ['notes'], { appDefaults: { 'notes.read': 'ask', 'notes.write': 'allow' } })] };
+  const handle = access.register(part);
   const level = (action: string) => access.check('a', 'notes:main', action);
   assert.deepEqual([level('notes.read'), level('notes.write')], ['ask', 'ask']);
   access.setLevel('a', 'notes:main', 'notes.read', 'allow');
@@ -111,6 +112,9 @@ test('the levels of an ordinary app follow defaults, the app, and then the user'
   assert.equal(access.check('a', 'mail:1', 'mail.read'), 'off', 'a connector that the app does not list');
   access.disableApp('a');
   assert.equal(level('notes.read'), 'off');
+  handle.unregister();
+  access.register(part);
+  assert.equal(level('notes.read'), 'allow', 'registered anew, it is no longer disabled');
   assert.equal(access.check('nobody', 'notes:main', 'notes.read'), 'off');
   assert.equal(access.check('chat', 'notes:main', 'data.read'), 'off');
 });
@@ -189,6 +193,19 @@ test('an edit needs the version that is in force, and happens once', () => {
   assert.throws(() => access.edit({ ...request, level: 'allow' }, now), {
     userMessage: 'This request was already used for another change.',
   });
+});
+
+test('a level for a whole connection is one that each of its actions offers', () => {
+  const actions = [
+    { id: 'ai.list', label: 'List', kind: 'read', tools: [] },
+    { id: 'ai.use', label: 'Use', kind: 'read', levels: ['off', 'allow'], tools: [] },
+  ] as const;
+  access.register({ connectors: [connector('ai', { actions })], apps: [app('a', ['ai'])] });
+  access.addConnection(connection('ai:1'));
+  assert.throws(() => access.setConnectionLevel('a', 'ai:1', 'ask'), { message: 'AI cannot be set to ask' });
+  assert.equal(access.check('a', 'ai:1', 'ai.list'), 'allow');
+  access.setConnectionLevel('a', 'ai:1', 'off');
+  assert.deepEqual([access.check('a', 'ai:1', 'ai.list'), access.check('a', 'ai:1', 'ai.use')], ['off', 'off']);
 });
 
 test('a default can be chosen only among several', () => {
