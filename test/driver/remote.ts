@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PipeProtocol } from '../../src/shell/chromium/protocol.ts';
+import { fromEngine } from '../../src/shell/chromium/schemes.ts';
 import { DrivenPage } from './page.ts';
 
 const WAIT_LIMIT_MS = 20_000;
@@ -60,8 +61,9 @@ export class Remote {
 
   async #targets(): Promise<Target[]> {
     const { targetInfos } = await this.#protocol.send('Target.getTargets');
-    // A "tab" is the engine's wrapper around a page that is listed as well.
-    return targetInfos.filter(({ type }: Target) => type !== 'tab');
+    return targetInfos
+      .filter(({ type }: Target) => type !== 'tab') // the engine's wrapper around a page that is listed as well
+      .map((target: Target) => ({ ...target, url: fromEngine(target.url) }));
   }
 
   #attach(targetId: string): Promise<DrivenPage> {
