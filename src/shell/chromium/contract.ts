@@ -34,6 +34,10 @@ export interface PagePlace {
   withFocus<Result>(input: () => Promise<Result>): Promise<Result>;
   /** Moves the window's focus here for good. */
   focus(): Promise<void>;
+  /** Loads the document again. The engine's own command would do it to the whole window. */
+  reload(): Promise<void>;
+  /** 1 is 100 %. */
+  setZoom(factor: number): Promise<void>;
   /**
    * Sends a command of the protocol's `Input` domain as the program's own. It lends the focus where the input needs it,
    * and waits while the user is typing. An outside client's input comes through here too.

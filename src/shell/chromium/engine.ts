@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Undo } from '../types.ts';
 import type { HostPage, Protocol } from './contract.ts';
 import { HOST_NAME, serveHostPage } from './host-server.ts';
+import { Keyboard } from './keyboard.ts';
 import { PipeProtocol } from './protocol.ts';
 
 const START_LIMIT_MS = 20_000;
@@ -23,6 +24,7 @@ export interface EngineOptions {
 export interface Engine {
   readonly protocol: Protocol;
   readonly host: HostPage;
+  readonly keyboard: Keyboard;
   /** The layer's own session with the host page, and its target. */
   readonly hostTarget: { targetId: string; sessionId: string };
   readonly process: ChildProcess;
@@ -48,6 +50,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   return {
     protocol,
     host,
+    keyboard: new Keyboard(protocol, host, hostTarget.sessionId, () => false),
     hostTarget,
     process: child,
     async close() {

@@ -1,16 +1,18 @@
 import type { KeyPress, Undo } from '../types.ts';
-import type { HostPage, PagePlace, Protocol, Target } from './contract.ts';
+import type { PagePlace, Protocol, Target } from './contract.ts';
 import type { Engine } from './engine.ts';
+import { expectedKeys, type KeyboardView } from './keyboard.ts';
 
 let lastId = 0;
 
 /** A place in the window: an element of the host page that holds a page of its own. */
-export class WindowPlace implements PagePlace {
+export class WindowPlace implements PagePlace, KeyboardView {
   readonly id = `view-${++lastId}`;
+  guard: KeyboardView['guard'] = null;
   readonly #engine: Engine;
   readonly #partition: string;
   readonly #transparent: boolean;
-  #target: Target | null = null;
+  readonly #keyListeners = new Set<(key: KeyPress) => void>();
 
   constructor(engine: Engine, partition: string, transparent = false) {
     this.#engine = engine;
@@ -18,54 +20,80 @@ export class WindowPlace implements PagePlace {
     this.#transparent = transparent;
   }
 
-  get #host(): HostPage {
-    return this.#engine.host;
-  }
-
-  get #protocol(): Protocol {
-    return this.#engine.protocol;
-  }
-
   async open(): Promise<Target> {
+    const { protocol, host, keyboard } = this.#engine;
     const url = `about:blank#${this.id}`;
     const found = new Promise<string>((resolve, reject) => {
-      const stop = this.#protocol.listen(undefined, (method, params) => {
+      const stop = protocol.listen(undefined, (method, params) => {
         if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
         if (params.targetInfo.url !== url || params.targetInfo.type === 'tab') return;
         stop();
         resolve(params.targetInfo.targetId);
       });
-      void this.#protocol.closed.then(() => reject(new Error('the engine is gone')));
+      void protocol.closed.then(() => reject(new Error('the engine is gone')));
     });
-    await this.#host.call('addView', this.id, this.#partition, this.#transparent);
+    await host.call('addView', this.id, this.#partition, this.#transparent);
     const targetId = await found;
-    const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
-    this.#target = { targetId, sessionId };
-    return this.#target;
+    const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    // No page hears of the focus that the program borrows for its input.
+    await protocol.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId);
+    keyboard.add(this);
+    return { targetId, sessionId };
   }
 
   async close(): Promise<void> {
-    await this.#host.call('removeView', this.id);
+    this.#engine.keyboard.remove(this);
+    await this.#engine.host.call('removeView', this.id);
   }
 
-  async withFocus<Result>(input: () => Promise<Result>): Promise<Result> {
-    await this.focus();
-    return input();
+  withFocus<Result>(input: () => Promise<Result>): Promise<Result> {
+    return this.#engine.keyboard.borrow(this, input);
   }
 
   async focus(): Promise<void> {
-    await this.#host.call('focusView', this.id);
+    await this.#engine.host.call('focusView', this.id);
+  }
+
+  async reload(): Promise<void> {
+    await this.#engine.host.call('reloadView', this.id);
+  }
+
+  async setZoom(factor: number): Promise<void> {
+    await this.#engine.host.call('zoomView', this.id, factor);
   }
 
   input(method: string, params: object, sessionId: string): Promise<unknown> {
-    return this.withFocus(() => this.#protocol.send(method, params, sessionId));
+    const send = () => this.#engine.protocol.send(method, params, sessionId);
+    if (!needsFocus(method, params)) return send();
+    return this.#engine.keyboard.borrow(this, send, expectedKeys(method, params));
   }
 
-  async watchKeys(_sessionId: string): Promise<void> {}
-
-  onKey(_listener: (key: KeyPress) => void): Undo {
-    return () => {};
+  watchKeys(sessionId: string): Promise<void> {
+    return this.#engine.keyboard.watch(this, sessionId);
   }
+
+  onKey(listener: (key: KeyPress) => void): Undo {
+    const own = (key: KeyPress) => listener(key);
+    this.#keyListeners.add(own);
+    return () => this.#keyListeners.delete(own);
+  }
+
+  offerKey(key: Omit<KeyPress, 'refused' | 'refuse'>): boolean {
+    const press = {
+      ...key,
+      refused: false,
+      refuse() {
+        this.refused = true;
+      },
+    };
+    for (const listener of [...this.#keyListeners]) listener(press);
+    return press.refused;
+  }
+}
+
+/** Moving the pointer and turning its wheel leave the focus alone; pressing a button takes it. */
+function needsFocus(method: string, { type }: { type?: string }): boolean {
+  return type !== 'mouseMoved' && type !== 'mouseWheel' && method !== 'Input.synthesizeScrollGesture';
 }
 
 /** A place that no window shows. */
@@ -93,6 +121,12 @@ export class HiddenPlace implements PagePlace {
   }
 
   async focus(): Promise<void> {}
+
+  async reload(): Promise<void> {
+    await this.#protocol.send('Page.reload', {}, this.#target?.sessionId);
+  }
+
+  async setZoom(): Promise<void> {}
 
   input(method: string, params: object, sessionId: string): Promise<unknown> {
     return this.#protocol.send(method, params, sessionId);

@@ -2,10 +2,10 @@
 const views = new Map();
 const stage = document.getElementById('views');
 let unsent = [];
+let loan = null; // who has the user's focus while the program borrows it
 
 globalThis.host = {
   isReady: false,
-
   /** Tells main. Until main listens, reports wait. */
   report(event, ...values) {
     const text = JSON.stringify([event, ...values]);
@@ -20,6 +20,7 @@ globalThis.host = {
   // A view is made under an address of its own, by which main finds its target.
   addView(id, partition, transparent) {
     const view = document.createElement('controlledframe');
+    view.id = id;
     view.partition = partition;
     if (transparent) view.allowTransparency = true;
     view.src = `about:blank#${id}`;
@@ -34,7 +35,45 @@ globalThis.host = {
     views.delete(id);
   },
 
+  reloadView(id) {
+    views.get(id)?.reload();
+  },
+  async zoomView(id, factor) {
+    const view = views.get(id);
+    await view?.setZoomMode('per-view'); // otherwise it is the site that is zoomed, in every view
+    await view?.setZoom(factor);
+  },
+
   focusView(id) {
-    views.get(id)?.focus();
+    views.get(id)?.focus({ preventScroll: true });
+  },
+  /** The element that has the user's focus, also while the program borrows it. */
+  get focused() {
+    return loan?.owner ?? document.activeElement;
+  },
+  focusOwner: () => host.focused.id,
+  lendFocus(id) {
+    const view = views.get(id);
+    const owner = document.activeElement;
+    if (owner !== view) {
+      loan = { owner, view };
+      view.focus({ preventScroll: true });
+      if (document.activeElement !== view) throw new Error('the view does not take the focus');
+    }
+    return owner.id;
+  },
+  returnFocus() {
+    const { owner, view } = loan ?? {};
+    // The user may have gone elsewhere in the meantime.
+    if (view && document.activeElement === view) {
+      if (owner === document.body || !owner.isConnected) view.blur();
+      else owner.focus({ preventScroll: true });
+    }
+    loan = null;
   },
 };
+
+// Nobody hears of a loan.
+for (const type of ['focus', 'blur']) {
+  addEventListener(type, (event) => loan && event.stopImmediatePropagation(), true);
+}

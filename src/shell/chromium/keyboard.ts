@@ -1,0 +1,262 @@
+import { readFileSync } from 'node:fs';
+import type { KeyPress } from '../types.ts';
+import type { HostPage, Protocol } from './contract.ts';
+
+/** How long the user's last key must be past before the program borrows the focus. */
+const PAUSE_MS = 60;
+/** Whoever types without a pause does not stop the program's work; caught keys are handed on. */
+const PATIENCE_MS = 250;
+/** A page that hangs keeps nobody's focus longer than this. */
+const ANSWER_LIMIT_MS = 150;
+
+const GUARD = readFileSync(new URL('./key-guard.page.js', import.meta.url), 'utf8');
+const WORLD = 'keyboard';
+const BINDING = 'tellKeyboard';
+const MODIFIER_BITS = { alt: 1, control: 2, meta: 4, shift: 8 };
+
+interface CaughtKey extends Pick<KeyPress, 'key' | 'code' | 'modifiers'> {
+  type: 'keydown' | 'keyup';
+  keyCode: number;
+  location: number;
+  repeat: boolean;
+  isShortcut: boolean;
+  text?: string;
+}
+
+interface ExpectedKey {
+  type: 'keydown' | 'keyup';
+  key?: string;
+}
+
+/** The guard of one frame. */
+interface Guard {
+  readonly sessionId: string;
+  readonly contextId: number;
+  /** Keys it has reported. */
+  caught: number;
+}
+
+interface Loan {
+  view: KeyboardView;
+  keys: ExpectedKey[];
+  since: number;
+  use: () => Promise<void>;
+  fail: (error: Error) => void;
+}
+
+/** One view's share in the keyboard. */
+export interface KeyboardView {
+  readonly id: string;
+  /** The guard of the frame that has the focus within the view. */
+  guard: Guard | null;
+  /** True when somebody took the key, so that the page does not get it. */
+  offerKey(key: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>): boolean;
+}
+
+/**
+ * The window has one keyboard focus, and trusted input goes where it is. The user owns it. The program borrows it for
+ * one input at a time; what the user types meanwhile is caught and handed on in order.
+ */
+export class Keyboard {
+  readonly #protocol: Protocol;
+  readonly #host: HostPage;
+  readonly #hostView: KeyboardView;
+  readonly #views = new Map<string, KeyboardView>();
+  readonly #catching = new Set<Guard>();
+  /** In the order in which they were pressed. */
+  #caught: CaughtKey[] = [];
+  #borrower: KeyboardView | null = null;
+  /** Where in `#caught` the keys since the end of the loan begin. */
+  #returnedAt = 0;
+  #loans: Loan[] = [];
+  #isWorking = false;
+  #typedAt = 0;
+  #wake: () => void = () => {};
+
+  constructor(protocol: Protocol, host: HostPage, hostSession: string, offerKey: KeyboardView['offerKey']) {
+    this.#protocol = protocol;
+    this.#host = host;
+    this.#hostView = { id: '', guard: null, offerKey };
+    // Boxes and menus have the focus there, and it passes by there on its way from one view to another.
+    this.watch(this.#hostView, hostSession).catch(() => {});
+  }
+
+  add(view: KeyboardView): void {
+    this.#views.set(view.id, view);
+  }
+
+  remove(view: KeyboardView): void {
+    this.#views.delete(view.id);
+  }
+
+  /** Guards one session's frames. Call it before anything of them runs. */
+  async watch(view: KeyboardView, sessionId: string): Promise<void> {
+    const guards = new Map<number, Guard>();
+    this.#protocol.listen(sessionId, (method, params) => {
+      if (method !== 'Runtime.bindingCalled' || params.name !== BINDING) return;
+      const contextId = params.executionContextId;
+      const { isNew, caught, hasFocus } = JSON.parse(params.payload);
+      // The engine gives the same number again after a navigation.
+      const guard = (!isNew && guards.get(contextId)) || { sessionId, contextId, caught: 0 };
+      guards.set(contextId, guard);
+      if (hasFocus || caught) view.guard = guard;
+      if (!isNew && !hasFocus) this.#typedAt = Date.now();
+      if (!caught) return;
+      guard.caught++;
+      this.#catching.add(guard);
+      // What the borrower still reports was pressed before the owner's keys that came since.
+      if (view === this.#borrower) this.#caught.splice(this.#returnedAt++, 0, caught);
+      else this.#caught.push(caught);
+      this.#wake();
+      void this.#work();
+    });
+    await Promise.all([
+      this.#protocol.send('Runtime.enable', {}, sessionId),
+      this.#protocol.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }, sessionId),
+      this.#protocol.send(
+        'Page.addScriptToEvaluateOnNewDocument',
+        { source: GUARD, worldName: WORLD, runImmediately: true },
+        sessionId,
+      ),
+    ]);
+  }
+
+  /** Runs one input of the program with the focus in this view. `keys` tells its own key events from the user's. */
+  borrow<Result>(view: KeyboardView, input: () => Promise<Result>, keys: ExpectedKey[] = []): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      const use = async () => {
+        const running = input();
+        running.then(resolve, reject);
+        await settled(running);
+      };
+      this.#queue({ view, keys, since: Date.now(), use, fail: reject });
+    });
+  }
+
+  #queue(loan: Loan): void {
+    this.#loans.push(loan);
+    void this.#work();
+  }
+
+  #viewOf(elementId: string): KeyboardView {
+    return this.#views.get(elementId) ?? this.#hostView;
+  }
+
+  async #work(): Promise<void> {
+    if (this.#isWorking) return;
+    this.#isWorking = true;
+    while (this.#caught.length > 0 || this.#loans.length > 0) {
+      const loan = this.#loans[0];
+      const pause = loan ? Math.min(this.#typedAt + PAUSE_MS, loan.since + PATIENCE_MS) - Date.now() : 0;
+      if (this.#caught.length > 0) await this.#handOn().catch(() => {});
+      else if (pause > 0) await this.#rest(pause);
+      else await this.#lend(this.#loans.shift()!);
+    }
+    this.#isWorking = false;
+  }
+
+  /** A caught key ends it early. */
+  async #rest(ms: number): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#wake = resolve;
+    const timer = setTimeout(resolve, ms);
+    await promise;
+    clearTimeout(timer);
+  }
+
+  async #lend(loan: Loan): Promise<void> {
+    const { view, use, fail } = loan;
+    this.#borrower = view;
+    this.#returnedAt = Number.POSITIVE_INFINITY;
+    try {
+      const guarded = this.#setGuard(view.guard, true, loan.keys);
+      if (!(await settled(guarded))) {
+        // It hangs. Its turn comes again when it answers; until then it gets no focus.
+        void guarded.then(() => this.#queue(loan));
+        return;
+      }
+      const owner = this.#viewOf(await this.#host.call<string>('lendFocus', view.id));
+      await Promise.all([use(), owner !== view && settled(this.#setGuard(owner.guard, true))]);
+      await this.#host.call('returnFocus');
+      this.#returnedAt = this.#caught.length;
+      await this.#handOn();
+    } catch (error) {
+      fail(error as Error); // the view or the window is gone
+    } finally {
+      this.#borrower = null;
+    }
+  }
+
+  /** Gives the caught keys to the view that has the user's focus, in the order in which they were pressed. */
+  async #handOn(): Promise<void> {
+    const owner = this.#viewOf(await this.#host.call<string>('focusOwner'));
+    const others = [...this.#catching].filter((guard) => guard !== owner.guard);
+    // The owner's guard goes last: while it catches, no later key can overtake one that still comes from elsewhere.
+    await settled(Promise.all(others.map((guard) => this.#setGuard(guard, false))));
+    do {
+      while (this.#caught.length > 0) await this.#press(owner);
+      await settled(this.#setGuard(owner.guard, false));
+    } while (this.#caught.length > 0);
+  }
+
+  async #press(owner: KeyboardView): Promise<void> {
+    this.#returnedAt = 0;
+    const keys = this.#caught.splice(0).filter(({ type, key, code, modifiers, isShortcut }) => {
+      const press = { type: type === 'keydown' ? 'keyDown' : 'keyUp', key, code, modifiers } as const;
+      return !isShortcut || !owner.offerKey(press);
+    });
+    await settled(this.#setGuard(owner.guard, true, keys));
+    const sessionId = owner.guard?.sessionId ?? this.#hostView.guard?.sessionId;
+    await settled(
+      Promise.all(keys.map((key) => this.#protocol.send('Input.dispatchKeyEvent', commandFor(key), sessionId))),
+    );
+  }
+
+  async #setGuard(guard: Guard | null, isCatching: boolean, keys: ExpectedKey[] = []): Promise<void> {
+    if (!guard) return;
+    this.#catching.add(guard);
+    const known = guard.caught;
+    const expected = JSON.stringify(keys.map(({ type, key }) => ({ type, key })));
+    const expression = `setKeyGuard(${isCatching}, ${known}, ${expected})`;
+    const answer = this.#protocol
+      .send('Runtime.evaluate', { expression, contextId: guard.contextId, returnByValue: true }, guard.sessionId)
+      .then(({ result }) => !isCatching && result.value === known)
+      .catch(() => true); // the page has gone elsewhere
+    if (await answer) this.#catching.delete(guard);
+  }
+}
+
+/** What the program's own input makes the page hear. */
+export function expectedKeys(method: string, { type, key }: { type?: string; key?: string }): ExpectedKey[] {
+  if (method !== 'Input.dispatchKeyEvent' || type === 'char') return [];
+  return [{ type: type === 'keyUp' ? 'keyup' : 'keydown', ...(key && { key }) }];
+}
+
+function commandFor({ type, text, keyCode, repeat, modifiers, isShortcut: _, ...key }: CaughtKey): object {
+  return {
+    ...key,
+    ...(type === 'keyup' ? { type: 'keyUp' } : text ? { type: 'keyDown', text } : { type: 'rawKeyDown' }),
+    windowsVirtualKeyCode: keyCode,
+    autoRepeat: repeat,
+    modifiers: bitsOf(modifiers),
+  };
+}
+
+function bitsOf(modifiers: KeyPress['modifiers']): number {
+  return Object.entries(MODIFIER_BITS).reduce((bits, [name, bit]) => bits + (modifiers[name as 'alt'] ? bit : 0), 0);
+}
+
+/** Waits for the end, whatever it is, but not for a page that hangs. False when the limit came first. */
+async function settled(work: Promise<unknown>): Promise<boolean> {
+  const { promise: late, resolve } = Promise.withResolvers<boolean>();
+  const timer = setTimeout(resolve, ANSWER_LIMIT_MS, false);
+  const isSettled = await Promise.race([
+    late,
+    work.then(
+      () => true,
+      () => true,
+    ),
+  ]);
+  clearTimeout(timer);
+  return isSettled;
+}
