@@ -36,6 +36,8 @@ export interface PagePlace {
   focus(): Promise<void>;
   /** Loads the document again. The engine's own command would do it to the whole window. */
   reload(): Promise<void>;
+  /** Also a navigation that has not arrived, which the engine's own command may miss. */
+  stop(): Promise<void>;
   /** 1 is 100 %. */
   setZoom(factor: number): Promise<void>;
   /**

@@ -58,6 +58,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     await this.#engine.host.call('reloadView', this.id);
   }
 
+  async stop(): Promise<void> {
+    await this.#engine.host.call('stopView', this.id);
+  }
+
   async setZoom(factor: number): Promise<void> {
     await this.#engine.host.call('zoomView', this.id, factor);
   }
@@ -124,6 +128,10 @@ export class HiddenPlace implements PagePlace {
 
   async reload(): Promise<void> {
     await this.#protocol.send('Page.reload', {}, this.#target?.sessionId);
+  }
+
+  async stop(): Promise<void> {
+    await this.#protocol.send('Page.stopLoading', {}, this.#target?.sessionId);
   }
 
   async setZoom(): Promise<void> {}

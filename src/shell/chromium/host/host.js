@@ -38,6 +38,9 @@ globalThis.host = {
   reloadView(id) {
     views.get(id)?.reload();
   },
+  stopView(id) {
+    views.get(id)?.stop();
+  },
   async zoomView(id, factor) {
     const view = views.get(id);
     await view?.setZoomMode('per-view'); // otherwise it is the site that is zoomed, in every view
