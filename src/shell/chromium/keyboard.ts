@@ -133,6 +133,12 @@ export class Keyboard {
     });
   }
 
+  /** Runs an input of the user's own, such as a menu's "Paste", in the view that has the user's focus. */
+  async inputForUser<Result>(input: () => Promise<Result>, keys: ExpectedKey[]): Promise<Result> {
+    const owner = this.#viewOf(await this.#host.call<string>('focusOwner'));
+    return owner === this.#hostView ? input() : this.borrow(owner, input, keys);
+  }
+
   #queue(loan: Loan): void {
     this.#loans.push(loan);
     void this.#work();

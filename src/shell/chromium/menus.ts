@@ -92,11 +92,12 @@ export class HostMenus {
     else if (item.role) this.#actions[item.role]?.();
   }
 
-  /** Keys go to the view that has the window's focus, and editing commands travel with keys. */
+  /** Editing commands travel with keys, and so to the view that has the focus. */
   async #edit(command: string): Promise<void> {
-    const { protocol, hostTarget } = await this.#engine;
+    const { protocol, keyboard, hostTarget } = await this.#engine;
     const event = { type: 'rawKeyDown', commands: [command] };
-    await protocol.send('Input.dispatchKeyEvent', event, hostTarget.sessionId);
+    const press = () => protocol.send('Input.dispatchKeyEvent', event, hostTarget.sessionId);
+    await keyboard.inputForUser(press, [{ type: 'keydown' }]);
   }
 }
 
