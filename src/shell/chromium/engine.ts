@@ -1,24 +1,37 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { readFile, readlink, rename, rm, writeFile } from 'node:fs/promises';
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { mkdir, readlink, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Undo } from '../types.ts';
-import type { HostPage, Protocol } from './contract.ts';
-import { HOST_NAME, serveHostPage } from './host-server.ts';
-import { Keyboard } from './keyboard.ts';
+import { promisify } from 'node:util';
+import type { HostPage, Protocol, Target } from './contract.ts';
+import { hostIdentity, type RunEngine } from './host-identity.ts';
+import { connectHostPage, findHostPage } from './host-page.ts';
+import { HOST_NAME, type HostServer, serveHostPage } from './host-server.ts';
+import { Keyboard, type KeyboardView } from './keyboard.ts';
 import { PipeProtocol } from './protocol.ts';
+import { ShellStartError } from './start-error.ts';
 
 const START_LIMIT_MS = 20_000;
 const END_LIMIT_MS = 5_000;
+/** Older ones lack hidden targets or controlled frames. */
+const OLDEST_VERSION = 138;
+
+const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'ControlledFrame'];
+/** Parts of a browser that would ask servers of its maker, or the user, about things that are not this program's. */
+const UNWANTED = ['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication'];
 
 export interface EngineOptions {
   executable: string;
   profile: string;
-  /** The title of the host page's application. */
+  /** Before each window title, unless that begins with it. */
   name: string;
   headless: boolean;
-  switches?: string[];
+  /** Without the dashes, in the order in which they were given. */
+  switches?: [name: string, value?: string][];
+  /** The user presses a shortcut while a box or a menu has the focus. */
+  offerKey?: KeyboardView['offerKey'];
+  startLimitMs?: number;
 }
 
 export interface Engine {
@@ -26,50 +39,149 @@ export interface Engine {
   readonly host: HostPage;
   readonly keyboard: Keyboard;
   /** The layer's own session with the host page, and its target. */
-  readonly hostTarget: { targetId: string; sessionId: string };
+  readonly hostTarget: Target;
   readonly process: ChildProcess;
+  /** Settles once the process is gone, whoever has ended it. */
+  readonly exited: Promise<void>;
   close(): Promise<void>;
 }
 
-interface Identity {
-  origin: string;
-  appId: string;
-}
-
+/** Rejects with a `ShellStartError`, and then leaves nothing behind. */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
+  const { executable, profile, headless, offerKey = () => false, startLimitMs = START_LIMIT_MS } = options;
+  await prepareProfile(profile);
   const server = await serveHostPage(options.name);
-  const switches = [...engineSwitches(options, server.port), ...(options.switches ?? [])];
-  const identity = (await readIdentity(options.profile)) ?? (await installHostPage(options, switches));
-  const { child, protocol } = spawnEngine(options.executable, [
-    ...switches,
-    ...(options.headless ? ['--headless'] : []),
-    `--app-id=${identity.appId}`,
-  ]);
-  const hostTarget = await findHostPage(protocol, identity.origin);
-  const host = await connectHostPage(protocol, hostTarget.sessionId);
-  return {
-    protocol,
-    host,
-    keyboard: new Keyboard(protocol, host, hostTarget.sessionId, () => false),
-    hostTarget,
-    process: child,
-    async close() {
-      await endEngine(child, protocol, options.profile);
-      server.close();
-    },
+  const switches = engineSwitches(options, server);
+
+  /** Ends the engine again unless the work succeeds in time. */
+  const start = async <Result>(args: string[], work: (engine: Spawned) => Promise<Result>): Promise<Result> => {
+    const engine = spawnEngine(executable, profile, [...switches, ...args]);
+    try {
+      return await inTime(engine, startLimitMs, checkVersion(engine.protocol, work(engine)));
+    } catch (error) {
+      await engine.close();
+      throw error;
+    }
   };
+  const runUnseen: RunEngine = (args, work) =>
+    start(['--headless', ...args, 'about:blank'], async ({ protocol, close }) => {
+      const result = await work(protocol);
+      await close();
+      return result;
+    });
+
+  try {
+    const identity = await hostIdentity(profile, runUnseen);
+    return await start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
+      const { protocol } = engine;
+      const hostTarget = await findHostPage(protocol, identity.origin);
+      const host = await connectHostPage(protocol, hostTarget.sessionId);
+      if (!(await host.call<boolean>('canHoldViews'))) {
+        throw new ShellStartError(
+          `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
+        );
+      }
+      const keyboard = new Keyboard(protocol, host, hostTarget.sessionId, offerKey);
+      void engine.exited.then(() => server.close());
+      return { ...engine, host, hostTarget, keyboard };
+    });
+  } catch (error) {
+    server.close();
+    throw error;
+  }
 }
 
-/** A signal would leave the engine's lock behind, so it is asked first. */
-async function endEngine(child: ChildProcess, protocol: Protocol, profile: string): Promise<void> {
-  if (child.exitCode === null && child.signalCode === null) {
-    const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()));
-    protocol.send('Browser.close').catch(() => {});
-    const impatient = setTimeout(() => child.kill('SIGKILL'), END_LIMIT_MS);
-    await ended;
-    clearTimeout(impatient);
+/** The profile is the engine's own; a program that was killed may have left an engine in it that is about to end. */
+async function prepareProfile(profile: string): Promise<void> {
+  try {
+    await mkdir(profile, { recursive: true, mode: 0o700 });
+    await writeFile(join(profile, 'writable'), '');
+    await rm(join(profile, 'writable'));
+  } catch (cause) {
+    const advice = 'Make it writable for your user or free some space, then start again.';
+    throw new ShellStartError(`The folder ${profile} cannot be written. ${advice}`, { cause });
+  }
+  const lock = await readlink(join(profile, 'SingletonLock')).catch(() => '');
+  const pid = lock.slice(lock.lastIndexOf('-') + 1);
+  const deadline = Date.now() + END_LIMIT_MS;
+  while (pid && (await isEngineOf(profile, pid))) {
+    if (Date.now() > deadline) process.kill(Number(pid), 'SIGKILL');
+    await sleep(20);
   }
   await removeLock(profile);
+}
+
+async function isEngineOf(profile: string, pid: string): Promise<boolean> {
+  const { stdout } = await promisify(execFile)('ps', ['-o', 'args=', '-p', pid]).catch(() => ({ stdout: '' }));
+  return stdout.includes(`--user-data-dir=${profile}`);
+}
+
+function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: HostServer): string[] {
+  const own = new Map<string, string | undefined>([['user-data-dir', profile]]);
+  for (const [name, value] of switches) own.set(name, value);
+  // The engine reads only the last of several equal switches.
+  const list = (name: string, values: string[]) => {
+    const asked = switches.filter(([it]) => it === name).map(([, value]) => value ?? '');
+    return own.set(name, [...values, ...asked].join());
+  };
+  list('enable-features', FEATURES);
+  list('disable-features', UNWANTED);
+  return [
+    ...[...own].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
+    '--remote-debugging-pipe',
+    `--host-resolver-rules=MAP ${HOST_NAME} 127.0.0.1:${port}`,
+    '--test-type', // no warning bar for the rule above
+    '--keep-alive-for-test', // the program may still have work for its pages after the window has closed
+    '--window-size=1280,800',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-sync',
+    '--no-pings',
+    // Pages work on while nobody sees them.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // the sandbox refuses this user
+  ];
+}
+
+// ---- The process
+
+interface Spawned {
+  readonly protocol: Protocol;
+  readonly process: ChildProcess;
+  readonly exited: Promise<void>;
+  close(): Promise<void>;
+}
+
+function spawnEngine(executable: string, profile: string, args: string[]): Spawned {
+  const child = spawn(executable, args, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    detached: true, // Ctrl+C in a terminal is for the program, which then ends the engine
+  });
+  const protocol = new PipeProtocol(child.stdio[4] as Readable, child.stdio[3] as Writable);
+  const exited = new Promise<void>((resolve) => {
+    child.once('exit', () => resolve());
+    child.once('error', () => resolve()); // it did not even start
+  }).then(() => protocol.close());
+  return {
+    protocol,
+    process: child,
+    exited,
+    async close() {
+      // A signal would leave the engine's lock behind, so it is asked first.
+      protocol.send('Browser.close').catch(() => {});
+      const impatient = setTimeout(() => child.kill('SIGKILL'), END_LIMIT_MS);
+      await exited;
+      clearTimeout(impatient);
+      await removeLock(profile);
+    },
+  };
 }
 
 /** What an engine that was killed leaves behind: three links and a folder for its socket. */
@@ -80,134 +192,30 @@ async function removeLock(profile: string): Promise<void> {
     await rm(join(profile, name), { force: true });
 }
 
-function engineSwitches({ profile }: EngineOptions, port: number): string[] {
-  return [
-    '--remote-debugging-pipe',
-    `--user-data-dir=${profile}`,
-    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
-    `--host-resolver-rules=MAP ${HOST_NAME} 127.0.0.1:${port}`,
-    '--test-type', // no warning bar for the rule above
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-sync',
-    '--disable-default-apps',
-    '--disable-domain-reliability',
-    '--no-pings',
-    '--disable-backgrounding-occluded-windows',
-    //     '--disable-features=Translate,MediaRouter,OptimizationHints',
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-  ];
+// ---- What can keep it from starting
+
+async function checkVersion<Result>(protocol: Protocol, work: Promise<Result>): Promise<Result> {
+  work.catch(() => {}); // what fails in an old engine is not worth telling
+  const { product } = await protocol.send('Browser.getVersion');
+  const version = Number(/\/(\d+)/.exec(product)?.[1]);
+  if (version >= OLDEST_VERSION) return work;
+  throw new ShellStartError(`The installed Chromium ${version} is too old. Update it to ${OLDEST_VERSION} or later.`);
 }
 
-function spawnEngine(executable: string, args: string[]): { child: ChildProcess; protocol: PipeProtocol } {
-  const child = spawn(executable, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
-  const protocol = new PipeProtocol(child.stdio[4] as Readable, child.stdio[3] as Writable);
-  child.once('error', () => protocol.close());
-  return { child, protocol };
-}
-
-// ---- The host page's identity, which the stored data of every view belongs to
-
-const identityFile = (profile: string) => join(profile, 'host-page.json');
-
-async function readIdentity(profile: string): Promise<Identity | null> {
+async function inTime<Result>(engine: Spawned, limitMs: number, work: Promise<Result>): Promise<Result> {
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const elsewhere = 'or name another Chromium or Chrome in ZIVRA_CHROMIUM';
+  const timer = setTimeout(() => {
+    const advice = `Close other programs and start again, update it, ${elsewhere}.`;
+    reject(new ShellStartError(`Chromium was not ready within ${limitMs / 1000} seconds. ${advice}`));
+  }, limitMs);
   try {
-    return JSON.parse(await readFile(identityFile(profile), 'utf8'));
-  } catch {
-    return null;
+    return await Promise.race([work, late]);
+  } catch (cause) {
+    if (cause instanceof ShellStartError || !engine.protocol.isClosed) throw cause;
+    const { spawnfile } = engine.process;
+    throw new ShellStartError(`${spawnfile} does not start. Try whether it opens by itself, ${elsewhere}.`, { cause });
+  } finally {
+    clearTimeout(timer);
   }
-}
-
-async function installHostPage({ executable, profile }: EngineOptions, switches: string[]): Promise<Identity> {
-  const { child, protocol } = spawnEngine(executable, [
-    ...switches,
-    '--headless',
-    `--install-isolated-web-app-from-url=http://${HOST_NAME}`,
-    'about:blank',
-  ]);
-  const identity = await readInstalledApp(protocol);
-  await endEngine(child, protocol, profile);
-  const file = identityFile(profile);
-  await writeFile(`${file}.new`, JSON.stringify(identity));
-  await rename(`${file}.new`, file);
-  return identity;
-}
-
-/** The engine tells of installed apps only on a page of its own. */
-async function readInstalledApp(protocol: Protocol): Promise<Identity> {
-  const { targetId } = await protocol.send('Target.createTarget', { url: 'chrome://web-app-internals/', hidden: true });
-  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
-  const expression = `(function read(node) {
-    return (node.data ?? '') + [...(node.shadowRoot?.childNodes ?? []), ...node.childNodes].map(read).join('');
-  })(document.documentElement)`;
-  const deadline = Date.now() + START_LIMIT_MS;
-  while (Date.now() < deadline) {
-    const answer = await protocol
-      .send('Runtime.evaluate', { expression, returnByValue: true }, sessionId)
-      .catch(() => null);
-    const text = String(answer?.result.value);
-    const origin = text.match(/"manifest_id": "(isolated-app:\/\/[a-z2-7]{56}\/)"/)?.[1];
-    const appId = text.match(/"!?app_id": "([a-p]{32})"/)?.[1];
-    if (origin && appId) return { origin, appId };
-    await sleep(50);
-    if (text.length > 1000) await protocol.send('Page.reload', {}, sessionId);
-  }
-  throw new Error('the engine did not install the host page');
-}
-
-// ---- The host page
-
-async function findHostPage(protocol: Protocol, origin: string): Promise<{ targetId: string; sessionId: string }> {
-  const targetId = await new Promise<string>((resolve, reject) => {
-    const stop = protocol.listen(undefined, (method, params) => {
-      if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
-      const { type, url, targetId } = params.targetInfo;
-      if (!['page', 'app'].includes(type) || !url.startsWith(origin)) return;
-      stop();
-      resolve(targetId);
-    });
-    void protocol.closed.then(() => reject(new Error('the engine ended while it started')));
-    protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{}] }).catch(reject);
-  });
-  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
-  return { targetId, sessionId };
-}
-
-async function connectHostPage(protocol: Protocol, sessionId: string): Promise<HostPage> {
-  const listeners = new Map<string, Set<(...values: never[]) => void>>();
-  protocol.listen(sessionId, (method, params) => {
-    if (method !== 'Runtime.bindingCalled' || params.name !== 'sendReport') return;
-    const [event, ...values] = JSON.parse(params.payload);
-    for (const listener of [...(listeners.get(event) ?? [])]) listener(...(values as never[]));
-  });
-  const evaluate = async (expression: string) => {
-    const { result, exceptionDetails } = await protocol.send(
-      'Runtime.evaluate',
-      { expression, returnByValue: true, awaitPromise: true, userGesture: true },
-      sessionId,
-    );
-    if (exceptionDetails)
-      throw new Error(`host page: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`);
-    return result.value;
-  };
-  await protocol.send('Runtime.enable', {}, sessionId);
-  await protocol.send('Runtime.addBinding', { name: 'sendReport' }, sessionId);
-  // The page is swapped once while it starts, and a call to the first one fails.
-  while ((await evaluate('globalThis.host?.isReady').catch(() => false)) !== true) await sleep(5);
-  await evaluate('host.connect()');
-  return {
-    call: (name, ...values) =>
-      evaluate(`host.${name}(${values.map((value) => JSON.stringify(value) ?? 'undefined').join()})`),
-    on(event, listener): Undo {
-      let own = listeners.get(event);
-      if (!own) {
-        own = new Set();
-        listeners.set(event, own);
-      }
-      own.add(listener);
-      return () => own.delete(listener);
-    },
-  };
 }

@@ -12,6 +12,7 @@ globalThis.host = {
     if (globalThis.sendReport) globalThis.sendReport(text);
     else unsent.push(text);
   },
+  canHoldViews: () => typeof HTMLControlledFrameElement === 'function',
   connect() {
     for (const text of unsent) globalThis.sendReport(text);
     unsent = [];
