@@ -4,11 +4,11 @@ import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import type { HostPage, Protocol, Target } from './contract.ts';
+import type { Protocol, Target } from './contract.ts';
 import { hostIdentity, type RunEngine } from './host-identity.ts';
-import { connectHostPage, findHostPage } from './host-page.ts';
+import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
 import { HOST_NAME, type HostServer, serveHostPage } from './host-server.ts';
-import { Keyboard, type KeyboardView } from './keyboard.ts';
+import { Keyboard } from './keyboard.ts';
 import { PipeProtocol } from './protocol.ts';
 import { ShellStartError } from './start-error.ts';
 
@@ -29,14 +29,12 @@ export interface EngineOptions {
   headless: boolean;
   /** Without the dashes, in the order in which they were given. */
   switches?: [name: string, value?: string][];
-  /** The user presses a shortcut while a box or a menu has the focus. */
-  offerKey?: KeyboardView['offerKey'];
   startLimitMs?: number;
 }
 
 export interface Engine {
   readonly protocol: Protocol;
-  readonly host: HostPage;
+  readonly host: ConnectedHostPage;
   readonly keyboard: Keyboard;
   /** The layer's own session with the host page, and its target. */
   readonly hostTarget: Target;
@@ -48,7 +46,7 @@ export interface Engine {
 
 /** Rejects with a `ShellStartError`, and then leaves nothing behind. */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
-  const { executable, profile, headless, offerKey = () => false, startLimitMs = START_LIMIT_MS } = options;
+  const { executable, profile, headless, startLimitMs = START_LIMIT_MS } = options;
   await prepareProfile(profile);
   const server = await serveHostPage(options.name);
   const switches = engineSwitches(options, server);
@@ -81,7 +79,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
           `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
         );
       }
-      const keyboard = new Keyboard(protocol, host, hostTarget.sessionId, offerKey);
+      const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
       void engine.exited.then(() => server.close());
       return { ...engine, host, hostTarget, keyboard };
     });

@@ -16,7 +16,18 @@ export async function findHostPage(protocol: Protocol, origin: string): Promise<
   return { targetId, sessionId };
 }
 
-export async function connectHostPage(protocol: Protocol, sessionId: string): Promise<HostPage> {
+/** With the sizes that the window had at that moment. */
+export interface ConnectedHostPage extends HostPage {
+  readonly contentSize: Size;
+  readonly outerSize: Size;
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export async function connectHostPage(protocol: Protocol, sessionId: string): Promise<ConnectedHostPage> {
   const listeners = new Map<string, Set<{ call: (...values: never[]) => void }>>();
   protocol.listen(sessionId, (method, params) => {
     if (method !== 'Runtime.bindingCalled' || params.name !== 'sendReport') return;
@@ -41,8 +52,10 @@ export async function connectHostPage(protocol: Protocol, sessionId: string): Pr
     if (protocol.isClosed) throw new Error('the engine is gone');
     await sleep(5);
   }
-  await evaluate('host.connect()');
+  const [contentSize, outerSize] = await evaluate('host.connect()');
   return {
+    contentSize,
+    outerSize,
     call: (name, ...values) => {
       return evaluate(`host.${name}(${values.map((value) => JSON.stringify(value) ?? 'undefined').join()})`);
     },

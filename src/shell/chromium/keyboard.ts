@@ -73,10 +73,10 @@ export class Keyboard {
   #typedAt = 0;
   #wake: () => void = () => {};
 
-  constructor(protocol: Protocol, host: HostPage, hostSession: string, offerKey: KeyboardView['offerKey']) {
+  constructor(protocol: Protocol, host: HostPage, hostSession: string) {
     this.#protocol = protocol;
     this.#host = host;
-    this.#hostView = { id: '', guard: null, offerKey };
+    this.#hostView = { id: '', guard: null, offerKey: () => false };
     // Boxes and menus have the focus there, and it passes by there on its way from one view to another.
     this.watch(this.#hostView, hostSession).catch(() => {});
   }

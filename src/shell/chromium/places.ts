@@ -23,22 +23,20 @@ export class WindowPlace implements PagePlace, KeyboardView {
   async open(): Promise<Target> {
     const { protocol, host, keyboard } = this.#engine;
     const url = `about:blank#${this.id}`;
-    const found = new Promise<string>((resolve, reject) => {
-      const stop = protocol.listen(undefined, (method, params) => {
-        if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
-        if (params.targetInfo.url !== url || params.targetInfo.type === 'tab') return;
-        stop();
-        resolve(params.targetInfo.targetId);
-      });
-      void protocol.closed.then(() => reject(new Error('the engine is gone')));
+    const { promise: found, resolve } = Promise.withResolvers<string>();
+    const stop = protocol.listen(undefined, (method, { targetInfo }) => {
+      if (method === 'Target.targetInfoChanged' && targetInfo.url === url && targetInfo.type !== 'tab') {
+        resolve(targetInfo.targetId);
+      }
     });
     await host.call('addView', this.id, this.#partition, this.#transparent);
-    const targetId = await found;
+    const targetId = await Promise.race([found, protocol.closed]);
+    stop();
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
     // No page hears of the focus that the program borrows for its input.
     await protocol.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId);
     keyboard.add(this);
-    return { targetId, sessionId };
+    return { targetId: targetId!, sessionId };
   }
 
   async close(): Promise<void> {
@@ -100,24 +98,36 @@ function needsFocus(method: string, { type }: { type?: string }): boolean {
   return type !== 'mouseMoved' && type !== 'mouseWheel' && method !== 'Input.synthesizeScrollGesture';
 }
 
-/** A place that no window shows. */
+/**
+ * A place that no window shows. What it stores is its own: a partition in memory ends with the place, and a kept one is
+ * not that of the views, which belongs to the host page.
+ */
 export class HiddenPlace implements PagePlace {
   readonly #protocol: Protocol;
-  #target: Target | null = null;
+  readonly #isKept: boolean;
+  #target: (Target & { browserContextId?: string }) | null = null;
 
-  constructor(protocol: Protocol) {
+  constructor({ protocol }: Engine, partition: string) {
     this.#protocol = protocol;
+    this.#isKept = partition.startsWith('persist:');
   }
 
   async open(): Promise<Target> {
-    const { targetId } = await this.#protocol.send('Target.createTarget', { url: 'about:blank', hidden: true });
+    const context = this.#isKept
+      ? {}
+      : await this.#protocol.send('Target.createBrowserContext', { disposeOnDetach: true });
+    const options = { url: 'about:blank', hidden: true, ...context };
+    const { targetId } = await this.#protocol.send('Target.createTarget', options);
     const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
-    this.#target = { targetId, sessionId };
-    return this.#target;
+    this.#target = { targetId, sessionId, ...context };
+    return { targetId, sessionId };
   }
 
   async close(): Promise<void> {
-    if (this.#target) await this.#protocol.send('Target.closeTarget', { targetId: this.#target.targetId });
+    if (!this.#target) return;
+    const { targetId, browserContextId } = this.#target;
+    await this.#protocol.send('Target.closeTarget', { targetId });
+    if (browserContextId) await this.#protocol.send('Target.disposeBrowserContext', { browserContextId });
   }
 
   withFocus<Result>(input: () => Promise<Result>): Promise<Result> {

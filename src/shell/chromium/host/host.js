@@ -2,6 +2,7 @@
 const views = new Map();
 const stage = document.getElementById('views');
 let unsent = [];
+let userAgent = null; // of every view, where it is not the engine's own
 let loan = null; // who has the user's focus while the program borrows it
 
 globalThis.host = {
@@ -16,6 +17,19 @@ globalThis.host = {
   connect() {
     for (const text of unsent) globalThis.sendReport(text);
     unsent = [];
+    return sizes();
+  },
+
+  openWindow(title) {
+    document.title = title;
+    addEventListener('beforeunload', ask);
+  },
+  closeWindow() {
+    removeEventListener('beforeunload', ask);
+  },
+
+  setUserAgent(text) {
+    userAgent = text;
   },
 
   // A view is made under an address of its own, by which main finds its target.
@@ -24,16 +38,28 @@ globalThis.host = {
     view.id = id;
     view.partition = partition;
     if (transparent) view.allowTransparency = true;
+    if (userAgent) view.setUserAgentOverride(userAgent);
     view.src = `about:blank#${id}`;
     views.set(id, view);
     stage.append(view);
+  },
+  /** An unseen view goes on painting, so it is only made transparent. Raising it by its element would reload it. */
+  showView(id, isShown, order) {
+    const view = views.get(id);
+    if (!view) return;
+    view.className = isShown ? 'shown' : '';
+    view.tabIndex = isShown ? 0 : -1;
+    view.style.zIndex = order;
+    if (isShown && host.focused === document.body) view.focus({ preventScroll: true });
   },
   styleView(id, style) {
     Object.assign(views.get(id)?.style ?? {}, style);
   },
   removeView(id) {
+    const hadFocus = host.focused === views.get(id);
     views.get(id)?.remove();
     views.delete(id);
+    if (hadFocus) stage.querySelector('.shown')?.focus({ preventScroll: true });
   },
 
   reloadView(id) {
@@ -77,7 +103,31 @@ globalThis.host = {
   },
 };
 
-// Nobody hears of a loan.
-for (const type of ['focus', 'blur']) {
-  addEventListener(type, (event) => loan && event.stopImmediatePropagation(), true);
+/** The window's close button becomes a question that main answers. */
+function ask(event) {
+  event.preventDefault();
 }
+
+function sizes() {
+  return [
+    { width: innerWidth, height: innerHeight },
+    { width: outerWidth, height: outerHeight },
+  ];
+}
+
+for (const type of ['focus', 'blur']) {
+  addEventListener(
+    type,
+    (event) => {
+      if (event.target !== window) return;
+      if (loan)
+        event.stopImmediatePropagation(); // nobody hears of it
+      else if (type === 'focus' || !document.activeElement?.matches('controlledframe')) host.report(type);
+    },
+    true,
+  );
+}
+addEventListener('resize', () => host.report('resize', ...sizes()));
+matchMedia('(display-mode: fullscreen)').addEventListener('change', ({ matches }) =>
+  host.report('fullScreen', matches),
+);

@@ -1,0 +1,243 @@
+import { constants } from 'node:fs';
+import { access, mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Gate } from '../gate.ts';
+import type {
+  AppWindow,
+  MenuItem,
+  Notification,
+  Port,
+  Shell,
+  UtilityProcess,
+  ViewOptions,
+  WindowOptions,
+} from '../types.ts';
+import { type AppOptions, ChromiumApp } from './app.ts';
+import { HostBoxes } from './boxes.ts';
+import { HostClipboard } from './clipboard.ts';
+import type { PagePlace } from './contract.ts';
+import { openDoor } from './door.ts';
+import { type Engine, startEngine } from './engine.ts';
+import { findChromium } from './find-chromium.mjs';
+import { ChromiumIpc } from './ipc.ts';
+import { HostMenus } from './menus.ts';
+import { createChannel } from './message-ports.ts';
+import { HostNotifications } from './notifications.ts';
+import { ChromiumPage } from './page.ts';
+import { HiddenPlace, WindowPlace } from './places.ts';
+import { SystemPower } from './power.ts';
+import { KeyringSecrets } from './secrets.ts';
+import { ChromiumSession } from './session.ts';
+import { claimFolder, type Instance } from './single-instance.ts';
+import { ShellStartError } from './start-error.ts';
+import { startUtility } from './utility.ts';
+import { ChromiumView } from './view.ts';
+import { ChromiumWindow } from './window.ts';
+
+export { ShellStartError };
+
+export interface ChromiumShellOptions extends AppOptions {
+  /** Without it, the display decides. */
+  headless?: boolean;
+  /** A socket through which a test driver may speak with the engine. */
+  driver?: string;
+}
+
+export function createChromiumShell(options: ChromiumShellOptions): Shell {
+  return new ChromiumShell(options);
+}
+
+/** The session of views that name no partition. */
+const DEFAULT_PARTITION = 'persist:default';
+
+class ChromiumShell implements Shell {
+  readonly app: ChromiumApp;
+  readonly secrets = new KeyringSecrets();
+  readonly boxes: HostBoxes;
+  readonly clipboard: HostClipboard;
+  readonly ipc: ChromiumIpc;
+  readonly power: SystemPower;
+  readonly #menus: HostMenus;
+  readonly #notifications: HostNotifications;
+  readonly #options: ChromiumShellOptions;
+  readonly #starting = Promise.withResolvers<Engine>();
+  readonly #sessions = new Map<string, ChromiumSession>();
+  #engine: Engine | null = null;
+  #instance: Instance | null = null;
+  #window: ChromiumWindow | null = null;
+  #isClosing = false;
+  /** Where the last context menu was asked for, in the window. */
+  #pointer = { x: 0, y: 0 };
+
+  constructor(options: ChromiumShellOptions) {
+    this.#options = options;
+    this.app = new ChromiumApp(options, { start: () => this.#start(), close: () => this.#close() });
+    const engine = this.#starting.promise;
+    engine.catch(() => {}); // `whenReady` reports it
+    const gate = new Gate();
+    this.ipc = new ChromiumIpc(gate);
+    this.boxes = new HostBoxes(engine, gate);
+    this.clipboard = new HostClipboard(engine);
+    this.power = new SystemPower(engine);
+    this.#notifications = new HostNotifications(engine);
+    this.#menus = new HostMenus(engine, { quit: () => this.app.quit(), close: () => this.#window?.close() });
+  }
+
+  session(partition = ''): ChromiumSession {
+    const name = partition || DEFAULT_PARTITION;
+    const known = this.#sessions.get(name);
+    if (known) return known;
+    const { protocol } = this.#running();
+    const session = new ChromiumSession({ partition, protocol, openPlace: () => this.#place(name) });
+    this.#sessions.set(name, session);
+    return session;
+  }
+
+  createWindow(options: WindowOptions): ChromiumWindow {
+    if (this.#window) throw new Error('the program has one window');
+    const window = new ChromiumWindow(this.#running(), options);
+    this.#window = window;
+    window.on('closed', () => {
+      if (!this.#isClosing) this.app.events.emit('allWindowsClosed', undefined);
+    });
+    return window;
+  }
+
+  createView(options: ViewOptions = {}): ChromiumView {
+    const place = this.#place(options.partition || DEFAULT_PARTITION, options.transparent);
+    const view = new ChromiumView(this.#running().host, place.id, this.#page(place, options));
+    view.page.on('contextMenu', ({ x, y }) => {
+      this.#pointer = { x: view.bounds.x + x * view.page.zoom, y: view.bounds.y + y * view.page.zoom };
+    });
+    return view;
+  }
+
+  createHiddenPage(options: ViewOptions = {}): ChromiumPage {
+    return this.#page(new HiddenPlace(this.#running(), options.partition || DEFAULT_PARTITION), options);
+  }
+
+  createChannel(): [Port, Port] {
+    return createChannel();
+  }
+
+  startUtility(script: string, options?: { env?: Record<string, string>; args?: string[] }): UtilityProcess {
+    return startUtility(script, options);
+  }
+
+  setApplicationMenu(menu: MenuItem[]): void {
+    this.#menus.setApplicationMenu(menu);
+  }
+
+  popupMenu(_window: AppWindow, menu: MenuItem[]): Promise<string | null> {
+    return this.#menus.popup(menu, this.#pointer);
+  }
+
+  notify(notification: { title: string; body: string }): Notification {
+    return this.#notifications.notify(notification);
+  }
+
+  #page(place: PagePlace, options: ViewOptions): ChromiumPage {
+    const { protocol } = this.#running();
+    return new ChromiumPage({ protocol, place, session: this.session(options.partition), ipc: this.ipc, options });
+  }
+
+  #place(partition: string, transparent?: boolean): WindowPlace {
+    const place = new WindowPlace(this.#running(), partition, transparent);
+    place.onKey((key) => this.#menus.takeKey(key) && key.refuse());
+    return place;
+  }
+
+  #running(): Engine {
+    if (!this.#engine) throw new Error('the program is not ready yet');
+    return this.#engine;
+  }
+
+  async #start(): Promise<void> {
+    try {
+      this.#engine = await this.#startEngine();
+    } catch (error) {
+      this.#starting.reject(error);
+      throw error;
+    }
+    this.#starting.resolve(this.#engine);
+    this.#watch(this.#engine);
+    if (this.#options.driver) openDoor(this.#engine.protocol, this.#options.driver);
+  }
+
+  async #startEngine(): Promise<Engine> {
+    const T = performance.now(); const L = (...a: unknown[]) => console.log('  start', Math.round(performance.now() - T), ...a);
+    const { name, folders, switches } = this.app;
+    await makeFolder(folders.userData);
+    this.#instance = await claimFolder(folders.userData, () => this.#activate());
+    if (!this.#instance) {
+      process.stderr.write(`${name} is running already; its window is in front now.\n`);
+      process.exit(0);
+    }
+    const headless = this.#options.headless ?? !hasDisplay();
+    if (headless) process.stderr.write(`There is no display, so ${name} runs without a window.\n`);
+    const profile = join(folders.userData, 'engine');
+    const [engine] = await Promise.all([
+      startEngine({ executable: mustFindChromium(), profile, name, headless, switches }).then((x) => { L('engine'); return x; }),
+      this.secrets.open(name).then(() => L('secrets')),
+    ]);
+    L('both'); const { userAgent } = await engine.protocol.send('Browser.getVersion');
+    const wanted = this.app.userAgent(userAgent.replace('Headless', ''));
+    if (wanted !== userAgent) await engine.host.call('setUserAgent', wanted);
+    return engine;
+  }
+
+  #activate(): void {
+    this.#window?.show();
+    this.app.events.emit('activate', undefined);
+  }
+
+  #watch({ protocol, hostTarget, exited, close, process: child }: Engine): void {
+    protocol.listen(undefined, (method, { targetId, status, errorCode }) => {
+      if (method !== 'Target.targetCrashed') return;
+      this.app.events.emit('processGone', { kind: 'renderer', reason: status, exitCode: errorCode });
+      if (targetId === hostTarget.targetId) void close(); // with the host page, the window is gone
+    });
+    void exited.then(() => {
+      if (this.#isClosing) return;
+      const { pid, exitCode, signalCode } = child;
+      this.app.events.emit('processGone', { kind: 'engine', reason: signalCode ?? 'exited', exitCode });
+      process.stderr.write(
+        `Chromium (process ${pid}) has ended unexpectedly, so ${this.app.name} ends too. Start it again.\n`,
+      );
+      this.app.fail(1);
+    });
+  }
+
+  async #close(): Promise<void> {
+    this.#isClosing = true;
+    await this.#engine?.close();
+    this.#instance?.release();
+  }
+}
+
+async function makeFolder(folder: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await access(folder, constants.W_OK);
+  } catch (cause) {
+    throw new ShellStartError(
+      `The folder ${folder} cannot be written. Make it writable for your user, then start again.`,
+      { cause },
+    );
+  }
+}
+
+function hasDisplay(): boolean {
+  return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+function mustFindChromium(): string {
+  const executable = findChromium();
+  if (executable) return executable;
+  const { ZIVRA_CHROMIUM: setting } = process.env;
+  throw new ShellStartError(
+    setting
+      ? `ZIVRA_CHROMIUM names ${setting}, which is no program. Correct it, or leave it out to use the installed Chromium.`
+      : 'No Chromium or Chrome was found. Install one, or name it in ZIVRA_CHROMIUM, then start again.',
+  );
+}
