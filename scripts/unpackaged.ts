@@ -16,10 +16,17 @@ export interface UnpackagedRun {
  */
 export async function prepareUnpackaged(mode: 'dev' | 'demo', port: number): Promise<UnpackagedRun> {
   const place = { host: 'localhost', port, strictPort: true };
+  const logLevel = 'warn';
   const server =
     mode === 'dev'
-      ? await (await createServer({ configFile: join(root, 'vite.config.ts'), server: place })).listen()
-      : await preview({ configFile: false, root: join(root, 'ui'), build: { outDir: 'build' }, preview: place });
+      ? await (await createServer({ configFile: join(root, 'vite.config.ts'), server: place, logLevel })).listen()
+      : await preview({
+          configFile: false,
+          root: join(root, 'ui'),
+          build: { outDir: 'build' },
+          preview: place,
+          logLevel,
+        });
   const address = server.httpServer?.address() as AddressInfo;
   return {
     args: ['src/main.ts', '--unpackaged'],

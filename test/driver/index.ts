@@ -1,13 +1,17 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { globSync, readFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { packagedNode, root } from '../../scripts/set-up.mjs';
 import { prepareUnpackaged } from '../../scripts/unpackaged.ts';
+import { copyReadyProfile } from '../../src/shell/chromium/testing.ts';
 import type { DrivenPage } from './page.ts';
 import { Remote } from './remote.ts';
+
+/** The program's folder in the folder of the user's data. */
+const NAMES = { start: 'ZIVRA', dev: 'ZIVRA Dev', demo: 'ZIVRA Test', test: 'ZIVRA Test' };
 
 const START_LIMIT_MS = 30_000;
 const STOP_LIMIT_MS = 20_000;
@@ -64,6 +68,8 @@ export class App {
 
   static async launch({ mode, env, userData, headless = true, args = [] }: AppOptions): Promise<App> {
     const folder = userData ?? (await mkdtemp(join(tmpdir(), 'zivra-')));
+    const profile = join(folder, NAMES[mode], 'engine');
+    if (!existsSync(profile)) await copyReadyProfile(profile); // otherwise the first start takes seconds more
     const unpackaged = mode === 'start' ? null : await prepareUnpackaged(mode === 'dev' ? 'dev' : 'demo', 0);
     const child = spawn(
       packagedNode,
