@@ -83,9 +83,16 @@ export class ChromiumApp implements ShellApp {
   /** Starts the engine at once; whatever is to be set before comes before the first call. */
   whenReady(): Promise<void> {
     if (!this.#ready) {
-      // A signal asks; a second one does not wait for the answer.
+      // A signal asks; a later one does not wait for the answer. What comes within a second is the same one again:
+      // a terminal tells every process of a start, and each hands it on.
+      let askedAt = 0;
       for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-        process.once(signal, () => this.quit());
+        process.on(signal, () => {
+          if (askedAt && Date.now() - askedAt > 1000) process.exit(1);
+          if (askedAt) return;
+          askedAt = Date.now();
+          this.quit();
+        });
       }
       this.#ready = this.#engine.start();
     }
