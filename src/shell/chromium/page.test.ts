@@ -143,9 +143,10 @@ test('address, title and history are known when a load ends', async () => {
   await page.load(`${shell.site}/a`);
   assert.deepEqual([page.url, page.title, page.canGoBack], [`${shell.site}/a`, '/a', false]);
   await page.load(`${shell.site}/b`);
-  const arrived = heard(page, 'navigationCommitted');
+  const [arrived, ready] = [heard(page, 'navigationCommitted'), heard(page, 'documentReady')];
   page.goBack();
   assert.equal((await arrived).url, `${shell.site}/a`);
+  await ready;
   assert.equal(page.canGoForward, true);
   await evaluate(page, 'globalThis.mark = 1');
   page.reload();
@@ -211,6 +212,28 @@ test('a page can be zoomed, measured like another device and captured', async ()
   assert.deepEqual([picture.readUInt32BE(16), picture.readUInt32BE(20)], [640, 400]);
   await page.emulate(null);
   assert.equal(await evaluate(page, 'innerWidth'), width);
+  page.close();
+});
+
+test('a context menu is reported, unless the page has one of its own', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  await evaluate(
+    page,
+    `document.body.innerHTML = '<a href="/x" style="font-size: 50px">link</a><p style="height: 200px">free';
+    document.querySelector('p').addEventListener('contextmenu', (event) => event.preventDefault()); 0`,
+  );
+  const click = async (x: number, y: number) => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await page.debugger.send('Input.dispatchMouseEvent', { type, x, y, button: 'right', clickCount: 1 });
+    }
+  };
+  const menus: PageEvents['contextMenu'][] = [];
+  page.on('contextMenu', (menu) => menus.push(menu));
+  await click(30, 160); // the page has a menu of its own there
+  await click(30, 30);
+  for (let tries = 0; menus.length === 0 && tries < 100; tries++) await sleep(10);
+  assert.deepEqual(menus, [{ x: 30, y: 30, linkUrl: `${shell.site}/x`, selectionText: '', isEditable: false }]);
   page.close();
 });
 

@@ -35,6 +35,7 @@ export class ChromiumPage implements Page {
   /** The protocol sessions of the page, its frames in other processes and its workers. */
   readonly #sessions = new Map<string, { type: string; undo: Undo }>();
   readonly #undo: Undo[] = [];
+  readonly #hasBridge: boolean;
   #navigation: Navigation | null = null;
   #bridge: PageBridge | null = null;
   /** The origin of the main document, where it is a private one. */
@@ -49,6 +50,7 @@ export class ChromiumPage implements Page {
     this.#protocol = protocol;
     this.#place = place;
     const bridge = options.bridgeScript && bridgeSource(options.bridgeScript, options.bridgeArguments ?? []);
+    this.#hasBridge = Boolean(bridge);
     this.#target = this.#open(ipc, bridge || null);
     this.#target.catch(() => this.#end());
     this.debugger = new ChromiumDebugger(protocol, place, this.#target);
@@ -187,7 +189,7 @@ export class ChromiumPage implements Page {
     if (this.#isDestroyed) throw new Error('the page is closed');
     this.#navigation = new Navigation(this.#protocol, this.#events, target, () => this.#place.stop());
     this.#bridge = new PageBridge(this.#protocol, ipc, target, (frame) => ({ page: this, frame }));
-    const member = { page: this, applyRules: () => this.#applyRules() };
+    const member = { page: this, applyRules: () => this.#applyRules(), end: () => this.#end() };
     this.#undo.push(
       this.#session.add(member, target.sessionId),
       this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
@@ -195,7 +197,6 @@ export class ChromiumPage implements Page {
       // The engine forgets the zoom of a single view on its way to another site.
       this.on('navigationCommitted', ({ isMainFrame }) => isMainFrame && this.#zoom !== 1 && this.setZoom(this.#zoom)),
     );
-    this.#protocol.closed.then(() => this.#end());
     await Promise.all([
       this.#prepare(target.sessionId, 'page'),
       bridge && this.#protocol.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge }, target.sessionId),
@@ -216,6 +217,7 @@ export class ChromiumPage implements Page {
     if (hasDocument) {
       steps.push(
         send('Page.enable'),
+        send('Page.setDownloadBehavior', { behavior: 'deny' }),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: WORLD_SCRIPT, worldName: WORLD }),
         this.#place.watchKeys(sessionId),
@@ -255,6 +257,10 @@ export class ChromiumPage implements Page {
       // A binding does not survive a change of the process.
       const binding = { name: BINDING, executionContextName: WORLD };
       this.#protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
+    } else if (method === 'Page.javascriptDialogOpening' && !params.hasBrowserHandler) {
+      // Nobody would see the box of a page outside of the window, and the page would wait for ever.
+      const accept = params.type === 'beforeunload';
+      this.#protocol.send('Page.handleJavaScriptDialog', { accept }, sessionId).catch(() => {});
     }
     this.#reportWindow(method, params);
     this.#navigation?.handle(method, params);
@@ -321,13 +327,22 @@ export class ChromiumPage implements Page {
       const mayGo = await this.#navigation!.mayGo(frameId, request.url, Boolean(held.redirectedRequestId));
       if (!mayGo) return answer('Fetch.failRequest', { errorReason: 'Aborted' });
     }
-    if (isMainDocument) this.#ownOrigin = isPrivate ? privateOrigin(url) : '';
+    if (isMainDocument) {
+      this.#ownOrigin = isPrivate ? privateOrigin(url) : '';
+      if (this.#hasBridge && !this.#session.isCutOff) await this.#allowCopying(new URL(request.url).origin);
+    }
     const asked: HeldRequest = { ...request, url, resourceType, pageOrigin: this.#ownOrigin };
     if (!this.#session.allows(asked)) return answer('Fetch.failRequest', { errorReason: 'BlockedByClient' });
     if (!isPrivate) return answer('Fetch.continueRequest');
     const response = await this.#session.serve(asked).catch(() => null);
     if (response) return answer('Fetch.fulfillRequest', response);
     return answer('Fetch.failRequest', { errorReason: 'AddressUnreachable' });
+  }
+
+  /** The program's own pages may write to the clipboard, as every page of a browser may after a click. */
+  async #allowCopying(origin: string): Promise<void> {
+    const copying = { permission: { name: 'clipboard-write' }, setting: 'granted', origin };
+    await this.#protocol.send('Browser.setPermission', copying).catch(() => {}); // not worth a page
   }
 
   #offerKey(key: KeyPress): void {

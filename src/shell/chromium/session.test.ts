@@ -132,6 +132,20 @@ test('a page gets no permission, no device, no download and no service worker', 
   page.close();
 });
 
+test('a page with a bridge may write to the clipboard, and no other', async () => {
+  const copy = `navigator.clipboard.writeText('text').then(() => 'written', () => 'refused')`;
+  const cases = [
+    { options: { bridgeScript: '', partition: 'strict' }, url: shell.site, seen: 'refused' },
+    { options: { bridgeScript: '0' }, url: shell.site.replace('127.0.0.1', 'localhost'), seen: 'written' },
+  ];
+  for (const { options, url, seen } of cases) {
+    const page = shell.openPage(options);
+    await page.load(url);
+    assert.equal(await evaluate(page, copy), seen);
+    page.close();
+  }
+});
+
 test('a page that is cut off reaches its own origin and nothing else', async () => {
   const hits: string[] = [];
   const udp = createSocket('udp4', () => hits.push('packet'));

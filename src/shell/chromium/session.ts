@@ -35,6 +35,8 @@ export interface SessionPage {
   readonly page: Page;
   /** The session asks to see other requests than before, or cuts the page off. */
   applyRules(): void;
+  /** The engine is gone. */
+  end(): void;
 }
 
 export interface HeldRequest {
@@ -68,6 +70,9 @@ export class ChromiumSession implements Session {
     this.partition = partition;
     this.#protocol = protocol;
     this.#openPlace = openPlace;
+    void protocol.closed.then(() => {
+      for (const page of [...this.#pages.keys()]) page.end();
+    });
   }
 
   handleScheme(scheme: string, handler: SchemeHandler): Undo {
