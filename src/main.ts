@@ -1,28 +1,38 @@
-import { readFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
-import { createChromiumShell } from './shell/chromium/index.ts';
+import './platform/env/index.ts'; // first: several modules read their variables when they load
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { peerConnectionSwitches, testModeFromEnv } from './app/boot.ts';
+import { toChromeUserAgent } from './platform/window/user-agent.ts';
+import { createChromiumShell, ShellStartError } from './shell/chromium/index.ts';
 
-const root = join(import.meta.dirname, '..');
-const argument = (name: string) => process.argv.find((it) => it.startsWith(`--${name}=`))?.slice(name.length + 3);
+const DEBUG_PORT = 9229;
 
+const appRoot = join(import.meta.dirname, '..');
+const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8'));
 // A start counts as packaged unless the command line says otherwise; no setting can change that.
 const isPackaged = !process.argv.includes('--unpackaged');
-const shell = createChromiumShell({ root, version: '0.1.0', isPackaged, driver: argument('driver') });
-const isTestMode = !isPackaged && process.env.ZIVRA_TEST_MODE === '1';
-shell.app.setName(isPackaged ? 'ZIVRA' : isTestMode ? 'ZIVRA Test' : 'ZIVRA Dev');
-shell.app.on('allWindowsClosed', () => shell.app.quit());
-await shell.app.whenReady();
+const driver = process.argv.find((argument) => argument.startsWith('--driver='))?.slice('--driver='.length);
 
-const types: Record<string, string> = { '.js': 'text/javascript', '.css': 'text/css', '.woff2': 'font/woff2' };
-shell.session().handleScheme('app', async ({ url }) => {
-  const file = join('/', new URL(url).pathname.slice(1) || 'index.html');
-  const body = await readFile(join(root, 'ui/build', file));
-  return { status: 200, headers: { 'content-type': types[extname(file)] ?? 'text/html' }, body };
-});
-const window = shell.createWindow({ width: 1280, height: 800, minWidth: 900, minHeight: 600, title: 'Zivra' });
-const view = shell.createView();
-window.addView(view);
-const fill = () => view.setBounds({ x: 0, y: 0, ...window.contentSize() });
-window.on('resize', fill);
-fill();
-await view.page.load(isPackaged ? 'app://local/' : `http://localhost:${process.env.ZIVRA_DEV_PORT || 5173}`);
+const shell = createChromiumShell({ root: appRoot, version, isPackaged, ...(driver && { driver }) });
+const { app } = shell;
+const testMode = testModeFromEnv(isPackaged);
+app.registerSchemes([
+  { scheme: 'zivra-app', standard: true, secure: true, supportFetch: false, corsEnabled: true },
+  { scheme: 'app', standard: true, secure: true, supportFetch: true, corsEnabled: true },
+]);
+for (const [name, value] of peerConnectionSwitches({ isPackaged, testMode })) app.appendSwitch(name, value);
+// The name also decides the folder of the data, so that neither development nor a test touches the user's own.
+app.setName(testMode ? 'ZIVRA Test' : isPackaged ? 'ZIVRA' : 'ZIVRA Dev');
+app.rewriteUserAgent(toChromeUserAgent);
+if (!testMode && process.env.ZIVRA_DEBUG_PORT === '1') app.appendSwitch('remote-debugging-port', String(DEBUG_PORT));
+app.on('allWindowsClosed', () => app.quit());
+
+try {
+  // The rest of the program loads while the engine boots.
+  const [{ compose }] = await Promise.all([import('./app/index.ts'), app.whenReady()]);
+  void compose({ shell, testMode, isDev: process.env.NODE_ENV === 'development' || !isPackaged, appRoot });
+} catch (error) {
+  if (!(error instanceof ShellStartError)) throw error;
+  await shell.boxes.error('Zivra could not start', error.message);
+  app.exit(1);
+}

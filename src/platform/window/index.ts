@@ -6,4 +6,4 @@ export { scaledBounds } from './internal/scaled-bounds.ts';
 export { applySessionPolicy, armTabCapture } from './internal/session-policy.ts';
 export type { TabManager } from './internal/tab-manager.ts';
 export { uiDevPort } from './internal/ui-address.ts';
-export { toChromeUserAgent } from './internal/user-agent.ts';
+export { toChromeUserAgent } from './user-agent.ts';

@@ -1,4 +1,4 @@
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 
 export type { AccessPrompt, Confirm } from './internal/admission.ts';
 export type { ViewContext } from './internal/bridge-ipc.ts';
@@ -9,4 +9,4 @@ export type { UiOrigin } from './internal/trusted-sender.ts';
 export { isTrustedSender, uiOrigin } from './internal/trusted-sender.ts';
 
 /** The script that gives the user interface its clients for entries. */
-export const BRIDGE_SCRIPT_ENTRY = fileURLToPath(new URL('./internal/bridge-script.page.js', import.meta.url));
+export const BRIDGE_SCRIPT_ENTRY = join(import.meta.dirname, 'internal/bridge-script.page.js');

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import type { AppWindow, Page, Shell, View } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
 import { lockPageToUi } from './navigation-lock.ts';
@@ -25,7 +26,7 @@ export class ChromeViewHost {
     this.window = window;
     this.opts = opts;
     this.view = shell.createView({
-      bridgeScript: opts.bridgeScriptPath,
+      bridgeScript: readFileSync(opts.bridgeScriptPath, 'utf8'),
       bridgeArguments: opts.testMode && !shell.app.isPackaged ? ['--zivra-test-mode'] : [],
     });
     lockPageToUi(this.page, 'chrome-view', opts.openExternal);

@@ -1,4 +1,5 @@
-import { fileURLToPath } from 'node:url';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { RailOverlayEvent, RailOverlayLabel } from '../../../shared/rail-overlay.ts';
 import type { AppWindow, Page, Sender, Shell, View } from '../../../shell/types.ts';
 import { isTrustedSender, uiOrigin } from '../../ingress/ipc/index.ts';
@@ -7,7 +8,7 @@ import { scaledBounds } from './scaled-bounds.ts';
 import { uiPageUrl } from './ui-address.ts';
 
 const log = createLogger('rail-overlay');
-const BRIDGE_SCRIPT = fileURLToPath(new URL('./rail-overlay-bridge.page.js', import.meta.url));
+const BRIDGE_SCRIPT = join(import.meta.dirname, 'rail-overlay-bridge.page.js');
 const CLOSE_DELAY_MS = 100;
 
 /**
@@ -106,7 +107,7 @@ export class RailOverlayHost {
   }
 
   #createView(): void {
-    const view = this.#shell.createView({ bridgeScript: BRIDGE_SCRIPT, transparent: true });
+    const view = this.#shell.createView({ bridgeScript: readFileSync(BRIDGE_SCRIPT, 'utf8'), transparent: true });
     const { page } = view;
     this.#view = view;
     view.setVisible(false);

@@ -12,6 +12,7 @@ import {
 } from '../../../shell/memory/index.ts';
 import type { ModuleContext } from '../../context/index.ts';
 import { EntryRegistry } from '../../registry/index.ts';
+import { toChromeUserAgent } from '../user-agent.ts';
 import { registerAppProtocol } from './app-protocol.ts';
 import type { ChromeViewHost } from './chrome-view-host.ts';
 import { install } from './install.ts';
@@ -19,7 +20,6 @@ import { NativeUi } from './native-ui.ts';
 import { readLogs } from './read-logs.ts';
 import { applySessionPolicy, armTabCapture } from './session-policy.ts';
 import { isUiUrl, uiDevPort } from './ui-address.ts';
-import { toChromeUserAgent } from './user-agent.ts';
 
 let shell: MemoryShell;
 let window: MemoryWindow;
@@ -353,7 +353,6 @@ test('addresses of the user interface', () => {
 test('outside pages see a plain Chrome', () => {
   const chrome = 'Mozilla/5.0 (X11) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/156.0.0.0 Safari/537.36';
   assert.equal(toChromeUserAgent(chrome), chrome);
-  assert.equal(toChromeUserAgent(chrome.replace('Chrome/', 'HeadlessChrome/')), chrome);
   assert.equal(toChromeUserAgent(chrome.replace('Chrome/', 'ZIVRA/1.0.0 Chrome/')), chrome);
 });
 

@@ -1,0 +1,2 @@
+export { peerConnectionSwitches, testModeFromEnv } from './boot.ts';
+export { compose } from './compose.ts';
