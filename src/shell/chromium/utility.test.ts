@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { MemoryPort } from '../memory/ports.ts';
 import type { Message, UtilityProcess } from '../types.ts';
+import { createChannel } from './message-ports.ts';
 import { startUtility } from './utility.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'utility-'));
@@ -32,7 +32,7 @@ test('a utility process sees its environment only, serves a port and exits once'
   utility.post('environment');
   assert.deepEqual(await next(utility), ['yes', undefined, [script, 'one']]);
 
-  const [ours, theirs] = MemoryPort.pair();
+  const [ours, theirs] = createChannel();
   ours.post(new Uint8Array([1])); // before anyone listens
   utility.post('port', [theirs]);
   ours.post(new Uint8Array([2]));
@@ -44,7 +44,7 @@ test('a utility process sees its environment only, serves a port and exits once'
   ours.close();
   assert.equal(await next(utility), 'port closed');
 
-  const [mine, lent] = MemoryPort.pair();
+  const [mine, lent] = createChannel();
   utility.post('port', [lent]);
   const closed = new Promise((resolve) => mine.on('close', resolve));
   const last = next(utility);
