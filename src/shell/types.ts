@@ -257,7 +257,10 @@ export interface KeyPress extends Refusable {
 }
 
 export interface PageEvents {
-  /** The page itself wants to go somewhere; `load` and the other calls of the program are not asked. */
+  /**
+   * The page itself wants to go somewhere; `load` and the other calls of the program are not asked. Where a server
+   * sends a page on to is always asked.
+   */
   navigationRequested: NavigationRequest;
   /** Comes only for a navigation that was not refused, also for those the program started. */
   navigationStarted: Navigation;

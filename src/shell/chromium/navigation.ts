@@ -20,6 +20,7 @@ interface Going {
   url: string;
   loaderId?: string;
   hasStarted: boolean;
+  isRefused?: boolean;
 }
 
 /**
@@ -144,11 +145,12 @@ export class Navigation {
     if (/sameDocument/i.test(navigationType)) return;
     this.#going.set(frameId, { url: fromEngine(url), loaderId, hasStarted: false });
     if (/^https?:/.test(url)) return; // the engine holds the request and asks
-    // An address that needs no request can only be stopped, and an empty page not even that.
     const isOwn = frameId !== this.#target.targetId || this.#isOwnGoal(url);
     if (isOwn || !this.#events.ask('navigationRequested', { url, isMainFrame: true, isRedirect: false })) {
       this.#start(frameId);
     } else {
+      // What needs no request can only be stopped. Where that comes too late, the page is sent back.
+      this.#going.get(frameId)!.isRefused = true;
       this.#stop().catch(() => {});
     }
   }
@@ -176,6 +178,7 @@ export class Navigation {
       this.#events.emit('navigationCommitted', { url, isMainFrame });
     }
     if (!isOvertaken) this.#going.delete(frame.id);
+    if (!isOvertaken && going?.isRefused) this.go(-1).catch(() => {});
   }
 
   async #arrive(url: string, loaderId: string): Promise<void> {

@@ -97,12 +97,7 @@ test('a refused navigation leaves the page where it is, also in a frame and afte
     asked.resolve();
   });
   const frame = `document.body.append(Object.assign(document.createElement('iframe'), { src: '${other}/inner' }))`;
-  for (const go of [
-    `location.href = '/a'`,
-    `location.href = '/redirect'`,
-    frame,
-    `location.href = URL.createObjectURL(new Blob(['x']))`,
-  ]) {
+  for (const go of [`location.href = '/a'`, `location.href = '/redirect'`, frame]) {
     asked = Promise.withResolvers();
     await evaluate(page, `${go}; 0`);
     await asked.promise;
@@ -110,6 +105,16 @@ test('a refused navigation leaves the page where it is, also in a frame and afte
   await sleep(50);
   assert.equal(await evaluate(page, 'location.pathname'), '/start');
   assert.deepEqual(told, ['navigationStarted /redirect']);
+  // What needs no request cannot be held, so the page may have to come back.
+  for (const go of [`location.href = URL.createObjectURL(new Blob(['x']))`, `location.href = 'about:blank'`]) {
+    asked = Promise.withResolvers();
+    await evaluate(page, `${go}; 0`);
+    await asked.promise;
+    await sleep(50);
+    const where = () => evaluate(page, 'location.pathname').catch(() => '');
+    for (let tries = 0; (await where()) !== '/start' && tries < 100; tries++) await sleep(20);
+    assert.equal(page.url, `${shell.site}/start`);
+  }
   page.close();
 });
 
@@ -276,9 +281,13 @@ test('closing settles everything that is open, once', async () => {
   await Promise.all([waiting, detached]);
   assert.deepEqual([page.isDestroyed, page.id > 0, told.length], [true, true, 1]);
   assert.throws(() => shell.openPage({ bridgeScript: 'return (' }), SyntaxError);
+  const count = async () => (await shell.protocol.send('Target.getTargets')).targetInfos.length;
+  const before = await count();
   const early = shell.openPage();
   early.close();
   await assert.rejects(early.load(shell.site));
+  await sleep(50);
+  assert.equal(await count(), before);
 });
 
 test('an outside client of the debugger has a session of its own, for this page only', async () => {

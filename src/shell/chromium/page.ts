@@ -186,7 +186,10 @@ export class ChromiumPage implements Page {
 
   async #open(ipc: ChromiumIpc, bridge: string | null): Promise<Target> {
     const target = await this.#place.open();
-    if (this.#isDestroyed) throw new Error('the page is closed');
+    if (this.#isDestroyed) {
+      await this.#place.close();
+      throw new Error('the page is closed');
+    }
     this.#navigation = new Navigation(this.#protocol, this.#events, target, () => this.#place.stop());
     this.#bridge = new PageBridge(this.#protocol, ipc, target, (frame) => ({ page: this, frame }));
     const member = { page: this, applyRules: () => this.#applyRules(), end: () => this.#end() };
@@ -385,5 +388,6 @@ export class ChromiumPage implements Page {
     this.#bridge?.end();
     this.debugger.end('target closed');
     this.#events.emit('destroyed', undefined);
+    this.#events.clear(); // nothing comes after it
   }
 }

@@ -77,7 +77,7 @@ export class PageBridge {
     port.start();
   }
 
-  /** An event of the page's session. */
+  /** An event of the page's session. After `Page.frameNavigated` the binding must be there again. */
   handle(method: string, params: Params): void {
     if (method === 'Page.frameNavigated' && params.frame.id === this.#target.targetId) this.#meet(params.frame);
     if (method === 'Page.navigatedWithinDocument' && params.frameId === this.#target.targetId) {
@@ -107,11 +107,8 @@ export class PageBridge {
 
   async #connect(document: Document): Promise<void> {
     const { targetId, sessionId } = this.#target;
-    const [{ executionContextId }] = await Promise.all([
-      this.#protocol.send('Page.createIsolatedWorld', { frameId: targetId, worldName: WORLD }, sessionId),
-      // A binding does not survive a change of the process.
-      this.#protocol.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }, sessionId),
-    ]);
+    const world = { frameId: targetId, worldName: WORLD };
+    const { executionContextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
     document.contextId = executionContextId;
     const expression = `connect(${document.id})`;
     await this.#protocol.send('Runtime.evaluate', { expression, contextId: executionContextId }, sessionId);
