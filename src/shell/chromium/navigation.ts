@@ -41,7 +41,7 @@ export class Navigation {
   readonly #going = new Map<string, Going>();
   readonly #loads = new Set<Load>();
   /** The address to which the program sends the page. Only the page's own wishes are asked about. */
-  #ownGoal: string | null = null;
+  #ownGoal: { url: string } | null = null;
   #loader = { id: '', hasEnded: true };
   #earlierLoaders: string[] = [];
   #hasArrived = false;
@@ -59,10 +59,12 @@ export class Navigation {
   }
 
   async load(url: string): Promise<void> {
-    this.#ownGoal = toEngine(url);
-    const answer = await this.#send('Page.navigate', { url: this.#ownGoal }).catch((error: Error) => {
-      throw new LoadError(url, error.message, this.#protocol.isClosed);
+    const goal = { url: toEngine(url) };
+    this.#ownGoal = goal;
+    const answer = await this.#send('Page.navigate', goal).catch((error: Error) => {
+      throw new LoadError(url, error.message, this.#isClosed || this.#protocol.isClosed);
     });
+    if (this.#ownGoal === goal) this.#ownGoal = null; // it asked for no document
     if (answer.errorText) {
       const aborted = answer.errorText === 'net::ERR_ABORTED';
       if (!aborted) this.#failures.set(answer.loaderId, answer.errorText);
@@ -70,7 +72,7 @@ export class Navigation {
     }
     if (!answer.loaderId) return; // it stayed within the document
     await this.#inOrder(() => {});
-    if (this.#isClosed) throw new LoadError(url, 'the page is closed', false);
+    if (this.#isClosed) throw new LoadError(url, 'the page is closed', true);
     if (this.#loader.id === answer.loaderId && this.#loader.hasEnded) return;
     if (this.#earlierLoaders.includes(answer.loaderId)) throw new LoadError(url, 'net::ERR_ABORTED', true);
     await new Promise<void>((resolve, reject) => {
@@ -83,12 +85,12 @@ export class Navigation {
     const { currentIndex, entries } = await this.#send('Page.getNavigationHistory');
     const entry = entries[currentIndex + steps];
     if (!entry) return;
-    this.#ownGoal = entry.url;
+    this.#ownGoal = { url: entry.url };
     await this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
   async reload(reload: () => Promise<void>): Promise<void> {
-    this.#ownGoal = toEngine(this.url);
+    this.#ownGoal = { url: toEngine(this.url) };
     await reload();
   }
 
@@ -136,7 +138,7 @@ export class Navigation {
   fail(reason: string, isClosed = false): void {
     this.#isClosed ||= isClosed;
     void this.#inOrder(() => {
-      this.#rejectLoads(() => true, reason, false);
+      this.#rejectLoads(() => true, reason, isClosed);
       this.#setLoading(false);
     });
   }
@@ -201,9 +203,9 @@ export class Navigation {
   }
 
   #setLoading(isLoading: boolean): void {
-    if (!isLoading) this.#loader.hasEnded = true;
-    for (const load of isLoading ? [] : this.#loads) {
-      if (load.hasCommitted) this.#loads.delete(load) && load.resolve();
+    if (!isLoading) {
+      this.#loader.hasEnded = true;
+      for (const load of this.#take((load) => load.hasCommitted)) load.resolve();
     }
     if (isLoading === this.isLoading) return;
     this.isLoading = isLoading;
@@ -233,15 +235,19 @@ export class Navigation {
   }
 
   #isOwnGoal(engineUrl: string): boolean {
-    const isOwn = this.#ownGoal !== null && withoutFragment(this.#ownGoal) === withoutFragment(engineUrl);
+    const isOwn = this.#ownGoal !== null && withoutFragment(this.#ownGoal.url) === withoutFragment(engineUrl);
     if (isOwn) this.#ownGoal = null;
     return isOwn;
   }
 
   #rejectLoads(which: (load: Load) => boolean, reason: string, aborted: boolean): void {
-    for (const load of this.#loads) {
-      if (which(load)) this.#loads.delete(load) && load.reject(new LoadError(load.url, reason, aborted));
-    }
+    for (const load of this.#take(which)) load.reject(new LoadError(load.url, reason, aborted));
+  }
+
+  #take(which: (load: Load) => boolean): Load[] {
+    const taken = [...this.#loads].filter(which);
+    for (const load of taken) this.#loads.delete(load);
+    return taken;
   }
 
   #inOrder<Result>(step: () => Result | Promise<Result>): Promise<Result> {

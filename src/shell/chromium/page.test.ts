@@ -128,7 +128,7 @@ test('a load settles at its end and tells a failure from an interruption', async
     { name: 'overtaken', path: `${shell.site}/silent`, during: () => page.load(`${shell.site}/b`), aborted: true },
     { name: 'nothing to show', path: `${shell.site}/nothing`, aborted: true },
     { name: 'a download', path: `${shell.site}/file`, aborted: true },
-    { name: 'closed', path: `${shell.site}/silent`, during: () => page.close(), aborted: false },
+    { name: 'closed', path: `${shell.site}/silent`, during: () => page.close(), aborted: true },
   ];
   for (const { name, path, during, aborted } of cases) {
     const loading = page.load(path);

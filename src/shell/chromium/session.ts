@@ -174,7 +174,6 @@ export class ChromiumSession implements Session {
   async #clearThrough(sessionId: string): Promise<void> {
     // The asterisk means every origin of the page's own partition and of no other.
     await this.#protocol.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, sessionId);
-    await this.#protocol.send('Network.clearBrowserCache', {}, sessionId);
   }
 }
 
