@@ -70,7 +70,13 @@ export class PageBridge {
     const id = ++this.#lastPort;
     document.ports.set(id, port);
     this.#tell(document, ['port', channel, ...pack(values), id]);
-    port.on('message', (message) => this.#tell(document, ['port-message', id, ...pack([message])]));
+    port.on('message', (message) => {
+      try {
+        this.#tell(document, ['port-message', id, ...pack([message])]);
+      } catch {
+        port.close(); // it cannot carry what was posted
+      }
+    });
     port.on('close', () => {
       if (document.ports.delete(id)) this.#tell(document, ['port-closed', id, [], []]);
     });
@@ -109,11 +115,12 @@ export class PageBridge {
     const { targetId, sessionId } = this.#target;
     const world = { frameId: targetId, worldName: WORLD };
     const { executionContextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
+    const command = { expression: `connect(${document.id})`, contextId: executionContextId };
+    const connected = this.#protocol.send('Runtime.evaluate', command, sessionId);
     document.contextId = executionContextId;
-    const expression = `connect(${document.id})`;
-    await this.#protocol.send('Runtime.evaluate', { expression, contextId: executionContextId }, sessionId);
-    for (const text of document.early ?? []) this.#deliver(document, text);
+    for (const text of document.early ?? []) this.#dispatch(document, text);
     document.early = null;
+    await connected;
   }
 
   async #hear(document: Document, text: string): Promise<void> {
@@ -165,12 +172,12 @@ export class PageBridge {
   /** An empty text only says how much is done. */
   #deliver(document: Document, text: string): void {
     if (document !== this.#document || document.backlog > BACKLOG_LIMIT) return;
-    const cost = text.length + MESSAGE_COST;
-    document.backlog += cost;
-    if (document.contextId === null) {
-      document.early?.push(text);
-      return;
-    }
+    document.backlog += text.length + MESSAGE_COST;
+    if (document.contextId === null) document.early?.push(text);
+    else this.#dispatch(document, text);
+  }
+
+  #dispatch(document: Document, text: string): void {
     const { id, contextId, done } = document;
     document.done = 0;
     const command = {
@@ -181,7 +188,7 @@ export class PageBridge {
     };
     this.#protocol.send('Runtime.callFunctionOn', command, this.#target.sessionId).then(
       () => {
-        document.backlog -= cost;
+        document.backlog -= text.length + MESSAGE_COST;
       },
       () => {}, // the page went away
     );
