@@ -24,7 +24,7 @@ const UNWANTED = ['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServ
 export interface EngineOptions {
   executable: string;
   profile: string;
-  /** Before each window title, unless that begins with it. */
+  /** Of the installed host page. The engine puts it before each window title that does not begin with it. */
   name: string;
   headless: boolean;
   /** Without the dashes, in the order in which they were given. */

@@ -47,6 +47,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   return new ChromiumShell(options);
 }
 
+/** The engine puts it before each window title that does not begin with it. */
+const PRODUCT = 'ZIVRA';
+
 /** The session of views that name no partition. */
 const DEFAULT_PARTITION = 'persist:default';
 
@@ -65,6 +68,8 @@ class ChromiumShell implements Shell {
   #engine: Engine | null = null;
   #instance: Instance | null = null;
   #window: ChromiumWindow | null = null;
+  /** For the user interface, whose process starts while the program still builds itself. */
+  #preparedPlace: WindowPlace | null = null;
   #isClosing = false;
   /** Where the last context menu was asked for, in the window. */
   #pointer = { x: 0, y: 0 };
@@ -142,6 +147,11 @@ class ChromiumShell implements Shell {
   }
 
   #place(partition: string, transparent?: boolean): WindowPlace {
+    const prepared = this.#preparedPlace;
+    if (prepared && partition === DEFAULT_PARTITION && !transparent) {
+      this.#preparedPlace = null;
+      return prepared;
+    }
     const place = new WindowPlace(this.#running(), partition, transparent);
     place.onKey((key) => this.#menus.takeKey(key) && key.refuse());
     return place;
@@ -160,12 +170,13 @@ class ChromiumShell implements Shell {
       throw error;
     }
     this.#starting.resolve(this.#engine);
+    this.#preparedPlace = this.#place(DEFAULT_PARTITION);
+    this.#preparedPlace.open().catch(() => {}); // its page reports it
     this.#watch(this.#engine);
     if (this.#options.driver) openDoor(this.#engine.protocol, this.#options.driver);
   }
 
   async #startEngine(): Promise<Engine> {
-    const T = performance.now(); const L = (...a: unknown[]) => console.log('  start', Math.round(performance.now() - T), ...a);
     const { name, folders, switches } = this.app;
     await makeFolder(folders.userData);
     this.#instance = await claimFolder(folders.userData, () => this.#activate());
@@ -177,10 +188,10 @@ class ChromiumShell implements Shell {
     if (headless) process.stderr.write(`There is no display, so ${name} runs without a window.\n`);
     const profile = join(folders.userData, 'engine');
     const [engine] = await Promise.all([
-      startEngine({ executable: mustFindChromium(), profile, name, headless, switches }).then((x) => { L('engine'); return x; }),
-      this.secrets.open(name).then(() => L('secrets')),
+      startEngine({ executable: mustFindChromium(), profile, name: PRODUCT, headless, switches }),
+      this.secrets.open(name),
     ]);
-    L('both'); const { userAgent } = await engine.protocol.send('Browser.getVersion');
+    const { userAgent } = await engine.protocol.send('Browser.getVersion');
     const wanted = this.app.userAgent(userAgent.replace('Headless', ''));
     if (wanted !== userAgent) await engine.host.call('setUserAgent', wanted);
     return engine;

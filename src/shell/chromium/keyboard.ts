@@ -154,11 +154,18 @@ export class Keyboard {
     while (this.#caught.length > 0 || this.#loans.length > 0) {
       const loan = this.#loans[0];
       const pause = loan ? Math.min(this.#typedAt + PAUSE_MS, loan.since + PATIENCE_MS) - Date.now() : 0;
-      if (this.#caught.length > 0) await this.#handOn().catch(() => {});
+      if (this.#protocol.isClosed) this.#abandon();
+      else if (this.#caught.length > 0)
+        await this.#handOn().catch(() => this.#caught.splice(0)); // the window is gone
       else if (pause > 0) await this.#rest(pause);
       else await this.#lend(this.#loans.shift()!);
     }
     this.#isWorking = false;
+  }
+
+  #abandon(): void {
+    this.#caught = [];
+    for (const { fail } of this.#loans.splice(0)) fail(new Error('the engine is gone'));
   }
 
   /** A caught key ends it early. */

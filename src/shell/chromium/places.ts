@@ -13,6 +13,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   readonly #partition: string;
   readonly #transparent: boolean;
   readonly #keyListeners = new Set<(key: KeyPress) => void>();
+  #opened: Promise<Target> | null = null;
 
   constructor(engine: Engine, partition: string, transparent = false) {
     this.#engine = engine;
@@ -20,7 +21,13 @@ export class WindowPlace implements PagePlace, KeyboardView {
     this.#transparent = transparent;
   }
 
-  async open(): Promise<Target> {
+  /** It may be called ahead of the page, since a new process takes its time. */
+  open(): Promise<Target> {
+    this.#opened ??= this.#open();
+    return this.#opened;
+  }
+
+  async #open(): Promise<Target> {
     const { protocol, host, keyboard } = this.#engine;
     const url = `about:blank#${this.id}`;
     const { promise: found, resolve } = Promise.withResolvers<string>();

@@ -1,8 +1,12 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Emitter } from '../emitter.ts';
 import type { AppWindow, Refusable, View, WindowOptions } from '../types.ts';
 import type { Engine } from './engine.ts';
 import type { Size } from './host-page.ts';
 import type { ChromiumView } from './view.ts';
+
+/** The engine does not tell when a minimized window comes back. */
+const LOOK_AGAIN_MS = 300;
 
 interface WindowEvents {
   resize: undefined;
@@ -36,6 +40,7 @@ export class ChromiumWindow implements AppWindow {
     host.on('resize', (content: Size, outer: Size) => this.#resize(content, outer));
     host.on('focus', () => this.#events.emit('focus', undefined));
     host.on('blur', () => this.#events.emit('blur', undefined));
+    host.on('hidden', () => this.#paintUnseen().catch(() => {})); // the window has closed
     host.on('fullScreen', (on: boolean) => {
       this.#isFullScreen = on;
       this.#events.emit(on ? 'enterFullScreen' : 'leaveFullScreen', undefined);
@@ -139,14 +144,27 @@ export class ChromiumWindow implements AppWindow {
     this.#tooSmall = setTimeout(() => this.#setBounds(least), 200).unref();
   }
 
-  async #setBounds(bounds: object): Promise<void> {
+  #setBounds(bounds: object): void {
+    const { protocol } = this.#engine;
+    this.#place()
+      .then(({ windowId }) => protocol.send('Browser.setWindowBounds', { windowId, bounds }))
+      .catch(() => {}); // the window is gone, or the window manager does not let it
+  }
+
+  #place(): Promise<{ windowId: number; bounds: { windowState: string } }> {
     const { protocol, hostTarget } = this.#engine;
-    try {
-      const { windowId } = await protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId });
-      await protocol.send('Browser.setWindowBounds', { windowId, bounds });
-    } catch {
-      // The window is gone, or the window manager does not let it.
-    }
+    return protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId });
+  }
+
+  /** The pages of a minimized window would stop painting, and a picture of one would never come. */
+  async #paintUnseen(): Promise<void> {
+    const { protocol, hostTarget } = this.#engine;
+    const emulate = (enabled: boolean) => {
+      return protocol.send('Emulation.setFocusEmulationEnabled', { enabled }, hostTarget.sessionId);
+    };
+    await emulate(true);
+    while ((await this.#place()).bounds.windowState === 'minimized') await sleep(LOOK_AGAIN_MS, null, { ref: false });
+    await emulate(false);
   }
 
   #end(): void {

@@ -127,6 +127,7 @@ for (const type of ['focus', 'blur']) {
     true,
   );
 }
+document.addEventListener('visibilitychange', () => document.hidden && host.report('hidden'));
 addEventListener('resize', () => host.report('resize', ...sizes()));
 matchMedia('(display-mode: fullscreen)').addEventListener('change', ({ matches }) =>
   host.report('fullScreen', matches),
