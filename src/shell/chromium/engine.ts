@@ -14,6 +14,7 @@ import { ShellStartError } from './start-error.ts';
 
 const START_LIMIT_MS = 20_000;
 const END_LIMIT_MS = 5_000;
+const FAILED_END_LIMIT_MS = 500;
 /** Older ones lack hidden targets or controlled frames. */
 const OLDEST_VERSION = 138;
 
@@ -41,7 +42,7 @@ export interface Engine {
   readonly process: ChildProcess;
   /** Settles once the process is gone, whoever has ended it. */
   readonly exited: Promise<void>;
-  close(): Promise<void>;
+  close(limitMs?: number): Promise<void>;
 }
 
 /** Rejects with a `ShellStartError`, and then leaves nothing behind. */
@@ -57,7 +58,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     try {
       return await inTime(engine, startLimitMs, checkVersion(engine.protocol, work(engine)));
     } catch (error) {
-      await engine.close();
+      await engine.close(FAILED_END_LIMIT_MS);
       throw error;
     }
   };
@@ -154,7 +155,7 @@ interface Spawned {
   readonly protocol: Protocol;
   readonly process: ChildProcess;
   readonly exited: Promise<void>;
-  close(): Promise<void>;
+  close(limitMs?: number): Promise<void>;
 }
 
 function spawnEngine(executable: string, profile: string, args: string[]): Spawned {
@@ -171,10 +172,10 @@ function spawnEngine(executable: string, profile: string, args: string[]): Spawn
     protocol,
     process: child,
     exited,
-    async close() {
+    async close(limitMs = END_LIMIT_MS) {
       // A signal would leave the engine's lock behind, so it is asked first.
       protocol.send('Browser.close').catch(() => {});
-      const impatient = setTimeout(() => child.kill('SIGKILL'), END_LIMIT_MS);
+      const impatient = setTimeout(() => child.kill('SIGKILL'), limitMs);
       await exited;
       clearTimeout(impatient);
       await removeLock(profile);

@@ -117,9 +117,9 @@ export class PipeProtocol implements Protocol {
 
   #collect(part: Buffer): void {
     this.#size += part.length;
-    // Of a message that is too long only the head stays, which names the command it answers.
     if (this.#size <= this.#messageLimit) this.#parts.push(part);
-    else this.#parts.length = Math.min(this.#parts.length, 1);
+    // Of a message that is too long only its begin stays, which names the command it answers.
+    else this.#parts = [Buffer.from((this.#parts[0] ?? part).subarray(0, 40))];
   }
 
   #receive(text: string | null, head: string): void {

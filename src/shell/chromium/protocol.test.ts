@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import { PassThrough } from 'node:stream';
+import { test } from 'node:test';
+import { PipeProtocol, ProtocolError } from './protocol.ts';
+
+const LIMIT = 200;
+
+/** The engine's side of the pipe in the test's hands. */
+function openPipe() {
+  const [input, output] = [new PassThrough(), new PassThrough()];
+  const protocol = new PipeProtocol(input, output, LIMIT);
+  const heard: unknown[] = [];
+  protocol.listen(undefined, (method, params) => heard.push([method, params]));
+  return { input, protocol, heard, say: (...texts: string[]) => input.write(texts.map((it) => `${it}\0`).join('')) };
+}
+
+test('messages are read however the pipe cuts them', async () => {
+  const { input, protocol, heard } = openPipe();
+  const answer = protocol.send('A.b');
+  const bytes = Buffer.from('{"method":"x","params":"é"}\0{"id":1,"result":"ü"}\0{"method":"y"}\0');
+  for (const byte of bytes) input.write(Buffer.of(byte));
+  assert.equal(await answer, 'ü');
+  assert.deepEqual(heard, [
+    ['x', 'é'],
+    ['y', undefined],
+  ]);
+});
+
+test('a message that cannot be read stops no other, and a command does not wait for such an answer', async () => {
+  const { protocol, heard, say } = openPipe();
+  const [broken, long, refused] = [protocol.send('A.a'), protocol.send('A.b'), protocol.send('A.c')];
+  say(
+    'no JSON',
+    '{"id":1,"resu',
+    `{"id":2,"result":"${'x'.repeat(LIMIT)}"}`,
+    '{"id":3,"error":{"message":"no","code":7}}',
+  );
+  say('{"method":"x"}');
+  await Promise.all([
+    assert.rejects(broken, /A\.a: its answer cannot be read/),
+    assert.rejects(long, /A\.b: its answer cannot be read/),
+    assert.rejects(refused, new ProtocolError('A.c', 'no', 7)),
+  ]);
+  assert.equal(heard.length, 1);
+});
+
+test('whoever waits for a page or an engine that is gone is told', async () => {
+  const { input, protocol, say } = openPipe();
+  const [ofPage, ofEngine] = [protocol.send('A.a', {}, 'page'), protocol.send('A.b')];
+  say('{"method":"Target.detachedFromTarget","params":{"sessionId":"page"}}');
+  await assert.rejects(ofPage, /the page is gone/);
+  input.end();
+  await assert.rejects(ofEngine, /the engine is gone/);
+  await protocol.closed;
+  await assert.rejects(protocol.send('A.c'), /the engine is gone/);
+});
