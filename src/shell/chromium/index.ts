@@ -103,7 +103,8 @@ class ChromiumShell implements Shell {
     const window = new ChromiumWindow(this.#running(), options);
     this.#window = window;
     window.on('closed', () => {
-      if (!this.#isClosing) this.app.events.emit('allWindowsClosed', undefined);
+      // An engine that has failed takes the window along; that is reported as what it is.
+      if (!this.#isClosing && !this.#running().protocol.isClosed) this.app.events.emit('allWindowsClosed', undefined);
     });
     return window;
   }
