@@ -55,11 +55,15 @@ export class App {
   /** The exit code, or null after a signal. */
   readonly exited: Promise<number | null>;
   readonly #cleanUp: () => Promise<void>;
+  /** Of a program that already uses the same folder. */
+  readonly #others: string[];
   #output = '';
   #remote: Remote | null = null;
+  #stopped: Promise<number | null> | null = null;
 
-  private constructor(userData: string, process: ChildProcess, cleanUp: () => Promise<void>) {
+  private constructor(userData: string, others: string[], process: ChildProcess, cleanUp: () => Promise<void>) {
     this.userData = userData;
+    this.#others = others;
     this.process = process;
     this.#cleanUp = cleanUp;
     for (const stream of [process.stdout, process.stderr]) stream?.on('data', (data) => (this.#output += data));
@@ -70,6 +74,7 @@ export class App {
     const folder = userData ?? (await mkdtemp(join(tmpdir(), 'zivra-')));
     const profile = join(folder, NAMES[mode], 'engine');
     if (!existsSync(profile)) await copyReadyProfile(profile); // otherwise the first start takes seconds more
+    const others = processesOf(folder);
     const unpackaged = mode === 'start' ? null : await prepareUnpackaged(mode === 'dev' ? 'dev' : 'demo', 0);
     const child = spawn(
       packagedNode,
@@ -79,6 +84,7 @@ export class App {
         stdio: ['ignore', 'pipe', 'pipe'],
         env: {
           ...process.env,
+          NODE_ENV: undefined, // Vite may have set it in this process
           ...(headless && { DISPLAY: undefined, WAYLAND_DISPLAY: undefined }),
           ...homeIn(folder),
           ...unpackaged?.env,
@@ -88,7 +94,7 @@ export class App {
     );
     const killWithUs = () => void child.kill('SIGKILL');
     process.once('exit', killWithUs);
-    return new App(folder, child, async () => {
+    return new App(folder, others, child, async () => {
       process.off('exit', killWithUs);
       await unpackaged?.close();
       if (!userData) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -131,17 +137,37 @@ export class App {
     return this.#connected().views();
   }
 
-  /** Ends the program, makes sure that nothing of it is left, and gives its exit code. */
-  async stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+  /** A command to the engine itself rather than to one of its pages. */
+  engine(...command: Parameters<Remote['engine']>): ReturnType<Remote['engine']> {
+    return this.#connected().engine(...command);
+  }
+
+  /** Ends the program, makes sure that nothing of it is left, and gives its exit code. Later calls give the same. */
+  stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+    this.#stopped ??= this.#stop(signal);
+    return this.#stopped;
+  }
+
+  async #stop(signal: NodeJS.Signals): Promise<number | null> {
     this.#remote?.close();
     this.process.kill(signal);
     const code = await Promise.race([this.exited, sleep(STOP_LIMIT_MS, 'late' as const, { ref: false })]);
     if (code === 'late') this.process.kill('SIGKILL');
-    const left = await processesLeft(this.userData);
+    const left = await this.#processesLeft();
     await this.#cleanUp();
     if (code === 'late') throw new Error(`the program did not end within ${STOP_LIMIT_MS} ms:\n${this.output}`);
     if (left.length > 0) throw new Error(`processes left behind:\n${left.join('\n')}`);
     return code;
+  }
+
+  /** Those of the engine get a moment to end after the program. */
+  async #processesLeft(): Promise<string[]> {
+    const deadline = Date.now() + 3000;
+    for (;;) {
+      const left = processesOf(this.userData).filter((it) => !this.#others.includes(it));
+      if (left.length === 0 || Date.now() > deadline) return left;
+      await sleep(50);
+    }
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -162,16 +188,12 @@ function homeIn(folder: string): Record<string, string> {
   return process.platform === 'darwin' ? { HOME: folder } : { XDG_CONFIG_HOME: folder };
 }
 
-/** Every process of the engine names the folder of its data. They get a moment to end after the program. */
-async function processesLeft(userData: string): Promise<string[]> {
-  const deadline = Date.now() + 3000;
-  for (;;) {
-    const left = globSync('/proc/[0-9]*/cmdline')
-      .map((file) => readIfThere(file).replaceAll('\0', ' '))
-      .filter((line) => line.includes(userData));
-    if (left.length === 0 || Date.now() > deadline) return left;
-    await sleep(50);
-  }
+/** Every process of the engine names the folder of its data. */
+function processesOf(userData: string): string[] {
+  return globSync('/proc/[0-9]*/cmdline').flatMap((file) => {
+    const command = readIfThere(file).replaceAll('\0', ' ');
+    return command.includes(userData) ? [`${file.split('/')[2]} ${command.slice(0, 200)}`] : [];
+  });
 }
 
 function readIfThere(file: string): string {

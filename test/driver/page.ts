@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from '../../src/shell/chromium/contract.ts';
 
 const WAIT_LIMIT_MS = 10_000;
+const ANSWER_LIMIT_MS = 1_000;
 
 const KEY_CODES: Record<string, number> = {
   Backspace: 8,
@@ -53,7 +54,9 @@ export class DrivenPage {
   async waitFor<Result = unknown>(expression: string, limitMs = WAIT_LIMIT_MS): Promise<Result> {
     const deadline = Date.now() + limitMs;
     for (;;) {
-      const outcome = await this.evaluate<Result>(expression).catch((error: Error) => error);
+      // A navigation can swallow an answer.
+      const late = sleep(ANSWER_LIMIT_MS, new Error('no answer'), { ref: false });
+      const outcome = await Promise.race([this.evaluate<Result>(expression), late]).catch((error: Error) => error);
       if (outcome && !(outcome instanceof Error)) return outcome;
       if (Date.now() > deadline) {
         const text = await this.evaluate('location.href + "\\n" + document.body?.innerText').catch(String);

@@ -34,14 +34,22 @@ export class Remote {
     return this.#find(({ url }) => url.startsWith('isolated-app://'), 'window');
   }
 
-  /** Waits for a view whose address begins with this text or whose title is this text. */
-  view(match: string): Promise<DrivenPage> {
-    return this.#find(({ url, title }) => url.startsWith(match) || title === match, match);
+  /** Waits for a view whose address begins with this text or whose title is this text, and for its document. */
+  async view(match: string): Promise<DrivenPage> {
+    const page = await this.#find(({ url, title }) => url.startsWith(match) || title === match, match);
+    await page.waitFor('document.readyState !== "loading"');
+    return page;
   }
 
   /** Address and title of every view. */
   async views(): Promise<{ url: string; title: string }[]> {
     return (await this.#targets()).map(({ url, title }) => ({ url, title }));
+  }
+
+  /** A command to the engine itself rather than to one of its pages. */
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are as the test expects them
+  engine(method: string, params?: object): Promise<any> {
+    return this.#protocol.send(method, params);
   }
 
   close(): void {
