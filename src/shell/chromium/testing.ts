@@ -16,11 +16,11 @@ export interface TestEngine {
   close(): Promise<void>;
 }
 
-/** A real engine without a window, in a temporary profile. */
-export async function startTestEngine(): Promise<TestEngine> {
+/** A real engine in a temporary profile, without a window unless there is a display for it. */
+export async function startTestEngine({ headless = true } = {}): Promise<TestEngine> {
   const profile = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
   await copyReadyProfile(profile);
-  const engine = await start(profile);
+  const engine = await start(profile, headless);
   return {
     engine,
     protocol: engine.protocol,
@@ -48,6 +48,6 @@ export async function copyReadyProfile(profile: string): Promise<void> {
   await cp(READY_PROFILE, profile, { recursive: true });
 }
 
-function start(profile: string): Promise<Engine> {
-  return startEngine({ executable: process.env.ZIVRA_CHROMIUM ?? 'chromium', profile, name: 'Test', headless: true });
+function start(profile: string, headless = true): Promise<Engine> {
+  return startEngine({ executable: process.env.ZIVRA_CHROMIUM ?? 'chromium', profile, name: 'Test', headless });
 }

@@ -141,7 +141,7 @@ export class ChromiumWindow implements AppWindow {
     const { minWidth, minHeight } = this.#options;
     if (outer.width >= minWidth && outer.height >= minHeight) return;
     const least = { width: Math.max(outer.width, minWidth), height: Math.max(outer.height, minHeight) };
-    this.#tooSmall = setTimeout(() => this.#setBounds(least), 200).unref();
+    this.#tooSmall = setTimeout(() => !this.#isFullScreen && this.#setBounds(least), 200).unref();
   }
 
   #setBounds(bounds: object): void {

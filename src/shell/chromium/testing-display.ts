@@ -1,0 +1,69 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { connect, type Socket } from 'node:net';
+
+/** A screen that nobody sees, with as much of a window manager as tests need. */
+export interface TestDisplay {
+  /** For `DISPLAY`. */
+  readonly name: string;
+  /** As the close button of every window does. */
+  closeWindows(): Promise<void>;
+  end(): void;
+}
+
+export async function openTestDisplay(): Promise<TestDisplay> {
+  const options = ['-displayfd', '1', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'];
+  const screen = spawn('Xvfb', options, { stdio: ['ignore', 'pipe', 'ignore'] });
+  const number = Number(String((await once(screen.stdout, 'data'))[0]));
+  return {
+    name: `:${number}`,
+    closeWindows: () => closeWindows(`/tmp/.X11-unix/X${number}`),
+    end: () => screen.kill(),
+  };
+}
+
+/** Speaks the little of the X protocol that asks windows to close. */
+async function closeWindows(address: string): Promise<void> {
+  const socket = connect(address);
+  const hello = await ask(
+    socket,
+    Buffer.from([0x6c, 0, 11, 0, 0, 0, 0, 0, 0, 0, 0, 0]),
+    (it) => 8 + it.readUInt16LE(6) * 4,
+  );
+  const vendorLength = (hello.readUInt16LE(24) + 3) & ~3;
+  const root = hello.readUInt32LE(40 + vendorLength + hello.readUInt8(29) * 8);
+  const [protocols, deletion] = [await atom(socket, 'WM_PROTOCOLS'), await atom(socket, 'WM_DELETE_WINDOW')];
+
+  const tree = await ask(socket, words((2 << 16) | 15, root));
+  for (let index = 0; index < tree.readUInt16LE(16); index++) {
+    const window = tree.readUInt32LE(32 + index * 4);
+    const message = [(32 << 8) | 33, window, protocols, deletion, 0, 0, 0, 0];
+    socket.write(words((11 << 16) | 25, window, 0, ...message));
+  }
+  socket.end();
+}
+
+async function atom(socket: Socket, name: string): Promise<number> {
+  const text = Buffer.alloc((name.length + 3) & ~3);
+  text.write(name);
+  const request = Buffer.concat([words(((2 + text.length / 4) << 16) | 16, name.length), text]);
+  return (await ask(socket, request)).readUInt32LE(8);
+}
+
+/** An answer tells its length at its begin. */
+async function ask(
+  socket: Socket,
+  request: Buffer,
+  lengthOf = (it: Buffer) => 32 + it.readUInt32LE(4) * 4,
+): Promise<Buffer> {
+  socket.write(request);
+  let answer = Buffer.alloc(0);
+  while (answer.length < 8 || answer.length < lengthOf(answer)) {
+    answer = Buffer.concat([answer, (await once(socket, 'data'))[0]]);
+  }
+  return answer;
+}
+
+function words(...values: number[]): Buffer {
+  return Buffer.from(Uint32Array.from(values).buffer);
+}
