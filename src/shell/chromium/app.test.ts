@@ -5,8 +5,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { copyReadyProfile } from './testing.ts';
+import { copyReadyProfile, until } from './testing.ts';
 
 let home: string;
 let profile: string;
@@ -32,10 +31,8 @@ class Program {
   }
 
   async says(text: string): Promise<void> {
-    while (!this.output.includes(text)) {
-      assert.equal(this.process.exitCode, null, this.output);
-      await sleep(5);
-    }
+    await until(() => this.output.includes(text) || this.process.exitCode !== null);
+    assert.ok(this.output.includes(text), this.output);
   }
 }
 
@@ -50,7 +47,7 @@ const processesIn = (folder: string) =>
 
 /** Neither a process, nor the engine's lock, nor the folder of its socket. */
 async function nothingIsLeft(socket: string): Promise<void> {
-  while (processesIn(profile).length > 0) await sleep(10);
+  await until(() => processesIn(profile).length === 0);
   assert.deepEqual(
     readdirSync(profile).filter((name) => name.startsWith('Singleton')),
     [],

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startEngine } from './engine.ts';
 import { ShellStartError } from './start-error.ts';
-import { startTestEngine } from './testing.ts';
+import { startTestEngine, until } from './testing.ts';
 
 const broken: { name: string; program: string; message: RegExp }[] = [
   { name: 'one that ends at once', program: 'exit 3', message: /does not start\. Try whether it opens by itself/ },
@@ -47,6 +47,6 @@ test('200 views come and go, and nothing of them stays', async () => {
     if (round === 0) assert.ok((await targets()) >= before + 20);
     await Promise.all(places.map((place) => place.close()));
   }
-  while ((await targets()) > before);
+  await until(async () => (await targets()) === before);
   await close();
 });

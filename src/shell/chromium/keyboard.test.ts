@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PagePlace, Target } from './contract.ts';
-import { startTestEngine, type TestEngine } from './testing.ts';
+import { startTestEngine, type TestEngine, until } from './testing.ts';
 
 let engine: TestEngine;
 before(async () => {
@@ -97,7 +97,7 @@ test('a shortcut is offered to the program before the page gets it', async () =>
   await userPresses('r', { text: '', modifiers: 2 });
   await userPresses('b', { text: '', modifiers: 2 });
   await userPresses('c');
-  while (!String(await user.evaluate('keys')).endsWith('keyup c')) await sleep(5);
+  await until(async () => String(await user.evaluate('keys')).endsWith('keyup c'));
 
   assert.deepEqual(offered, ['keyDown r true', 'keyDown b true']);
   assert.equal(
@@ -116,7 +116,7 @@ test('a page that hangs keeps neither the focus nor the user waiting', async () 
   await sleep(20);
   const began = Date.now();
   await userPresses('u');
-  while ((await user.value()) !== 'u') await sleep(5);
+  await until(async () => (await user.value()) === 'u');
 
   assert.ok(Date.now() - began < 1000);
   await Promise.all([hang, program]);

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { HostPage, PagePlace, Protocol } from './contract.ts';
 import { type Engine, startEngine } from './engine.ts';
@@ -50,4 +51,13 @@ export async function copyReadyProfile(profile: string): Promise<void> {
 
 function start(profile: string, headless = true): Promise<Engine> {
   return startEngine({ executable: process.env.ZIVRA_CHROMIUM ?? 'chromium', profile, name: 'Test', headless });
+}
+
+/** Looks again and again, for ten seconds. */
+export async function until(is: () => unknown): Promise<void> {
+  const deadline = Date.now() + 10_000;
+  while (!(await is())) {
+    if (Date.now() > deadline) throw new Error(`it never came true: ${is}`);
+    await sleep(5);
+  }
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { startTestEngine } from './testing.ts';
+import { startTestEngine, until } from './testing.ts';
 import { openTestDisplay } from './testing-display.ts';
 import { ChromiumWindow } from './window.ts';
 
@@ -11,6 +11,7 @@ const OPTIONS = { width: 1000, height: 700, minWidth: 900, minHeight: 600, title
 async function openWindow(options?: { headless: boolean }) {
   const { engine, close } = await startTestEngine(options);
   const window = new ChromiumWindow(engine, OPTIONS);
+  await engine.host.call('canHoldViews'); // the page has its options by now
   const { protocol, hostTarget } = engine;
   const place = () => protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId });
   const size = async () => {
@@ -18,10 +19,6 @@ async function openWindow(options?: { headless: boolean }) {
     return `${width} × ${height}`;
   };
   return { protocol, close, window, place, size };
-}
-
-async function until(is: () => boolean | Promise<boolean>): Promise<void> {
-  while (!(await is())) await sleep(5);
 }
 
 test('the window has its size, keeps a least one, fills the screen and comes back', async () => {
