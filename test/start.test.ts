@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { runApp, startApp } from './driver/index.ts';
 
 const ways = [
@@ -35,6 +38,17 @@ test('a killed program takes its engine along, and the next start has its data',
   assert.match(third.output, /running already/);
   assert.equal(await second.stop(), 0);
   await rm(userData, { recursive: true });
+});
+
+test('ending npm ends the program', async () => {
+  const userData = await mkdtemp(join(tmpdir(), 'zivra-'));
+  const socket = join(userData, 'driver.sock');
+  const env = { ...process.env, DISPLAY: undefined, WAYLAND_DISPLAY: undefined, XDG_CONFIG_HOME: userData };
+  const npm = spawn('npm', ['start', '--', `--driver=${socket}`], { env, stdio: 'ignore' });
+  while (!existsSync(socket)) await sleep(50);
+  npm.kill();
+  while (existsSync(socket)) await sleep(50); // the program takes it along
+  await rm(userData, { recursive: true, maxRetries: 5 });
 });
 
 test('a killed engine ends the program, which says so', async () => {

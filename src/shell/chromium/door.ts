@@ -1,18 +1,17 @@
 import { rmSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
-import type { Undo } from '../types.ts';
 import type { Protocol } from './contract.ts';
 
 /**
  * Lets a test driver speak with the engine beside the program, through a socket that only this user may open.
  * Nothing but an argument on the command line asks for it. Messages look as on the engine's own pipe.
  */
-export function openDoor(protocol: Protocol, path: string): Undo {
+export function openDoor(protocol: Protocol, path: string): void {
   rmSync(path, { force: true }); // left behind by a crash
   const mask = process.umask(0o077);
-  const server = createServer((socket) => serve(protocol, socket)).listen(path);
+  createServer((socket) => serve(protocol, socket)).listen(path);
   process.umask(mask);
-  return () => void server.close();
+  process.once('exit', () => rmSync(path, { force: true }));
 }
 
 function serve(protocol: Protocol, socket: Socket): void {
