@@ -53,8 +53,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   const switches = engineSwitches(options, server);
 
   /** Ends the engine again unless the work succeeds in time. */
-  const start = async <Result>(args: string[], work: (engine: Spawned) => Promise<Result>): Promise<Result> => {
-    const engine = spawnEngine(executable, profile, [...switches, ...args]);
+  const start = async <Result>(args: string[], work: (engine: Spawned) => Promise<Result>, env?: object) => {
+    const engine = spawnEngine(executable, profile, [...switches, ...args], env);
     try {
       return await inTime(engine, startLimitMs, checkVersion(engine.protocol, work(engine)));
     } catch (error) {
@@ -62,12 +62,19 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       throw error;
     }
   };
-  const runUnseen: RunEngine = (args, work) =>
-    start(['--headless', ...args, 'about:blank'], async ({ protocol, close }) => {
+  const runUnseen: RunEngine = async (args, work) => {
+    // With what it installs, the engine adds an entry to the user's menu, which could only open an empty window.
+    const desktop = join(profile, 'desktop');
+    const env = { XDG_DATA_HOME: desktop, XDG_CONFIG_HOME: desktop };
+    const run = async ({ protocol, close }: Spawned) => {
       const result = await work(protocol);
       await close();
       return result;
-    });
+    };
+    const result = await start(['--headless', ...args, 'about:blank'], run, env);
+    await rm(desktop, { recursive: true, force: true });
+    return result;
+  };
 
   try {
     const identity = await hostIdentity(profile, runUnseen);
@@ -158,9 +165,10 @@ interface Spawned {
   close(limitMs?: number): Promise<void>;
 }
 
-function spawnEngine(executable: string, profile: string, args: string[]): Spawned {
+function spawnEngine(executable: string, profile: string, args: string[], env: object = {}): Spawned {
   const child = spawn(executable, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'), ...env },
     detached: true, // Ctrl+C in a terminal is for the program, which then ends the engine
   });
   const protocol = new PipeProtocol(child.stdio[4] as Readable, child.stdio[3] as Writable);
