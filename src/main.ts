@@ -1,6 +1,7 @@
 import './platform/env/index.ts'; // first: several modules read their variables when they load
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { peerConnectionSwitches, testModeFromEnv } from './app/boot.ts';
 import { toChromeUserAgent } from './platform/window/user-agent.ts';
 import { createChromiumShell, ShellStartError } from './shell/chromium/index.ts';
@@ -28,8 +29,9 @@ if (!testMode && process.env.ZIVRA_DEBUG_PORT === '1') app.appendSwitch('remote-
 app.on('allWindowsClosed', () => app.quit());
 
 try {
-  // The rest of the program loads while the engine boots.
-  const [{ compose }] = await Promise.all([import('./app/index.ts'), app.whenReady()]);
+  const ready = app.whenReady();
+  await setImmediate(); // by now the engine boots; the rest of the program loads meanwhile
+  const [{ compose }] = await Promise.all([import('./app/index.ts'), ready]);
   void compose({ shell, testMode, isDev: process.env.NODE_ENV === 'development' || !isPackaged, appRoot });
 } catch (error) {
   if (!(error instanceof ShellStartError)) throw error;

@@ -95,6 +95,7 @@ export class ChromiumApp implements ShellApp {
         });
       }
       this.#ready = this.#engine.start();
+      this.#ready.catch(() => {}); // whoever waits for it may begin to do so later
     }
     return this.#ready;
   }

@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { mkdir, readlink, rm, writeFile } from 'node:fs/promises';
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -45,7 +45,10 @@ export interface Engine {
   close(limitMs?: number): Promise<void>;
 }
 
-/** Rejects with a `ShellStartError`, and then leaves nothing behind. */
+/**
+ * Rejects with a `ShellStartError`, and then leaves nothing behind. What comes before the engine's process waits for no
+ * input or output, so the process is there before its caller goes on to load the rest of the program.
+ */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
   const { executable, profile, headless, startLimitMs = START_LIMIT_MS } = options;
   await prepareProfile(profile);
@@ -72,7 +75,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       return result;
     };
     const result = await start(['--headless', ...args, 'about:blank'], run, env);
-    await rm(desktop, { recursive: true, force: true });
+    rmSync(desktop, { recursive: true, force: true });
     return result;
   };
 
@@ -100,21 +103,22 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 /** The profile is the engine's own; a program that was killed may have left an engine in it that is about to end. */
 async function prepareProfile(profile: string): Promise<void> {
   try {
-    await mkdir(profile, { recursive: true, mode: 0o700 });
-    await writeFile(join(profile, 'writable'), '');
-    await rm(join(profile, 'writable'));
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    writeFileSync(join(profile, 'writable'), '');
+    rmSync(join(profile, 'writable'));
   } catch (cause) {
     const advice = 'Make it writable for your user or free some space, then start again.';
     throw new ShellStartError(`The folder ${profile} cannot be written. ${advice}`, { cause });
   }
-  const lock = await readlink(join(profile, 'SingletonLock')).catch(() => '');
+  const lock = readLink(join(profile, 'SingletonLock'));
+  if (!lock) return;
   const pid = lock.slice(lock.lastIndexOf('-') + 1);
   const deadline = Date.now() + END_LIMIT_MS;
-  while (pid && (await isEngineOf(profile, pid))) {
+  while (await isEngineOf(profile, pid)) {
     if (Date.now() > deadline) process.kill(Number(pid), 'SIGKILL');
     await sleep(20);
   }
-  await removeLock(profile);
+  removeLock(profile);
 }
 
 async function isEngineOf(profile: string, pid: string): Promise<boolean> {
@@ -186,17 +190,25 @@ function spawnEngine(executable: string, profile: string, args: string[], env: o
       const impatient = setTimeout(() => child.kill('SIGKILL'), limitMs);
       await exited;
       clearTimeout(impatient);
-      await removeLock(profile);
+      removeLock(profile);
     },
   };
 }
 
 /** What an engine that was killed leaves behind: three links and a folder for its socket. */
-async function removeLock(profile: string): Promise<void> {
-  const socket = await readlink(join(profile, 'SingletonSocket')).catch(() => null);
-  if (socket?.includes('org.chromium.')) await rm(dirname(socket), { recursive: true, force: true });
+function removeLock(profile: string): void {
+  const socket = readLink(join(profile, 'SingletonSocket'));
+  if (socket?.includes('org.chromium.')) rmSync(dirname(socket), { recursive: true, force: true });
   for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
-    await rm(join(profile, name), { force: true });
+    rmSync(join(profile, name), { force: true });
+}
+
+function readLink(path: string): string | null {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return null; // there is none
+  }
 }
 
 // ---- What can keep it from starting

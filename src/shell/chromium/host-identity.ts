@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { readFile, rename, writeFile } from 'node:fs/promises';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from './contract.ts';
@@ -18,16 +17,25 @@ const fileIn = (profile: string) => join(profile, 'host-page.json');
 
 /** Installs the host page at the first start in a profile, and never again. */
 export async function hostIdentity(profile: string, runEngine: RunEngine): Promise<HostIdentity> {
-  const known = await readFile(fileIn(profile), 'utf8').then(JSON.parse, () => null);
-  if (known?.origin && known.appId) return known;
+  const known = readIdentity(profile);
+  if (known) return known;
   // A start that ended too early may have installed it without noting its identity.
   const present = existsSync(join(profile, 'Default')) && (await runEngine([], (it) => readInstalledApp(it, 1)));
   const install = `--install-isolated-web-app-from-url=http://${HOST_NAME}`;
   const identity = present || (await runEngine([install], (it) => readInstalledApp(it, Number.POSITIVE_INFINITY)));
   const file = fileIn(profile);
-  await writeFile(`${file}.new`, JSON.stringify(identity));
-  await rename(`${file}.new`, file);
+  writeFileSync(`${file}.new`, JSON.stringify(identity));
+  renameSync(`${file}.new`, file);
   return identity!;
+}
+
+function readIdentity(profile: string): HostIdentity | null {
+  try {
+    const { origin, appId } = JSON.parse(readFileSync(fileIn(profile), 'utf8'));
+    return origin && appId ? { origin, appId } : null;
+  } catch {
+    return null; // the first start, or a damaged file
+  }
 }
 
 /** The engine tells of installed apps only on a page of its own. Null when it shows a complete list without one. */

@@ -1,5 +1,4 @@
-import { constants } from 'node:fs';
-import { access, mkdir } from 'node:fs/promises';
+import { accessSync, constants, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { Gate } from '../gate.ts';
 import type {
@@ -179,7 +178,7 @@ class ChromiumShell implements Shell {
 
   async #startEngine(): Promise<Engine> {
     const { name, folders, switches } = this.app;
-    await makeFolder(folders.userData);
+    makeFolder(folders.userData);
     this.#instance = await claimFolder(folders.userData, () => this.#activate());
     if (!this.#instance) {
       process.stderr.write(`${name} is running already; its window is in front now.\n`);
@@ -227,10 +226,10 @@ class ChromiumShell implements Shell {
   }
 }
 
-async function makeFolder(folder: string): Promise<void> {
+function makeFolder(folder: string): void {
   try {
-    await mkdir(folder, { recursive: true, mode: 0o700 });
-    await access(folder, constants.W_OK);
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    accessSync(folder, constants.W_OK);
   } catch (cause) {
     throw new ShellStartError(
       `The folder ${folder} cannot be written. Make it writable for your user, then start again.`,

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { rm } from 'node:fs/promises';
+import { rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -28,7 +28,7 @@ export async function claimFolder(folder: string, onCall: () => void): Promise<I
     return null;
   }
   const address = addressOf(folder);
-  if (process.platform !== 'win32') await rm(address, { force: true }); // of a program that was killed
+  if (process.platform !== 'win32') rmSync(address, { force: true }); // of a program that was killed
   const server = createServer((socket) => {
     socket.on('error', () => {});
     socket.end();
