@@ -19,7 +19,7 @@ interface Border {
 // Modules lie one folder deep, those of the ingress two.
 const MODULE = /^src\/(?:platform\/(?:ingress\/)?|capabilities\/)[^/]+\//;
 const PLATFORM_ENTRY = /^src\/platform\/(?:ingress\/)?[^/]+\/index\.ts$/;
-const TEST_HELPER = /^test\/|^src\/shell\/memory\/|\/testing\.ts$/;
+const TEST_HELPER = /^test\/|^src\/shell\/memory\/|\/testing(?:-[^/]+)?\.ts$/;
 
 const isShared = (path: string) => path.startsWith('src/shared/');
 
