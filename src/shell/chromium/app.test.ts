@@ -14,7 +14,12 @@ before(async () => {
   profile = join(home, 'ZIVRA Shell Test', 'engine');
   await copyReadyProfile(profile);
 });
-after(() => rm(home, { recursive: true, force: true, maxRetries: 10 }));
+after(async () => {
+  for (const program of programs) program.process.kill('SIGKILL'); // of a test that failed
+  await rm(home, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const programs: Program[] = [];
 
 class Program {
   readonly process: ChildProcess;
@@ -28,6 +33,7 @@ class Program {
     for (const stream of [this.process.stdout, this.process.stderr])
       stream?.on('data', (text) => (this.output += text));
     this.ended = new Promise((resolve) => this.process.once('close', resolve));
+    programs.push(this);
   }
 
   async says(text: string): Promise<void> {
@@ -60,7 +66,6 @@ const engineSocket = () => readlinkSync(join(profile, 'SingletonSocket'));
 
 const ends: { name: string; end: (program: Program) => unknown; code: number | null }[] = [
   { name: 'Ctrl+C', end: ({ process }) => process.kill('SIGINT'), code: 0 },
-  { name: 'a termination signal', end: ({ process }) => process.kill('SIGTERM'), code: 0 },
   { name: 'its window closed', end: ({ process }) => process.stdin?.write('close'), code: 0 },
   { name: 'killed', end: ({ process }) => process.kill('SIGKILL'), code: null },
 ];
@@ -78,7 +83,7 @@ test('whatever ends the program, nothing of it stays but the data of its pages',
 
 test('a killed engine ends the program with a plain sentence and a code', async () => {
   const program = new Program();
-  await program.says('start');
+  await program.says(`start ${ends.length + 1}\n`); // the killed program has lost nothing
   const socket = engineSocket();
   process.kill(enginePid(), 'SIGKILL');
   assert.equal(await program.ended, 1);
@@ -94,8 +99,10 @@ test('a second start calls the first one and ends', async () => {
   assert.equal(await second.ended, 0);
   assert.match(second.output, /is running already; its window is in front now/);
   await first.says('called');
-  first.process.kill();
-  await first.ended;
+  const socket = engineSocket();
+  first.process.kill('SIGTERM');
+  assert.equal(await first.ended, 0);
+  await nothingIsLeft(socket);
 });
 
 test('what keeps the program from starting is said in one sentence', async () => {

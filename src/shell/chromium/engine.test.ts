@@ -39,6 +39,7 @@ test('a profile that cannot be written is named', async () => {
 
 test('200 views come and go, and nothing of them stays', async () => {
   const { protocol, openPlace, close } = await startTestEngine();
+  await openPlace('memory').open(); // the others share its process
   const targets = async () => (await protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.length;
   const before = await targets();
   for (let round = 0; round < 10; round++) {

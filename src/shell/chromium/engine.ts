@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import type { Protocol, Target } from './contract.ts';
 import { hostIdentity, type RunEngine } from './host-identity.ts';
 import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
-import { HOST_NAME, type HostServer, serveHostPage } from './host-server.ts';
+import { HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
 import { Keyboard } from './keyboard.ts';
 import { PipeProtocol } from './protocol.ts';
 import { ShellStartError } from './start-error.ts';
@@ -139,8 +139,8 @@ function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: Hos
   return [
     ...[...own].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
     '--remote-debugging-pipe',
-    `--host-resolver-rules=MAP ${HOST_NAME} 127.0.0.1:${port}`,
-    '--test-type', // no warning bar for the rule above
+    `--host-resolver-rules=${[HOST_NAME, START_HOST].map((name) => `MAP ${name} 127.0.0.1:${port}`)}`,
+    '--test-type', // no warning bar for the rules above
     '--keep-alive-for-test', // the program may still have work for its pages after the window has closed
     '--window-size=1280,800',
     '--no-first-run',

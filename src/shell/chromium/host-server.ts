@@ -5,6 +5,9 @@ import type { AddressInfo } from 'node:net';
 /** The host page's identity hangs on this name, and on that the stored data of every view. Never change it. */
 export const HOST_NAME = 'zivra-host.localhost';
 
+/** An empty page of the same site as the user interface, whose views start there: the next page needs no new process. */
+export const START_HOST = 'start.app.localhost';
+
 const FOLDER = new URL('./host/', import.meta.url);
 const FONT = new URL(import.meta.resolve('@fontsource-variable/dm-sans/files/dm-sans-latin-wght-normal.woff2'));
 const TYPES: Record<string, string> = {
@@ -53,6 +56,7 @@ export async function serveHostPage(name: string): Promise<HostServer> {
     },
   });
   const server = createServer(async (request, response) => {
+    if (request.headers.host === START_HOST) return response.writeHead(200, { 'content-type': 'text/html' }).end();
     const path = request.url === '/' ? '/index.html' : (request.url ?? '');
     const isManifest = path === '/.well-known/manifest.webmanifest';
     const type = isManifest ? 'application/manifest+json' : TYPES[/^\/[a-z-]+(\.[a-z2]+)$/.exec(path)?.[1] ?? ''];

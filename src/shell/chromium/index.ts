@@ -18,6 +18,7 @@ import type { PagePlace } from './contract.ts';
 import { openDoor } from './door.ts';
 import { type Engine, startEngine } from './engine.ts';
 import { findChromium } from './find-chromium.mjs';
+import { START_HOST } from './host-server.ts';
 import { ChromiumIpc } from './ipc.ts';
 import { HostMenus } from './menus.ts';
 import { createChannel } from './message-ports.ts';
@@ -152,7 +153,11 @@ class ChromiumShell implements Shell {
       this.#preparedPlace = null;
       return prepared;
     }
-    const place = new WindowPlace(this.#running(), partition, transparent);
+    const place = new WindowPlace(this.#running(), {
+      partition,
+      transparent,
+      ...(partition === DEFAULT_PARTITION && { startPage: `http://${START_HOST}/` }),
+    });
     place.onKey((key) => this.#menus.takeKey(key) && key.refuse());
     return place;
   }

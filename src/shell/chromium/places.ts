@@ -5,20 +5,25 @@ import { expectedKeys, type KeyboardView } from './keyboard.ts';
 
 let lastId = 0;
 
+export interface WindowPlaceOptions {
+  partition: string;
+  transparent?: boolean;
+  /** An empty page. The first one that follows needs no new process if it is of the same site. */
+  startPage?: string;
+}
+
 /** A place in the window: an element of the host page that holds a page of its own. */
 export class WindowPlace implements PagePlace, KeyboardView {
   readonly id = `view-${++lastId}`;
   guard: KeyboardView['guard'] = null;
   readonly #engine: Engine;
-  readonly #partition: string;
-  readonly #transparent: boolean;
+  readonly #options: WindowPlaceOptions;
   readonly #keyListeners = new Set<(key: KeyPress) => void>();
   #opened: Promise<Target> | null = null;
 
-  constructor(engine: Engine, partition: string, transparent = false) {
+  constructor(engine: Engine, options: WindowPlaceOptions) {
     this.#engine = engine;
-    this.#partition = partition;
-    this.#transparent = transparent;
+    this.#options = options;
   }
 
   /** It may be called ahead of the page, since a new process takes its time. */
@@ -29,14 +34,15 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   async #open(): Promise<Target> {
     const { protocol, host, keyboard } = this.#engine;
-    const url = `about:blank#${this.id}`;
+    const { partition, transparent = false, startPage = 'about:blank' } = this.#options;
+    const url = `${startPage}#${this.id}`;
     const { promise: found, resolve } = Promise.withResolvers<string>();
     const stop = protocol.listen(undefined, (method, { targetInfo }) => {
       if (method === 'Target.targetInfoChanged' && targetInfo.url === url && targetInfo.type !== 'tab') {
         resolve(targetInfo.targetId);
       }
     });
-    await host.call('addView', this.id, this.#partition, this.#transparent);
+    await host.call('addView', this.id, url, partition, transparent);
     const targetId = await Promise.race([found, protocol.closed]);
     stop();
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });

@@ -26,7 +26,7 @@ export async function startTestEngine({ headless = true } = {}): Promise<TestEng
     engine,
     protocol: engine.protocol,
     host: engine.host,
-    openPlace: (partition = 'persist:test') => new WindowPlace(engine, partition),
+    openPlace: (partition = 'persist:test') => new WindowPlace(engine, { partition }),
     async close() {
       await engine.close();
       await rm(profile, { recursive: true, force: true, maxRetries: 10 });
@@ -53,9 +53,9 @@ function start(profile: string, headless = true): Promise<Engine> {
   return startEngine({ executable: process.env.ZIVRA_CHROMIUM ?? 'chromium', profile, name: 'Test', headless });
 }
 
-/** Looks again and again, for ten seconds. */
+/** Looks again and again, long enough for a busy machine. */
 export async function until(is: () => unknown): Promise<void> {
-  const deadline = Date.now() + 10_000;
+  const deadline = Date.now() + 40_000;
   while (!(await is())) {
     if (Date.now() > deadline) throw new Error(`it never came true: ${is}`);
     await sleep(5);

@@ -33,13 +33,13 @@ globalThis.host = {
   },
 
   // A view is made under an address of its own, by which main finds its target.
-  addView(id, partition, transparent) {
+  addView(id, address, partition, transparent) {
     const view = document.createElement('controlledframe');
     view.id = id;
     view.partition = partition;
     if (transparent) view.allowTransparency = true;
     if (userAgent) view.setUserAgentOverride(userAgent);
-    view.src = `about:blank#${id}`;
+    view.src = address;
     views.set(id, view);
     stage.append(view);
   },
