@@ -37,8 +37,9 @@ test('a profile that cannot be written is named', async () => {
   await assert.rejects(startEngine(options), /The folder \/dev\/null\/profile cannot be written\. Make it writable/);
 });
 
-test('200 views come and go, and nothing of them stays', async () => {
+test('200 views come and go, and nothing of them stays', async (t) => {
   const { protocol, openPlace, close } = await startTestEngine();
+  t.after(close);
   await openPlace('memory').open(); // the others share its process
   const targets = async () => (await protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.length;
   const before = await targets();
@@ -49,5 +50,4 @@ test('200 views come and go, and nothing of them stays', async () => {
     await Promise.all(places.map((place) => place.close()));
   }
   await until(async () => (await targets()) === before);
-  await close();
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startTestEngine, until } from './testing.ts';
 import { openTestDisplay } from './testing-display.ts';
@@ -8,8 +8,9 @@ import { ChromiumWindow } from './window.ts';
 
 const OPTIONS = { width: 1000, height: 700, minWidth: 900, minHeight: 600, title: 'Test window' };
 
-async function openWindow(options?: { headless: boolean }) {
+async function openWindow(t: TestContext, options?: { headless: boolean }) {
   const { engine, close } = await startTestEngine(options);
+  t.after(close);
   const window = new ChromiumWindow(engine, OPTIONS);
   await engine.host.call('canHoldViews'); // the page has its options by now
   const { protocol, hostTarget } = engine;
@@ -18,11 +19,11 @@ async function openWindow(options?: { headless: boolean }) {
     const { width, height } = (await place()).bounds;
     return `${width} × ${height}`;
   };
-  return { protocol, close, window, place, size };
+  return { protocol, window, place, size };
 }
 
-test('the window has its size, keeps a least one, fills the screen and comes back', async () => {
-  const { protocol, close, window, place, size } = await openWindow();
+test('the window has its size, keeps a least one, fills the screen and comes back', async (t) => {
+  const { protocol, window, place, size } = await openWindow(t);
   await until(async () => (await size()) === '1000 × 700');
 
   const { windowId } = await place();
@@ -39,15 +40,15 @@ test('the window has its size, keeps a least one, fills the screen and comes bac
   window.close();
   assert.deepEqual(heard, ['enterFullScreen', 'leaveFullScreen', 'closed']);
   assert.ok(window.isDestroyed);
-  await close();
 });
 
 const hasXvfb = spawnSync('Xvfb', ['-help']).error === undefined;
 
-test('its close button asks, and the program may refuse', { skip: !hasXvfb && 'there is no Xvfb' }, async () => {
+test('its close button asks, and the program may refuse', { skip: !hasXvfb && 'there is no Xvfb' }, async (t) => {
   const display = await openTestDisplay();
+  t.after(() => display.end());
   process.env.DISPLAY = display.name;
-  const { close, window } = await openWindow({ headless: false });
+  const { window } = await openWindow(t, { headless: false });
   let asked = 0;
   window.on('close', (request) => {
     if (++asked === 1) request.refuse();
@@ -59,6 +60,4 @@ test('its close button asks, and the program may refuse', { skip: !hasXvfb && 't
   await display.closeWindows();
   await until(() => window.isDestroyed);
   assert.equal(asked, 2);
-  await close();
-  display.end();
 });
