@@ -62,7 +62,10 @@ export async function serveHostPage(name: string): Promise<HostServer> {
     const type = isManifest ? 'application/manifest+json' : TYPES[/^\/[a-z-]+(\.[a-z2]+)$/.exec(path)?.[1] ?? ''];
     const file = path === '/dm-sans.woff2' ? FONT : new URL(`.${path}`, FOLDER);
     const body = isManifest ? manifest : type && (await readFile(file).catch(() => null));
-    if (body) response.writeHead(200, { 'content-type': type, 'content-security-policy': POLICY }).end(body);
+    if (body)
+      response
+        .writeHead(200, { 'content-type': type, 'content-security-policy': POLICY, 'cache-control': 'no-cache' })
+        .end(body);
     else response.writeHead(404).end();
   });
   await new Promise<void>((resolve, reject) => {

@@ -37,7 +37,7 @@ globalThis.host = {
     const view = document.createElement('controlledframe');
     view.id = id;
     view.partition = partition;
-    if (transparent) view.allowTransparency = true;
+    if (transparent) view.allowtransparency = true;
     if (userAgent) view.setUserAgentOverride(userAgent);
     view.src = address;
     views.set(id, view);
