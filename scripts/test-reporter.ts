@@ -8,22 +8,20 @@ export default async function* report(events: AsyncIterable<TestEvent>): AsyncGe
   const failures: string[] = [];
   const failedFiles = new Set<string | undefined>();
   const counts: string[] = [];
-  let finished = 0;
-  const mark = (sign: string) => (++finished % 100 === 0 ? `${sign}\n` : sign);
+  let passed = 0;
   for await (const event of events) {
     switch (event.type) {
       case 'test:pass':
-        if (event.data.details.type !== 'suite') yield mark('.');
+        if (event.data.details.type !== 'suite') yield ++passed % 100 === 0 ? '.\n' : '.';
         break;
       case 'test:fail': {
         const { name, file, line, details } = event.data;
         // A suite or a file that failed only because of a test in it adds nothing.
         if ('failureType' in details.error && details.error.failureType === 'subtestsFailed') break;
-        yield mark('X');
+        const title = `✖ ${name} (${relative('', file ?? '')}:${line})`;
+        yield `\n${title}\n`;
         failedFiles.add(file);
-        failures.push(
-          `✖ ${name} (${relative('', file ?? '')}:${line})\n${inspect(details.error.cause ?? details.error)}`,
-        );
+        failures.push(`${title}\n${inspect(details.error.cause ?? details.error)}`);
         break;
       }
       case 'test:stdout':
