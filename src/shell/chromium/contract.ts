@@ -46,6 +46,9 @@ export interface PagePlace {
    */
   // biome-ignore lint/suspicious/noExplicitAny: as above
   input(method: string, params: object, sessionId: string): Promise<any>;
+  /** A picture of the page, as `Page.captureScreenshot` gives it. */
+  // biome-ignore lint/suspicious/noExplicitAny: as above
+  capture(params: object, sessionId: string): Promise<any>;
   /**
    * Call it with the page's session and that of each frame in another process, before anything of them runs.
    * Without it the frame's keys reach neither `onKey` nor the application menu.

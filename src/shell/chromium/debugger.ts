@@ -58,6 +58,7 @@ export class ChromiumDebugger implements PageDebugger {
     if (!session || !this.#sessions.has(session)) throw new Error('no debugger is attached');
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
     if (method.startsWith('Input.')) return this.#place.input(method, params, session);
+    if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
     if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
     return this.#protocol.send(method, params, session);

@@ -178,7 +178,7 @@ class ChromiumShell implements Shell {
     this.#preparedPlace = this.#place(DEFAULT_PARTITION);
     this.#preparedPlace.open().catch(() => {}); // its page reports it
     this.#watch(this.#engine);
-    if (this.#options.driver) openDoor(this.#engine.protocol, this.#options.driver);
+    if (this.#options.driver) openDoor(this.#engine, this.#options.driver);
   }
 
   async #startEngine(): Promise<Engine> {

@@ -203,6 +203,13 @@ test('the program works in a world of its own, on the document of the page', asy
   page.close();
 });
 
+test('a page at rest gives one picture after the other', async () => {
+  const page = shell.openPage();
+  await page.load(shell.site);
+  for (let count = 0; count < 10; count++) assert.ok((await page.capture()).length > 100);
+  page.close();
+});
+
 test('a page can be zoomed, measured like another device and captured', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/a`);

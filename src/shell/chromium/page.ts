@@ -143,7 +143,7 @@ export class ChromiumPage implements Page {
   }
 
   async capture(): Promise<Buffer> {
-    const { data } = await this.#send('Page.captureScreenshot', { format: 'png' });
+    const { data } = await this.#place.capture({ format: 'png' }, (await this.#target).sessionId);
     return Buffer.from(data, 'base64');
   }
 

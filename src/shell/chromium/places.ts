@@ -2,6 +2,7 @@ import type { KeyPress, Undo } from '../types.ts';
 import type { PagePlace, Protocol, Target } from './contract.ts';
 import type { Engine } from './engine.ts';
 import { expectedKeys, type KeyboardView } from './keyboard.ts';
+import { whilePainting } from './painting.ts';
 
 let lastId = 0;
 
@@ -83,6 +84,11 @@ export class WindowPlace implements PagePlace, KeyboardView {
     return this.#engine.keyboard.borrow(this, send, expectedKeys(method, params));
   }
 
+  capture(params: object, sessionId: string): Promise<unknown> {
+    const { protocol, host } = this.#engine;
+    return whilePainting(host, () => protocol.send('Page.captureScreenshot', params, sessionId));
+  }
+
   watchKeys(sessionId: string): Promise<void> {
     return this.#engine.keyboard.watch(this, sessionId);
   }
@@ -161,6 +167,10 @@ export class HiddenPlace implements PagePlace {
 
   input(method: string, params: object, sessionId: string): Promise<unknown> {
     return this.#protocol.send(method, params, sessionId);
+  }
+
+  capture(params: object, sessionId: string): Promise<unknown> {
+    return this.#protocol.send('Page.captureScreenshot', params, sessionId);
   }
 
   async watchKeys(): Promise<void> {}

@@ -1,8 +1,10 @@
 // Arranges the views of the window. Everything that decides lives in the main process.
 const views = new Map();
 const stage = document.getElementById('views');
+const pixel = document.getElementById('pixel');
 let unsent = [];
 let userAgent = null; // of every view, where it is not the engine's own
+let painters = 0;
 let loan = null; // who has the user's focus while the program borrows it
 
 globalThis.host = {
@@ -74,6 +76,12 @@ globalThis.host = {
     await view?.setZoom(factor);
   },
 
+  /** Draws frame after frame for as long as anybody wants it. */
+  keepPainting(isWanted) {
+    painters += isWanted ? 1 : -1;
+    if (isWanted && painters === 1) paint();
+  },
+
   focusView(id) {
     views.get(id)?.focus({ preventScroll: true });
   },
@@ -102,6 +110,12 @@ globalThis.host = {
     loan = null;
   },
 };
+
+/** One pixel changes from frame to frame, too little for anybody to see. */
+function paint() {
+  pixel.style.opacity = pixel.style.opacity === '0.01' ? 0.02 : 0.01;
+  if (painters > 0) requestAnimationFrame(paint);
+}
 
 /** The window's close button becomes a question that main answers. */
 function ask(event) {
