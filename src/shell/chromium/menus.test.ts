@@ -61,10 +61,11 @@ test('F10 opens the menu, which the keyboard steers', async () => {
 
 test('a context menu has closed before its item is clicked; standard items act on the focused view', async () => {
   done.length = 0;
-  const chosen = menus.popup([item('Copy Link', { id: 'copy-link' }), { role: 'selectAll' }], { x: 5000, y: 10 });
+  const menu = [item('Copy Link', { id: 'copy-link' }), { role: 'selectAll' } as const];
+  const closed = menus.popup(menu, { x: 5000, y: 10 }).then((id) => done.push(`closed with ${id}`));
   await until(`document.querySelector('.menu')`);
   await choose('Copy Link');
-  done.push(`closed with ${await chosen}`);
+  await closed;
   await sleep(10);
   assert.deepEqual(done, ['closed with copy-link', 'Copy Link']);
 
