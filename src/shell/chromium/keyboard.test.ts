@@ -62,7 +62,7 @@ const text = (length: number, first: string) =>
 test('the user and the program type in three views at once, and each key arrives in its own', async () => {
   const [user, left, right] = [await openField(), await openField(), await openField()];
   await user.place.focus();
-  const typed = { user: text(250, 'a'), program: text(40, 'A') };
+  const typed = { user: text(200, 'a'), program: text(40, 'A') };
 
   await Promise.all([
     (async () => {

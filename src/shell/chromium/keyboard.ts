@@ -7,7 +7,7 @@ const PAUSE_MS = 60;
 /** Whoever types without a pause does not stop the program's work; caught keys are handed on. */
 const PATIENCE_MS = 250;
 /** A page that hangs keeps nobody's focus longer than this. */
-const ANSWER_LIMIT_MS = 150;
+const ANSWER_LIMIT_MS = 500;
 
 const GUARD = readFileSync(new URL('./key-guard.page.js', import.meta.url), 'utf8');
 const WORLD = 'keyboard';
@@ -21,6 +21,7 @@ interface CaughtKey extends Pick<KeyPress, 'key' | 'code' | 'modifiers'> {
   repeat: boolean;
   isShortcut: boolean;
   text?: string;
+  turn: number;
 }
 
 interface ExpectedKey {
@@ -63,11 +64,9 @@ export class Keyboard {
   readonly #hostView: KeyboardView;
   readonly #views = new Map<string, KeyboardView>();
   readonly #catching = new Set<Guard>();
-  /** In the order in which they were pressed. */
   #caught: CaughtKey[] = [];
   #borrower: KeyboardView | null = null;
-  /** Where in `#caught` the keys since the end of the loan begin. */
-  #returnedAt = 0;
+  #stage: 'moving' | 'lent' | 'returned' = 'returned';
   #loans: Loan[] = [];
   #isWorking = false;
   #typedAt = 0;
@@ -104,9 +103,7 @@ export class Keyboard {
       if (!caught) return;
       guard.caught++;
       this.#catching.add(guard);
-      // What the borrower still reports was pressed before the owner's keys that came since.
-      if (view === this.#borrower) this.#caught.splice(this.#returnedAt++, 0, caught);
-      else this.#caught.push(caught);
+      this.#caught.push({ ...caught, turn: this.#turnOf(view) });
       this.#wake();
       void this.#work();
     });
@@ -142,6 +139,16 @@ export class Keyboard {
   #queue(loan: Loan): void {
     this.#loans.push(loan);
     void this.#work();
+  }
+
+  /**
+   * Pages report at their own pace, so keys may arrive in another order than they were pressed. What the owner reports
+   * during a loan is from before it; then come the keys that the focus met on its way, and those of the borrower.
+   */
+  #turnOf(view: KeyboardView): number {
+    if (view === this.#borrower) return 2;
+    if (view === this.#hostView) return this.#stage === 'moving' ? 1 : 2;
+    return this.#stage === 'returned' ? 3 : 0;
   }
 
   #viewOf(elementId: string): KeyboardView {
@@ -180,7 +187,7 @@ export class Keyboard {
   async #lend(loan: Loan): Promise<void> {
     const { view, use, fail } = loan;
     this.#borrower = view;
-    this.#returnedAt = Number.POSITIVE_INFINITY;
+    this.#stage = 'moving';
     try {
       const guarded = this.#setGuard(view.guard, true, loan.keys);
       if (!(await settled(guarded))) {
@@ -189,9 +196,10 @@ export class Keyboard {
         return;
       }
       const owner = this.#viewOf(await this.#host.call<string>('lendFocus', view.id));
+      this.#stage = 'lent';
       await Promise.all([use(), owner !== view && settled(this.#setGuard(owner.guard, true))]);
+      this.#stage = 'returned';
       await this.#host.call('returnFocus');
-      this.#returnedAt = this.#caught.length;
       await this.#handOn();
     } catch (error) {
       fail(error as Error); // the view or the window is gone
@@ -213,8 +221,8 @@ export class Keyboard {
   }
 
   async #press(owner: KeyboardView): Promise<void> {
-    this.#returnedAt = 0;
-    const keys = this.#caught.splice(0).filter(({ type, key, code, modifiers, isShortcut }) => {
+    const pressed = this.#caught.splice(0).sort((a, b) => a.turn - b.turn);
+    const keys = pressed.filter(({ type, key, code, modifiers, isShortcut }) => {
       const press = { type: type === 'keydown' ? 'keyDown' : 'keyUp', key, code, modifiers } as const;
       return !isShortcut || !owner.offerKey(press);
     });
@@ -245,7 +253,7 @@ export function expectedKeys(method: string, { type, key }: { type?: string; key
   return [{ type: type === 'keyUp' ? 'keyup' : 'keydown', ...(key && { key }) }];
 }
 
-function commandFor({ type, text, keyCode, repeat, modifiers, isShortcut: _, ...key }: CaughtKey): object {
+function commandFor({ type, text, keyCode, repeat, modifiers, isShortcut: _, turn: __, ...key }: CaughtKey): object {
   return {
     ...key,
     ...(type === 'keyup' ? { type: 'keyUp' } : text ? { type: 'keyDown', text } : { type: 'rawKeyDown' }),
