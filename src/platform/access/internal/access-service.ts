@@ -15,11 +15,11 @@ import {
   deleteConnection,
   hasAppAccess,
   insertConnection,
-  levelReader,
   listConnections,
   readPolicyVersion,
   resetAccess,
   setDefaultConnection,
+  storedLevel,
   upsertConnections,
 } from './store.ts';
 
@@ -58,7 +58,7 @@ export class AccessService {
   ): (connectionId: string, actionId: string) => AccessLevel {
     const app = this.registry.app(appId);
     if (!app || !this.available(appId)) return () => 'off';
-    const storedLevel = levelReader(this.#db(), appId);
+    const db = this.#db();
     const connections = new Map(visible.map((it) => [it.id, it]));
     return (connectionId, actionId) => {
       const registered = this.registry.action(actionId);
@@ -73,7 +73,7 @@ export class AccessService {
       if (!this.usableActions(app, connector, connection).includes(actionId)) return 'off';
       return resolveLevel({
         owner: connection.owner === appId,
-        stored: storedLevel(connection.id, actionId),
+        stored: storedLevel(db, appId, connection.id, actionId),
         appDefault: foreignAppData(app, connection, this.isOwned(connection.id))
           ? foreignDefault(app)
           : app.appDefaults?.[actionId],

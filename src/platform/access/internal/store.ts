@@ -1,4 +1,4 @@
-import { addMissingColumn, type Connection, transaction } from '../../db/index.ts';
+import { addMissingColumn, type Connection, keptStatement, transaction } from '../../db/index.ts';
 import type { AccessConnection, AccessLevel } from './model.ts';
 
 /** Brings a file forward that was made before connections had account columns and marks. */
@@ -22,8 +22,7 @@ interface ConnectionRow {
 }
 
 export function listConnections(db: Connection): AccessConnection[] {
-  return db
-    .prepare<[], ConnectionRow>('SELECT * FROM connections ORDER BY rowid')
+  return keptStatement<[], ConnectionRow>(db, 'SELECT * FROM connections ORDER BY rowid')
     .all()
     .map((row) => ({
       id: row.id,
@@ -82,7 +81,8 @@ export function markManaged(db: Connection, id: string): void {
 }
 
 export function managedIds(db: Connection): Set<string> {
-  return new Set(db.prepare<[], string>('SELECT connection_id FROM managed_user_connections').pluck().all());
+  const marks = keptStatement<[], { id: string }>(db, 'SELECT connection_id AS id FROM managed_user_connections').all();
+  return new Set(marks.map(({ id }) => id));
 }
 
 export interface LevelRow {
@@ -92,17 +92,10 @@ export interface LevelRow {
   level: AccessLevel;
 }
 
-/** Reads the levels that the user has set for one app. */
-export function levelReader(
-  db: Connection,
-  appId: string,
-): (connectionId: string, actionId: string) => AccessLevel | null {
-  const select = db
-    .prepare<[string, string, string], AccessLevel>(
-      'SELECT level FROM access WHERE app_id = ? AND connection_id = ? AND action_id = ?',
-    )
-    .pluck();
-  return (connectionId, actionId) => select.get(appId, connectionId, actionId) ?? null;
+export function storedLevel(db: Connection, appId: string, connectionId: string, actionId: string): AccessLevel | null {
+  const sql = 'SELECT level FROM access WHERE app_id = ? AND connection_id = ? AND action_id = ?';
+  const row = keptStatement<string[], { level: AccessLevel }>(db, sql).get(appId, connectionId, actionId);
+  return row?.level ?? null;
 }
 
 export function writeLevels(db: Connection, rows: readonly LevelRow[]): void {

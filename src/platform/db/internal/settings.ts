@@ -1,5 +1,6 @@
 import { createLogger } from '../../logging/index.ts';
 import type { Connection } from './connection.ts';
+import { keptStatement } from './statements.ts';
 
 /** One owner's view of the settings table: the key equal to its prefix and the keys `<prefix>.<name>`. */
 export interface ScopedSettings {
@@ -22,8 +23,8 @@ export function settingsFor(connection: Connection, prefix: string): ScopedSetti
   return {
     get(key) {
       assertOwn(key);
-      const value = connection.prepare('SELECT value FROM settings WHERE key = ?').pluck().get(key);
-      return (value as string | undefined) ?? null;
+      const sql = 'SELECT value FROM settings WHERE key = ?';
+      return keptStatement<[string], { value: string }>(connection, sql).get(key)?.value ?? null;
     },
     set(key, value) {
       assertOwn(key);
