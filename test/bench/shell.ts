@@ -48,7 +48,13 @@ await compare(
   },
   async (time) => {
     const { targetId } = await shell.protocol.send('Target.createTarget', { url: 'about:blank', hidden: true });
-    await shell.protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    const { sessionId } = await shell.protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    await shell.protocol.send('Page.enable', {}, sessionId);
+    const loaded = new Promise<void>((resolve) => {
+      shell.protocol.listen(sessionId, (method) => method === 'Page.loadEventFired' && resolve());
+    });
+    await shell.protocol.send('Page.navigate', { url: shell.site }, sessionId);
+    await loaded;
     time();
     await shell.protocol.send('Target.closeTarget', { targetId });
   },
