@@ -1,11 +1,11 @@
 // The one way in: sets up what is missing, then starts the program, its tests or its benchmarks.
 // Runs on the machine's own Node, perhaps before anything is installed: no packages, no syntax newer than Node 20.
 import { join } from 'node:path';
-import { packagedNode, root, run, SetUpError, setUp } from './set-up.mjs';
+import { packagedNode, program, root, run, SetUpError, setUp } from './set-up.mjs';
 
 /** @type {Record<string, string[]>} */
 const commands = {
-  start: ['--report-exclude-env', '--report-exclude-network', 'src/main.ts'], // no secrets in a crash record
+  start: program,
   dev: ['scripts/serve.ts', 'dev'],
   demo: ['scripts/serve.ts', 'demo'],
   test: ['scripts/test.ts'],

@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { createServer, preview } from 'vite';
-import { root } from './set-up.mjs';
+import { program, root } from './set-up.mjs';
 
 export interface UnpackagedRun {
   args: string[];
@@ -29,7 +29,7 @@ export async function prepareUnpackaged(mode: 'dev' | 'demo', port: number): Pro
         });
   const address = server.httpServer?.address() as AddressInfo;
   return {
-    args: ['src/main.ts', '--unpackaged'],
+    args: [...program, '--unpackaged'],
     env: { ZIVRA_DEV_PORT: String(address.port), ...(mode === 'demo' && { ZIVRA_TEST_MODE: '1' }) },
     close: () => server.close(),
   };

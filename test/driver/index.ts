@@ -4,7 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { packagedNode, root } from '../../scripts/set-up.mjs';
+import { packagedNode, program, root } from '../../scripts/set-up.mjs';
 import { prepareUnpackaged } from '../../scripts/unpackaged.ts';
 import { copyReadyProfile } from '../../src/shell/chromium/testing.ts';
 import type { DrivenPage } from './page.ts';
@@ -76,22 +76,18 @@ export class App {
     if (!existsSync(profile)) await copyReadyProfile(profile); // otherwise the first start takes seconds more
     const others = processesOf(folder);
     const unpackaged = mode === 'start' ? null : await prepareUnpackaged(mode === 'dev' ? 'dev' : 'demo', 0);
-    const child = spawn(
-      packagedNode,
-      [...(unpackaged?.args ?? ['src/main.ts']), `--driver=${socketIn(folder)}`, ...args],
-      {
-        cwd: root,
-        stdio: ['ignore', 'pipe', 'pipe'],
-        env: {
-          ...process.env,
-          NODE_ENV: undefined, // Vite may have set it in this process
-          ...(headless && { DISPLAY: undefined, WAYLAND_DISPLAY: undefined }),
-          ...homeIn(folder),
-          ...unpackaged?.env,
-          ...env,
-        },
+    const child = spawn(packagedNode, [...(unpackaged?.args ?? program), `--driver=${socketIn(folder)}`, ...args], {
+      cwd: root,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...process.env,
+        NODE_ENV: undefined, // Vite may have set it in this process
+        ...(headless && { DISPLAY: undefined, WAYLAND_DISPLAY: undefined }),
+        ...homeIn(folder),
+        ...unpackaged?.env,
+        ...env,
       },
-    );
+    });
     const killWithUs = () => void child.kill('SIGKILL');
     process.once('exit', killWithUs);
     return new App(folder, others, child, async () => {

@@ -53,10 +53,12 @@ export class DrivenPage {
   /** Waits until the expression is true, also across navigations, and gives its value. */
   async waitFor<Result = unknown>(expression: string, limitMs = WAIT_LIMIT_MS): Promise<Result> {
     const deadline = Date.now() + limitMs;
+    // An element cannot leave the page, but it is there.
+    const source = `(async (value) => ((value = await value), value instanceof Node || value))(${expression})`;
     for (;;) {
       // A navigation can swallow an answer.
       const late = sleep(ANSWER_LIMIT_MS, new Error('no answer'), { ref: false });
-      const outcome = await Promise.race([this.evaluate<Result>(expression), late]).catch((error: Error) => error);
+      const outcome = await Promise.race([this.evaluate<Result>(source), late]).catch((error: Error) => error);
       if (outcome && !(outcome instanceof Error)) return outcome;
       if (Date.now() > deadline) {
         const text = await this.evaluate('location.href + "\\n" + document.body?.innerText').catch(String);
