@@ -67,15 +67,15 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   };
   const runUnseen: RunEngine = async (args, work) => {
     // With what it installs, the engine adds an entry to the user's menu, which could only open an empty window.
-    const desktop = join(profile, 'desktop');
-    const env = { XDG_DATA_HOME: desktop, XDG_CONFIG_HOME: desktop };
+    // The path is relative to the profile, since the script that does it breaks at a space.
+    const env = { XDG_DATA_HOME: 'desktop', XDG_CONFIG_HOME: 'desktop' };
     const run = async ({ protocol, close }: Spawned) => {
       const result = await work(protocol);
       await close();
       return result;
     };
     const result = await start(['--headless', ...args, 'about:blank'], run, env);
-    rmSync(desktop, { recursive: true, force: true });
+    rmSync(join(profile, 'desktop'), { recursive: true, force: true });
     return result;
   };
 
@@ -171,6 +171,7 @@ interface Spawned {
 
 function spawnEngine(executable: string, profile: string, args: string[], env: object = {}): Spawned {
   const child = spawn(executable, args, {
+    cwd: profile,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'), ...env },
     detached: true, // Ctrl+C in a terminal is for the program, which then ends the engine

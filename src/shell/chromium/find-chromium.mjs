@@ -1,7 +1,7 @@
 // Plain JavaScript, since the set-up script also calls it, on the machine's own Node.
 import { accessSync, constants } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
 
@@ -16,7 +16,8 @@ export function findChromium(env = process.env, platform = process.platform) {
   const places = setting
     ? [...(/[\\/]/.test(setting) ? [setting] : onPath(setting))]
     : [...NAMES.flatMap(onPath), ...usualPlaces(env, platform)];
-  return places.find(isProgram) ?? null;
+  const found = places.find(isProgram);
+  return found ? resolve(found) : null;
 }
 
 /** @param {NodeJS.ProcessEnv} env @param {NodeJS.Platform} platform */
