@@ -25,7 +25,7 @@ export interface Target {
   sessionId: string;
 }
 
-/** Where a page lives: an element of the host page, or a hidden target of its own. */
+/** Where a page lives: an element of the host page. */
 export interface PagePlace {
   /** Makes the target at `about:blank` and attaches to it; nothing of a page has run yet. */
   open(): Promise<Target>;

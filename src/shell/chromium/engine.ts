@@ -15,7 +15,7 @@ import { ShellStartError } from './start-error.ts';
 const START_LIMIT_MS = 20_000;
 const END_LIMIT_MS = 5_000;
 const FAILED_END_LIMIT_MS = 500;
-/** Older ones lack hidden targets or controlled frames. */
+/** In older ones, controlled frames lack too much. */
 const OLDEST_VERSION = 138;
 
 const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'ControlledFrame'];

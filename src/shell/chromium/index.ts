@@ -5,6 +5,7 @@ import type {
   AppWindow,
   MenuItem,
   Notification,
+  Page,
   Port,
   Shell,
   UtilityProcess,
@@ -24,7 +25,7 @@ import { HostMenus } from './menus.ts';
 import { createChannel } from './message-ports.ts';
 import { HostNotifications } from './notifications.ts';
 import { ChromiumPage } from './page.ts';
-import { HiddenPlace, WindowPlace } from './places.ts';
+import { WindowPlace } from './places.ts';
 import { SystemPower } from './power.ts';
 import { KeyringSecrets } from './secrets.ts';
 import { ChromiumSession } from './session.ts';
@@ -118,8 +119,9 @@ class ChromiumShell implements Shell {
     return view;
   }
 
-  createHiddenPage(options: ViewOptions = {}): ChromiumPage {
-    return this.#page(new HiddenPlace(this.#running(), options.partition || DEFAULT_PARTITION), options);
+  /** A view that no window has been given. It paints, stores and is captured as the others are. */
+  createHiddenPage(options?: ViewOptions): Page {
+    return this.createView(options).page;
   }
 
   createChannel(): [Port, Port] {

@@ -2,12 +2,22 @@
 // this page, or not for it first: shortcuts, and what the user types while the program has borrowed the focus. In the
 // host page, a key that meets a view's element was on its way into that view.
 {
-  const tell = globalThis.tellKeyboard;
   const isMac = navigator.platform.startsWith('Mac');
   const EDITING = /^(Arrow(Left|Right|Up|Down)|Home|End|Backspace|Delete|Insert|Enter)$/;
   let isCatching = false;
   let caught = 0;
   let expected = []; // key events of the program's own input, on their way
+  let early = []; // reports from before main listens
+  let claims = 0;
+
+  /** Called by main once the binding is there, and again after `document.open`, which takes every listener away. */
+  globalThis.connectKeyGuard = () => {
+    listen();
+    for (const report of early ?? []) globalThis.tellKeyboard(report);
+    early = null;
+  };
+
+  const tell = (report) => (early ? early.push(report) : globalThis.tellKeyboard(report));
 
   /** Called by main. The guard goes on catching while main does not know of every caught key. Gives their number. */
   globalThis.setKeyGuard = (catching, known, keys) => {
@@ -57,10 +67,17 @@
     };
   }
 
-  const claimFocus = () => tell('{"hasFocus":true}');
-  addEventListener('keydown', receive, true);
-  addEventListener('keyup', receive, true);
-  addEventListener('focusin', claimFocus, true);
-  addEventListener('pointerdown', claimFocus, true);
-  tell(JSON.stringify({ isNew: true, hasFocus: window === top }));
+  /** A page may move the focus about without end, and main need not hear of it each time. */
+  function claimFocus() {
+    if (claims === 0) setTimeout(() => (claims = 0), 100);
+    if (++claims <= 10) tell('{"hasFocus":true}');
+  }
+
+  function listen() {
+    addEventListener('keydown', receive, true);
+    addEventListener('keyup', receive, true);
+    addEventListener('focusin', claimFocus, true);
+    addEventListener('pointerdown', claimFocus, true);
+  }
+  listen();
 }

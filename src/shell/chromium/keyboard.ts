@@ -88,34 +88,49 @@ export class Keyboard {
     this.#views.delete(view.id);
   }
 
-  /** Guards one session's frames. Call it before anything of them runs. */
+  /**
+   * Guards one session's frames. Call it before anything of them runs, with the events of `Page` enabled. A page could
+   * tell that the `Runtime` domain is enabled, so it is not, and every document needs its binding anew.
+   */
   async watch(view: KeyboardView, sessionId: string): Promise<void> {
+    const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
     const guards = new Map<number, Guard>();
-    this.#protocol.listen(sessionId, (method, params) => {
-      if (method !== 'Runtime.bindingCalled' || params.name !== BINDING) return;
-      const contextId = params.executionContextId;
-      const { isNew, caught, hasFocus } = JSON.parse(params.payload);
-      // The engine gives the same number again after a navigation.
-      const guard = (!isNew && guards.get(contextId)) || { sessionId, contextId, caught: 0 };
+    const connect = async (frame: { id: string; parentId?: string }) => {
+      const [{ executionContextId: contextId }] = await Promise.all([
+        send('Page.createIsolatedWorld', { frameId: frame.id, worldName: WORLD }), // gives the one that is there
+        send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+      ]);
+      const guard = guards.get(contextId) ?? { sessionId, contextId, caught: 0 };
       guards.set(contextId, guard);
-      if (hasFocus || caught) view.guard = guard;
-      if (!isNew && !hasFocus) this.#typedAt = Date.now();
-      if (!caught) return;
-      guard.caught++;
-      this.#catching.add(guard);
-      this.#caught.push({ ...caught, turn: this.#turnOf(view) });
-      this.#wake();
-      void this.#work();
-    });
-    await Promise.all([
-      this.#protocol.send('Runtime.enable', {}, sessionId),
-      this.#protocol.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }, sessionId),
-      this.#protocol.send(
-        'Page.addScriptToEvaluateOnNewDocument',
-        { source: GUARD, worldName: WORLD, runImmediately: true },
-        sessionId,
-      ),
+      if (!frame.parentId) view.guard = guard;
+      await send('Runtime.evaluate', { expression: 'connectKeyGuard()', contextId });
+    };
+    const [{ frameTree }] = await Promise.all([
+      send('Page.getFrameTree'),
+      send('Page.addScriptToEvaluateOnNewDocument', { source: GUARD, worldName: WORLD, runImmediately: true }),
     ]);
+    this.#protocol.listen(sessionId, (method, params) => {
+      // In another process, the engine counts its contexts from the start.
+      if (method === 'Page.frameNavigated' && params.frame.id === frameTree.frame.id) guards.clear();
+      if (method === 'Page.frameNavigated' || method === 'Page.documentOpened') {
+        connect(params.frame).catch(() => {}); // the frame has gone on
+      } else if (method === 'Runtime.bindingCalled' && params.name === BINDING) {
+        const guard = guards.get(params.executionContextId);
+        if (guard) this.#hear(view, guard, JSON.parse(params.payload));
+      }
+    });
+    await connect(frameTree.frame);
+  }
+
+  #hear(view: KeyboardView, guard: Guard, { caught, hasFocus }: { caught?: CaughtKey; hasFocus?: boolean }): void {
+    if (hasFocus || caught) view.guard = guard;
+    if (!hasFocus) this.#typedAt = Date.now();
+    if (!caught) return;
+    guard.caught++;
+    this.#catching.add(guard);
+    this.#caught.push({ ...caught, turn: this.#turnOf(view) });
+    this.#wake();
+    void this.#work();
   }
 
   /** Runs one input of the program with the focus in this view. `keys` tells its own key events from the user's. */

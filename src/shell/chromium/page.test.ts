@@ -157,9 +157,14 @@ test('address, title and history are known when a load ends', async () => {
   page.reload();
   await heard(page, 'documentReady');
   assert.equal(await evaluate(page, 'typeof mark'), 'undefined');
-  const renamed = heard(page, 'titleChanged');
+  // The reloaded page may still tell its own title.
+  const renamed = new Promise<void>((resolve) => {
+    page.on('titleChanged', (title) => {
+      if (title === 'new') resolve();
+    });
+  });
   await evaluate(page, `document.title = 'new'`);
-  assert.equal(await renamed, 'new');
+  await renamed;
   page.close();
 });
 

@@ -260,10 +260,6 @@ export class ChromiumPage implements Page {
       // A binding does not survive a change of the process.
       const binding = { name: BINDING, executionContextName: WORLD };
       this.#protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
-    } else if (method === 'Page.javascriptDialogOpening' && !params.hasBrowserHandler) {
-      // Nobody would see the box of a page outside of the window, and the page would wait for ever.
-      const accept = params.type === 'beforeunload';
-      this.#protocol.send('Page.handleJavaScriptDialog', { accept }, sessionId).catch(() => {});
     }
     this.#reportWindow(method, params);
     this.#navigation?.handle(method, params);
@@ -287,11 +283,7 @@ export class ChromiumPage implements Page {
   }
 
   #handleBrowser(target: Target, method: string, params: Params): void {
-    const info = params.targetInfo;
-    if (method === 'Target.targetCreated' && info.openerId === target.targetId && info.type !== 'tab') {
-      // Only a page outside of the window gets as far as a window of its own.
-      this.#protocol.send('Target.closeTarget', { targetId: info.targetId }).catch(() => {});
-    } else if (method === 'Target.targetCrashed' && params.targetId === target.targetId) {
+    if (method === 'Target.targetCrashed' && params.targetId === target.targetId) {
       this.#navigation?.fail('the page has crashed');
       this.#bridge?.end();
       this.#events.emit('rendererGone', { reason: params.status, exitCode: params.errorCode });

@@ -24,7 +24,9 @@ const window = shell.createWindow({ width: 1280, height: 800, minWidth: 900, min
 const view = shell.createView();
 window.addView(view);
 await view.page.load('app://local/');
-const counted = 'localStorage.starts = Number(localStorage.starts ?? 0) + 1; localStorage.starts';
-say('start', await view.page.runScript(counted));
+await view.page.runScript('localStorage.starts = Number(localStorage.starts ?? 0) + 1');
+const hidden = shell.createHiddenPage(); // of the same partition
+await hidden.load('app://local/');
+say('start', await hidden.runScript('localStorage.starts'));
 process.stdin.once('data', () => window.close());
 process.stdin.unref();
