@@ -1,5 +1,5 @@
 import type { KeyPress, Undo } from '../types.ts';
-import type { PagePlace, Protocol, Target } from './contract.ts';
+import type { PagePlace, Target } from './contract.ts';
 import type { Engine } from './engine.ts';
 import { expectedKeys, type KeyboardView } from './keyboard.ts';
 import { whilePainting } from './painting.ts';
