@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -75,7 +76,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       return result;
     };
     const result = await start(['--headless', ...args, 'about:blank'], run, env);
-    rmSync(join(profile, 'desktop'), { recursive: true, force: true });
+    // That script may still be at work; what it leaves here is seen by nobody.
+    await rm(join(profile, 'desktop'), { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
     return result;
   };
 
