@@ -3,7 +3,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { findChromium } from '../src/shell/chromium/find-chromium.mjs';
+import { findChromium } from '../src/shell/chromium/engine/find-chromium.mjs';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const packagedNode = join(root, 'node_modules/.bin', process.platform === 'win32' ? 'node.cmd' : 'node');

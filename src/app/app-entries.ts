@@ -1,6 +1,6 @@
 import { createLogger } from '../platform/logging/index.ts';
 import { EmptyArgs, type Entry, entryFactory } from '../platform/registry/index.ts';
-import type { PlatformEntries } from '../shared/platform-entries.ts';
+import type { PlatformEntries } from '../shared/bridge/platform-entries.ts';
 import { type DeleteAllSteps, deleteAllData } from './delete-all-data.ts';
 import { type SettingsDeps, settingsEntries } from './settings.ts';
 

@@ -6,9 +6,9 @@ import {
 } from '../platform/ingress/remote/index.ts';
 import { createLogger } from '../platform/logging/index.ts';
 import { EntryRegistry } from '../platform/registry/index.ts';
-import { CAP_ENTRY_NAMES } from '../shared/cap-entries.ts';
+import { CAP_ENTRY_NAMES } from '../shared/bridge/cap-entries.ts';
+import { PLATFORM_ENTRY_NAMES } from '../shared/bridge/platform-entries.ts';
 import { errorMessage } from '../shared/error-message.ts';
-import { PLATFORM_ENTRY_NAMES } from '../shared/platform-entries.ts';
 import type { Shell } from '../shell/types.ts';
 import { CLOSE_LIMIT_MS, Composition, INSTALL_ORDER } from './composition.ts';
 import { installModules } from './modules.ts';

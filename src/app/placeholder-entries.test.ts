@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { DesktopDispatcher } from '../platform/ingress/ipc/index.ts';
 import { EntryRegistry } from '../platform/registry/index.ts';
-import { CAP_ENTRY_NAMES } from '../shared/cap-entries.ts';
-import { PLATFORM_ENTRY_NAMES } from '../shared/platform-entries.ts';
+import { CAP_ENTRY_NAMES } from '../shared/bridge/cap-entries.ts';
+import { PLATFORM_ENTRY_NAMES } from '../shared/bridge/platform-entries.ts';
 import { placeholderEntries } from './placeholder-entries.ts';
 
 // The modules of these keep their schemas to themselves, so nothing can stand in for them.

@@ -1,5 +1,5 @@
-import { CAP_ENTRY_NAMES } from '../shared/cap-entries.ts';
-import { PLATFORM_ENTRY_NAMES } from '../shared/platform-entries.ts';
+import { CAP_ENTRY_NAMES } from '../shared/bridge/cap-entries.ts';
+import { PLATFORM_ENTRY_NAMES } from '../shared/bridge/platform-entries.ts';
 import type { Composition } from './composition.ts';
 import { placeholderEntries } from './placeholder-entries.ts';
 

@@ -2,9 +2,9 @@ import Type from 'typebox';
 import { type Connection, settingsFor } from '../platform/db/index.ts';
 import { createLogger } from '../platform/logging/index.ts';
 import { AnyObject, EmptyArgs, type Entry, entryFactory } from '../platform/registry/index.ts';
-import type { AppSettings } from '../shared/app-settings.ts';
-import type { PlatformEntries } from '../shared/platform-entries.ts';
-import { THEMES, type Theme } from '../shared/ui-commands.ts';
+import type { PlatformEntries } from '../shared/bridge/platform-entries.ts';
+import type { AppSettings } from '../shared/interface/app-settings.ts';
+import { THEMES, type Theme } from '../shared/interface/ui-commands.ts';
 
 export interface SettingsDeps {
   /** The only file that these entries open, so that the settings screen works when another one is broken. */

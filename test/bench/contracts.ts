@@ -3,7 +3,7 @@
 // Loaded first, since the rest of the program needs them too.
 await import('typebox');
 await import('typebox/schema');
-await import('../../src/shared/thinking-levels.ts'); // the first file pays for Node's type stripping
+await import('../../src/shared/models/thinking-levels.ts'); // the first file pays for Node's type stripping
 
 const start = performance.now();
 const { capContracts, matchesSchema } = await import('../../src/shared/sdk/index.ts');

@@ -11,7 +11,7 @@ import {
   uiOrigin,
 } from '../../src/platform/ingress/ipc/index.ts';
 import { EmptyArgs, type Entry, EntryRegistry } from '../../src/platform/registry/index.ts';
-import { evaluate, startTestPages } from '../../src/shell/chromium/testing-pages.ts';
+import { evaluate, startTestPages } from '../../src/shell/chromium/testing/pages.ts';
 
 const VALUES = 1_000;
 const CALLS = 1_000;

@@ -2,8 +2,8 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { startTestEngine } from '../../src/shell/chromium/testing.ts';
-import { evaluate, startTestPages } from '../../src/shell/chromium/testing-pages.ts';
+import { startTestEngine } from '../../src/shell/chromium/testing/engine.ts';
+import { evaluate, startTestPages } from '../../src/shell/chromium/testing/pages.ts';
 import { startApp } from '../driver/index.ts';
 
 const userData = await mkdtemp(join(tmpdir(), 'zivra-bench-'));

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { packagedNode, program, root } from '../../scripts/set-up.mjs';
 import { prepareUnpackaged } from '../../scripts/unpackaged.ts';
-import { copyReadyProfile } from '../../src/shell/chromium/testing.ts';
+import { copyReadyProfile } from '../../src/shell/chromium/testing/engine.ts';
 import type { DrivenPage } from './page.ts';
 import { Remote } from './remote.ts';
 

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { PipeProtocol } from '../../src/shell/chromium/protocol.ts';
-import { fromEngine } from '../../src/shell/chromium/schemes.ts';
+import { PipeProtocol } from '../../src/shell/chromium/engine/protocol.ts';
+import { fromEngine } from '../../src/shell/chromium/pages/schemes.ts';
 import { DrivenPage } from './page.ts';
 
 const WAIT_LIMIT_MS = 20_000;

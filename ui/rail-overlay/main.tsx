@@ -3,7 +3,7 @@ import '../styles/tokens.css';
 import './rail-overlay.css';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import type { RailOverlayLabel } from '../../src/shared/rail-overlay.ts';
+import type { RailOverlayLabel } from '../../src/shared/interface/rail-overlay.ts';
 import { RailLabel } from './rail-label.tsx';
 
 type Action = 'rendered' | 'enter' | 'leave' | 'activate' | 'dismiss';

@@ -9,7 +9,7 @@ import {
   Smartphone,
   User,
 } from 'lucide-react';
-import type { RailOverlayIcon, RailOverlayLabel } from '../../src/shared/rail-overlay.ts';
+import type { RailOverlayIcon, RailOverlayLabel } from '../../src/shared/interface/rail-overlay.ts';
 
 const ICONS: Record<RailOverlayIcon, LucideIcon> = {
   chat: MessageCircle,

@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
+import type { Theme } from '../interface/ui-commands.ts';
 import { mutate, subscribe } from '../sdk/contract.ts';
 import { closed, text } from '../sdk/schemas.ts';
-import type { Theme } from '../ui-commands.ts';
 import { describedObject } from './schemas.ts';
 
 /** What the main process asks of the user interface, by command name. */

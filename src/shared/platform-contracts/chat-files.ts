@@ -1,4 +1,4 @@
-import { fileRetryArgs, fileSendView, fileWatchArgs, fileWatchResult } from '../chat-file-send.ts';
+import { fileRetryArgs, fileSendView, fileWatchArgs, fileWatchResult } from '../chat/file-send.ts';
 import { mutate, subscribe } from '../sdk/contract.ts';
 
 /** The files that a chat sends to a paired phone. */

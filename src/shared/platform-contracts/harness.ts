@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
+import { THINKING_LEVELS } from '../models/thinking-levels.ts';
 import { mutate, read } from '../sdk/contract.ts';
 import { closed, IdText, oneOf } from '../sdk/schemas.ts';
-import { THINKING_LEVELS } from '../thinking-levels.ts';
 
 /** How much each agent thinks when it starts. */
 export const ThinkingSnapshot = closed({

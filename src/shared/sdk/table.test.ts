@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { CAP_ENTRY_NAMES } from '../cap-entries.ts';
+import { CAP_ENTRY_NAMES } from '../bridge/cap-entries.ts';
+import { PLATFORM_ENTRY_NAMES } from '../bridge/platform-entries.ts';
 import { platformContracts } from '../platform-contracts/index.ts';
-import { PLATFORM_ENTRY_NAMES } from '../platform-entries.ts';
 import { capContracts, lookupContract } from './table.ts';
 
 const contracts = Object.entries({ ...capContracts, ...platformContracts });

@@ -12,28 +12,28 @@ import type {
   ViewOptions,
   WindowOptions,
 } from '../types.ts';
-import { type AppOptions, ChromiumApp } from './app.ts';
-import { HostBoxes } from './boxes.ts';
-import { HostClipboard } from './clipboard.ts';
+import { ChromiumIpc } from './bridge/ipc.ts';
+import { createChannel } from './bridge/message-ports.ts';
 import type { PagePlace } from './contract.ts';
-import { openDoor } from './door.ts';
-import { type Engine, startEngine } from './engine.ts';
-import { findChromium } from './find-chromium.mjs';
-import { START_HOST } from './host-server.ts';
-import { ChromiumIpc } from './ipc.ts';
-import { HostMenus } from './menus.ts';
-import { createChannel } from './message-ports.ts';
-import { HostNotifications } from './notifications.ts';
-import { ChromiumPage } from './page.ts';
-import { WindowPlace } from './places.ts';
-import { SystemPower } from './power.ts';
-import { KeyringSecrets } from './secrets.ts';
-import { ChromiumSession } from './session.ts';
-import { claimFolder, type Instance } from './single-instance.ts';
-import { ShellStartError } from './start-error.ts';
-import { startUtility } from './utility.ts';
-import { ChromiumView } from './view.ts';
-import { ChromiumWindow } from './window.ts';
+import { HostClipboard } from './desktop/clipboard.ts';
+import { HostNotifications } from './desktop/notifications.ts';
+import { SystemPower } from './desktop/power.ts';
+import { KeyringSecrets } from './desktop/secrets.ts';
+import { openDoor } from './engine/door.ts';
+import { type Engine, startEngine } from './engine/engine.ts';
+import { findChromium } from './engine/find-chromium.mjs';
+import { START_HOST } from './engine/host-server.ts';
+import { ShellStartError } from './engine/start-error.ts';
+import { ChromiumPage } from './pages/page.ts';
+import { ChromiumSession } from './pages/session.ts';
+import { type AppOptions, ChromiumApp } from './program/app.ts';
+import { claimFolder, type Instance } from './program/single-instance.ts';
+import { startUtility } from './program/utility.ts';
+import { HostBoxes } from './window/boxes.ts';
+import { HostMenus } from './window/menus.ts';
+import { WindowPlace } from './window/places.ts';
+import { ChromiumView } from './window/view.ts';
+import { ChromiumWindow } from './window/window.ts';
 
 export { ShellStartError };
 

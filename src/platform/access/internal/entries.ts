@@ -1,6 +1,6 @@
 import Type from 'typebox';
 import { ACCESS_LEVELS } from '../../../shared/access-state.ts';
-import type { PlatformEntries } from '../../../shared/platform-entries.ts';
+import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { type CapEntries, capContracts } from '../../../shared/sdk/index.ts';
 import { AnyObject, EmptyArgs, type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
 import type { AccessService } from './access-service.ts';

@@ -1,4 +1,4 @@
-import type { PlatformEntries } from '../../../shared/platform-entries.ts';
+import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { interactionsContracts } from '../../../shared/sdk/index.ts';
 import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
 import type { InteractionService } from './interaction-service.ts';

@@ -1,5 +1,5 @@
-import type { PlatformEntries } from '../../../shared/platform-entries.ts';
-import type { UpdateStatus } from '../../../shared/update-status.ts';
+import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
+import type { UpdateStatus } from '../../../shared/interface/update-status.ts';
 import type { ModuleContext } from '../../context/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import { AnyObject, EmptyArgs, type Entry, entryFactory } from '../../registry/index.ts';

@@ -1,4 +1,4 @@
-import type { UpdateStatus } from '../../../shared/update-status.ts';
+import type { UpdateStatus } from '../../../shared/interface/update-status.ts';
 
 /** The last status, and everybody who wants to hear of the next. */
 export class StatusCell {

@@ -1,5 +1,5 @@
 import { errorMessage } from '../../../shared/error-message.ts';
-import type { UpdateStatus } from '../../../shared/update-status.ts';
+import type { UpdateStatus } from '../../../shared/interface/update-status.ts';
 import type { Logger } from '../../logging/index.ts';
 import type { StatusCell } from './status.ts';
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { RailOverlayEvent, RailOverlayLabel } from '../../../shared/rail-overlay.ts';
+import type { RailOverlayEvent, RailOverlayLabel } from '../../../shared/interface/rail-overlay.ts';
 import type { AppWindow, Page, Sender, Shell, View } from '../../../shell/types.ts';
 import { isTrustedSender, uiOrigin } from '../../ingress/ipc/index.ts';
 import { createLogger } from '../../logging/index.ts';

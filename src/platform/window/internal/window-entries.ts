@@ -1,6 +1,6 @@
 import Type from 'typebox';
-import type { PlatformEntries } from '../../../shared/platform-entries.ts';
-import { RAIL_OVERLAY_ICONS } from '../../../shared/rail-overlay.ts';
+import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
+import { RAIL_OVERLAY_ICONS } from '../../../shared/interface/rail-overlay.ts';
 import type { AppWindow, ShellApp } from '../../../shell/types.ts';
 import type { FileSink } from '../../logging/index.ts';
 import { AnyObject, EmptyArgs, type Entry, entryFactory } from '../../registry/index.ts';

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, mock, test } from 'node:test';
-import type { RailOverlayLabel } from '../../../shared/rail-overlay.ts';
+import type { RailOverlayLabel } from '../../../shared/interface/rail-overlay.ts';
 import {
   createMemoryShell,
   type MemoryPage,

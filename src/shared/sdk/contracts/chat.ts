@@ -1,5 +1,5 @@
 import Type, { type Static } from 'typebox';
-import { THINKING_LEVELS } from '../../thinking-levels.ts';
+import { THINKING_LEVELS } from '../../models/thinking-levels.ts';
 import { mutate, read, subscribe } from '../contract.ts';
 import { closed, integer, LowerUuid, oneOf, orNull, Sha256, text } from '../schemas.ts';
 

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { Script } from 'node:vm';
 import type { Message, Port, Sender } from '../../types.ts';
 import type { Protocol, Target } from '../contract.ts';
-import type { ChromiumIpc } from '../ipc.ts';
-import { fromEngine } from '../schemes.ts';
+import { fromEngine } from '../pages/schemes.ts';
+import type { ChromiumIpc } from './ipc.ts';
 import { type Packed, pack, unpack } from './wire.ts';
 
 /** The world and the binding of the layer's own script in every frame. No page sees either. */

@@ -1,5 +1,5 @@
-import type { BridgeRequest, ResultEnvelope, StreamEvent } from '../../../../shared/bridge-messages.ts';
-import { REGISTRY_CHANNELS } from '../../../../shared/registry-bridge.ts';
+import { REGISTRY_CHANNELS } from '../../../../shared/bridge/channels.ts';
+import type { BridgeRequest, ResultEnvelope, StreamEvent } from '../../../../shared/bridge/messages.ts';
 import type { Ipc, Page, Sender } from '../../../../shell/types.ts';
 import type { EntryCaller } from '../../../registry/index.ts';
 import type { Confirm } from './admission.ts';

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { BridgeRequest, RefusalCode, ResultEnvelope, StreamEvent } from '../../../../shared/bridge-messages.ts';
+import type { BridgeRequest, RefusalCode, ResultEnvelope, StreamEvent } from '../../../../shared/bridge/messages.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { AccessService } from '../../../access/index.ts';
 import { type Entry, type EntryCaller, EntryError, type EntryRegistry } from '../../../registry/index.ts';

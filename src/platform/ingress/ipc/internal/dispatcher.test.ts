@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import Type from 'typebox';
-import type { StreamEvent } from '../../../../shared/bridge-messages.ts';
+import type { StreamEvent } from '../../../../shared/bridge/messages.ts';
 import { type Entry, type EntryCaller, EntryError, EntryRegistry, type Invocation } from '../../../registry/index.ts';
 import type { AccessPrompt } from './admission.ts';
 import { DesktopDispatcher } from './desktop-dispatcher.ts';

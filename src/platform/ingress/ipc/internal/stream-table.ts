@@ -1,4 +1,4 @@
-import type { ResultEnvelope, StreamEndReason, StreamEvent } from '../../../../shared/bridge-messages.ts';
+import type { ResultEnvelope, StreamEndReason, StreamEvent } from '../../../../shared/bridge/messages.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { Entry, EntryCaller, OpenedStream } from '../../../registry/index.ts';
 

@@ -1,0 +1,10 @@
+import Type, { type Static } from 'typebox';
+import { closed, text } from '../sdk/schemas.ts';
+
+/** An exact phrase of the visible answer, and the exact quote of a page that supports it. */
+const citation = closed({ answer: text(2, 500), sourceUrl: text(8, 4096), quote: text(2, 500) });
+export type ChatCitation = Static<typeof citation>;
+
+/** An empty list clears the report. */
+export const chatCitationsSchema = closed({ citations: Type.Array(citation, { maxItems: 8 }) });
+export type ChatCitations = Static<typeof chatCitationsSchema>;

@@ -1,0 +1,54 @@
+import Type, { type Static } from 'typebox';
+import { chatFileReceiptSchema } from '../sdk/contracts/chat.ts';
+import { closed, LowerUuid, oneOf, orNull, text } from '../sdk/schemas.ts';
+
+/** The fingerprint of a paired phone's key. */
+const phoneId = Type.String({ pattern: '^[0-9a-f]{64}$' });
+
+/** The file as the agent read it, and a new request key per intent. */
+export const fileSendArgs = closed({
+  path: text(2, 2048),
+  expectedRevision: text(1, 200),
+  requestKey: LowerUuid,
+  phoneId: Type.Optional(orNull(phoneId)),
+});
+export type FileSendArgs = Static<typeof fileSendArgs>;
+
+const problem = oneOf(
+  'unpaired',
+  'choose_phone',
+  'remote_off',
+  'target_removed',
+  'access',
+  'source_changed',
+  'too_large',
+  'limit',
+  'unavailable',
+);
+export type FileSendProblem = Static<typeof problem>;
+
+const { id, size, sha256, state, createdAt, receivedAt } = chatFileReceiptSchema.properties;
+
+/** One file request as its card shows it. */
+export const fileSendView = closed({
+  id: LowerUuid,
+  conversationId: LowerUuid,
+  messageId: LowerUuid,
+  callId: text(1, 200),
+  name: text(1, 2048),
+  state: oneOf('failed', 'queued', 'received'),
+  problem: orNull(problem),
+  target: orNull(text(0, 100)), // the label of the chosen phone
+  phones: Type.Array(closed({ id: phoneId, label: text(0, 100) }), { maxItems: 32 }),
+  receipt: orNull(closed({ id, size, sha256, state, createdAt, receivedAt })),
+});
+export type FileSendView = Static<typeof fileSendView>;
+
+export const fileWatchArgs = closed({ conversationId: LowerUuid, requestId: LowerUuid });
+export type FileWatchArgs = Static<typeof fileWatchArgs>;
+
+export const fileWatchResult = closed({ file: orNull(fileSendView) });
+export type FileWatchResult = Static<typeof fileWatchResult>;
+
+export const fileRetryArgs = closed({ ...fileWatchArgs.properties, phoneId: Type.Optional(orNull(phoneId)) });
+export type FileRetryArgs = Static<typeof fileRetryArgs>;

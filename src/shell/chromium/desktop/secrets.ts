@@ -1,0 +1,84 @@
+import { fork } from 'node:child_process';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import type { SecretStore } from '../../types.ts';
+
+const VERSION = 1;
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+
+const CONNECT_LIMIT_MS = 5_000;
+/** The keyring may be locked, and then the system asks the user for its password. */
+const UNLOCK_LIMIT_MS = 120_000;
+
+const BACKENDS: Partial<Record<NodeJS.Platform, string>> = {
+  linux: 'secret-service',
+  darwin: 'keychain',
+  win32: 'dpapi',
+};
+
+/**
+ * The system's keyring holds one random key; texts are sealed with it here, as
+ * version, nonce, tag and AES-256-GCM ciphertext. Not available until `open` has found the key.
+ */
+export class KeyringSecrets implements SecretStore {
+  #key: Buffer | null = null;
+
+  /** Never rejects: without a keyring that answers, the store stays unavailable for this run. */
+  async open(service: string, limits = { connect: CONNECT_LIMIT_MS, unlock: UNLOCK_LIMIT_MS }): Promise<void> {
+    this.#key = await readKey(service, limits);
+  }
+
+  isAvailable(): boolean {
+    return this.#key !== null;
+  }
+
+  backend(): string {
+    return (this.#key && BACKENDS[process.platform]) ?? 'none';
+  }
+
+  encrypt(text: string): Buffer {
+    const nonce = randomBytes(NONCE_BYTES);
+    const cipher = createCipheriv('aes-256-gcm', this.#mustHaveKey(), nonce);
+    const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
+    return Buffer.concat([Buffer.of(VERSION), nonce, cipher.getAuthTag(), sealed]);
+  }
+
+  decrypt(sealed: Buffer): string {
+    const key = this.#mustHaveKey();
+    const start = 1 + NONCE_BYTES + TAG_BYTES;
+    if (sealed[0] !== VERSION || sealed.length < start) throw new Error('not sealed by this version of the store');
+    const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(1, 1 + NONCE_BYTES));
+    decipher.setAuthTag(sealed.subarray(1 + NONCE_BYTES, start));
+    return Buffer.concat([decipher.update(sealed.subarray(start)), decipher.final()]).toString('utf8');
+  }
+
+  #mustHaveKey(): Buffer {
+    if (!this.#key) throw new Error('the secret store is not available');
+    return this.#key;
+  }
+}
+
+/** In a process of its own: a keyring service that hangs blocks its caller, and a process can be ended. */
+function readKey(service: string, limits: { connect: number; unlock: number }): Promise<Buffer | null> {
+  const child = fork(`${import.meta.dirname}/secrets-process.ts`, [service], {
+    execArgv: [],
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
+  return new Promise((resolve) => {
+    let limit = setTimeout(end, limits.connect, null);
+    child.on('message', (message: 'connected' | Uint8Array) => {
+      if (message instanceof Uint8Array) return end(Buffer.from(message));
+      clearTimeout(limit);
+      limit = setTimeout(end, limits.unlock, null);
+    });
+    child.on('error', () => end(null));
+    child.on('exit', () => end(null));
+
+    function end(key: Buffer | null): void {
+      clearTimeout(limit);
+      child.kill('SIGKILL');
+      resolve(key?.length === 32 ? key : null);
+    }
+  });
+}

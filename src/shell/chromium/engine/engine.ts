@@ -1,0 +1,243 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import type { Protocol, Target } from '../contract.ts';
+import { Keyboard } from '../keyboard/keyboard.ts';
+import { hostIdentity, type RunEngine } from './host-identity.ts';
+import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
+import { HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
+import { PipeProtocol } from './protocol.ts';
+import { ShellStartError } from './start-error.ts';
+
+const START_LIMIT_MS = 20_000;
+const END_LIMIT_MS = 5_000;
+const FAILED_END_LIMIT_MS = 500;
+/** In older ones, controlled frames lack too much. */
+const OLDEST_VERSION = 138;
+
+const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'ControlledFrame'];
+/** Parts of a browser that would ask servers of its maker, or the user, about things that are not this program's. */
+const UNWANTED = ['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication'];
+
+export interface EngineOptions {
+  executable: string;
+  profile: string;
+  /** Of the installed host page. The engine puts it before each window title that does not begin with it. */
+  name: string;
+  headless: boolean;
+  /** Without the dashes, in the order in which they were given. */
+  switches?: [name: string, value?: string][];
+  startLimitMs?: number;
+}
+
+export interface Engine {
+  readonly protocol: Protocol;
+  readonly host: ConnectedHostPage;
+  readonly keyboard: Keyboard;
+  /** The layer's own session with the host page, and its target. */
+  readonly hostTarget: Target;
+  readonly process: ChildProcess;
+  /** Settles once the process is gone, whoever has ended it. */
+  readonly exited: Promise<void>;
+  close(limitMs?: number): Promise<void>;
+}
+
+/**
+ * Rejects with a `ShellStartError`, and then leaves nothing behind. What comes before the engine's process waits for no
+ * input or output, so the process is there before its caller goes on to load the rest of the program.
+ */
+export async function startEngine(options: EngineOptions): Promise<Engine> {
+  const { executable, profile, headless, startLimitMs = START_LIMIT_MS } = options;
+  await prepareProfile(profile);
+  const server = await serveHostPage(options.name);
+  const switches = engineSwitches(options, server);
+
+  /** Ends the engine again unless the work succeeds in time. */
+  const start = async <Result>(args: string[], work: (engine: Spawned) => Promise<Result>, env?: object) => {
+    const engine = spawnEngine(executable, profile, [...switches, ...args], env);
+    try {
+      return await inTime(engine, startLimitMs, checkVersion(engine.protocol, work(engine)));
+    } catch (error) {
+      await engine.close(FAILED_END_LIMIT_MS);
+      throw error;
+    }
+  };
+  const runUnseen: RunEngine = async (args, work) => {
+    // With what it installs, the engine adds an entry to the user's menu, which could only open an empty window.
+    // The path is relative to the profile, since the script that does it breaks at a space.
+    const env = { XDG_DATA_HOME: 'desktop', XDG_CONFIG_HOME: 'desktop' };
+    const run = async ({ protocol, close }: Spawned) => {
+      const result = await work(protocol);
+      await close();
+      return result;
+    };
+    const result = await start(['--headless', ...args, 'about:blank'], run, env);
+    // That script may still be at work; what it leaves here is seen by nobody.
+    await rm(join(profile, 'desktop'), { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+    return result;
+  };
+
+  try {
+    const identity = await hostIdentity(profile, runUnseen);
+    return await start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
+      const { protocol } = engine;
+      const hostTarget = await findHostPage(protocol, identity.origin);
+      const host = await connectHostPage(protocol, hostTarget.sessionId);
+      if (!(await host.call<boolean>('canHoldViews'))) {
+        throw new ShellStartError(
+          `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
+        );
+      }
+      const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
+      void engine.exited.then(() => server.close());
+      return { ...engine, host, hostTarget, keyboard };
+    });
+  } catch (error) {
+    server.close();
+    throw error;
+  }
+}
+
+/** The profile is the engine's own; a program that was killed may have left an engine in it that is about to end. */
+async function prepareProfile(profile: string): Promise<void> {
+  try {
+    mkdirSync(profile, { recursive: true, mode: 0o700 });
+    writeFileSync(join(profile, 'writable'), '');
+    rmSync(join(profile, 'writable'));
+  } catch (cause) {
+    const advice = 'Make it writable for your user or free some space, then start again.';
+    throw new ShellStartError(`The folder ${profile} cannot be written. ${advice}`, { cause });
+  }
+  const lock = readLink(join(profile, 'SingletonLock'));
+  if (!lock) return;
+  const pid = lock.slice(lock.lastIndexOf('-') + 1);
+  const deadline = Date.now() + END_LIMIT_MS;
+  while (await isEngineOf(profile, pid)) {
+    if (Date.now() > deadline) process.kill(Number(pid), 'SIGKILL');
+    await sleep(20);
+  }
+  removeLock(profile);
+}
+
+async function isEngineOf(profile: string, pid: string): Promise<boolean> {
+  const { stdout } = await promisify(execFile)('ps', ['-o', 'args=', '-p', pid]).catch(() => ({ stdout: '' }));
+  return stdout.includes(`--user-data-dir=${profile}`);
+}
+
+function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: HostServer): string[] {
+  const own = new Map<string, string | undefined>([['user-data-dir', profile]]);
+  for (const [name, value] of switches) own.set(name, value);
+  // The engine reads only the last of several equal switches.
+  const list = (name: string, values: string[]) => {
+    const asked = switches.filter(([it]) => it === name).map(([, value]) => value ?? '');
+    return own.set(name, [...values, ...asked].join());
+  };
+  list('enable-features', FEATURES);
+  list('disable-features', UNWANTED);
+  return [
+    ...[...own].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
+    '--remote-debugging-pipe',
+    `--host-resolver-rules=${[HOST_NAME, START_HOST].map((name) => `MAP ${name} 127.0.0.1:${port}`)}`,
+    '--test-type', // no warning bar for the rules above
+    '--keep-alive-for-test', // the program may still have work for its pages after the window has closed
+    '--window-size=1280,800',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-sync',
+    '--no-pings',
+    // Pages work on while nobody sees them.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // the sandbox refuses this user
+  ];
+}
+
+// ---- The process
+
+interface Spawned {
+  readonly protocol: Protocol;
+  readonly process: ChildProcess;
+  readonly exited: Promise<void>;
+  close(limitMs?: number): Promise<void>;
+}
+
+function spawnEngine(executable: string, profile: string, args: string[], env: object = {}): Spawned {
+  const child = spawn(executable, args, {
+    cwd: profile,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'), ...env },
+    detached: true, // Ctrl+C in a terminal is for the program, which then ends the engine
+  });
+  const protocol = new PipeProtocol(child.stdio[4] as Readable, child.stdio[3] as Writable);
+  const exited = new Promise<void>((resolve) => {
+    child.once('exit', () => resolve());
+    child.once('error', () => resolve()); // it did not even start
+  }).then(() => protocol.close());
+  return {
+    protocol,
+    process: child,
+    exited,
+    async close(limitMs = END_LIMIT_MS) {
+      // A signal would leave the engine's lock behind, so it is asked first.
+      protocol.send('Browser.close').catch(() => {});
+      const impatient = setTimeout(() => child.kill('SIGKILL'), limitMs);
+      await exited;
+      clearTimeout(impatient);
+      removeLock(profile);
+    },
+  };
+}
+
+/** What an engine that was killed leaves behind: three links and a folder for its socket. */
+function removeLock(profile: string): void {
+  const socket = readLink(join(profile, 'SingletonSocket'));
+  if (socket?.includes('org.chromium.')) rmSync(dirname(socket), { recursive: true, force: true });
+  for (const name of ['SingletonLock', 'SingletonCookie', 'SingletonSocket'])
+    rmSync(join(profile, name), { force: true });
+}
+
+function readLink(path: string): string | null {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return null; // there is none
+  }
+}
+
+// ---- What can keep it from starting
+
+async function checkVersion<Result>(protocol: Protocol, work: Promise<Result>): Promise<Result> {
+  work.catch(() => {}); // what fails in an old engine is not worth telling
+  const { product } = await protocol.send('Browser.getVersion');
+  const version = Number(/\/(\d+)/.exec(product)?.[1]);
+  if (version >= OLDEST_VERSION) return work;
+  throw new ShellStartError(`The installed Chromium ${version} is too old. Update it to ${OLDEST_VERSION} or later.`);
+}
+
+async function inTime<Result>(engine: Spawned, limitMs: number, work: Promise<Result>): Promise<Result> {
+  const { promise: late, reject } = Promise.withResolvers<never>();
+  const elsewhere = 'or name another Chromium or Chrome in ZIVRA_CHROMIUM';
+  const timer = setTimeout(() => {
+    const advice = `Close other programs and start again, update it, ${elsewhere}.`;
+    reject(new ShellStartError(`Chromium was not ready within ${limitMs / 1000} seconds. ${advice}`));
+  }, limitMs);
+  try {
+    return await Promise.race([work, late]);
+  } catch (cause) {
+    if (cause instanceof ShellStartError || !engine.protocol.isClosed) throw cause;
+    const { spawnfile } = engine.process;
+    throw new ShellStartError(`${spawnfile} does not start. Try whether it opens by itself, ${elsewhere}.`, { cause });
+  } finally {
+    clearTimeout(timer);
+  }
+}

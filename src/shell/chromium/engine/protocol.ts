@@ -1,0 +1,172 @@
+import type { Readable, Writable } from 'node:stream';
+import type { Undo } from '../../types.ts';
+import type { Protocol } from '../contract.ts';
+
+/** A picture of a large page takes some ten megabytes; nothing honest comes near this. */
+const MESSAGE_LIMIT_BYTES = 256 * 1024 * 1024;
+
+/** The engine refused a command. */
+export class ProtocolError extends Error {
+  override name = 'ProtocolError';
+  readonly code: number | undefined;
+  constructor(method: string, reason: string, code?: number) {
+    super(`${method}: ${reason}`);
+    this.code = code;
+  }
+}
+
+interface Pending {
+  method: string;
+  sessionId: string | undefined;
+  resolve: (result: unknown) => void;
+  reject: (error: Error) => void;
+}
+
+type Listener = (method: string, params: unknown) => void;
+
+interface Incoming {
+  id?: number;
+  method?: string;
+  params?: { sessionId?: string };
+  sessionId?: string;
+  result?: unknown;
+  error?: { message: string; code?: number };
+}
+
+/** Messages on the pipe are JSON texts, each ended by a zero byte. */
+export class PipeProtocol implements Protocol {
+  readonly closed: Promise<void>;
+  readonly #output: Writable;
+  readonly #pending = new Map<number, Pending>();
+  readonly #listeners = new Map<string | undefined, Set<Listener>>();
+  readonly #messageLimit: number;
+  #settleClosed: () => void = () => {};
+  #isClosed = false;
+  #lastId = 0;
+  #parts: Buffer[] = [];
+  #size = 0;
+
+  constructor(input: Readable, output: Writable, messageLimit = MESSAGE_LIMIT_BYTES) {
+    this.#output = output;
+    this.#messageLimit = messageLimit;
+    this.closed = new Promise((resolve) => {
+      this.#settleClosed = resolve;
+    });
+    input.on('data', (data: Buffer) => this.#read(data));
+    for (const stream of [input, output]) {
+      stream.on('error', () => this.close());
+      stream.on('close', () => this.close());
+    }
+    input.on('end', () => this.close());
+  }
+
+  get isClosed(): boolean {
+    return this.#isClosed;
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
+  send(method: string, params: object = {}, sessionId?: string): Promise<any> {
+    if (this.#isClosed) return Promise.reject(new ProtocolError(method, 'the engine is gone'));
+    const id = ++this.#lastId;
+    return new Promise((resolve, reject) => {
+      this.#pending.set(id, { method, sessionId, resolve, reject });
+      this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: as above
+  listen(sessionId: string | undefined, listener: (method: string, params: any) => void): Undo {
+    let listeners = this.#listeners.get(sessionId);
+    if (!listeners) {
+      listeners = new Set();
+      this.#listeners.set(sessionId, listeners);
+    }
+    const own: Listener = (method, params) => listener(method, params); // the same function may listen twice
+    listeners.add(own);
+    return () => {
+      listeners.delete(own);
+      if (listeners.size === 0 && this.#listeners.get(sessionId) === listeners) this.#listeners.delete(sessionId);
+    };
+  }
+
+  /** Lets go of the pipe, which also ends the engine. */
+  close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#parts = [];
+    this.#output.destroy();
+    this.#rejectPending(() => true, 'the engine is gone');
+    this.#listeners.clear();
+    this.#settleClosed();
+  }
+
+  #read(data: Buffer): void {
+    let start = 0;
+    while (!this.#isClosed) {
+      const end = data.indexOf(0, start);
+      this.#collect(data.subarray(start, end < 0 ? undefined : end));
+      if (end < 0) return;
+      const text = this.#size > this.#messageLimit ? null : Buffer.concat(this.#parts).toString();
+      const head = this.#parts[0]?.toString('latin1', 0, 40) ?? '';
+      this.#parts = [];
+      this.#size = 0;
+      start = end + 1;
+      this.#receive(text, head);
+    }
+  }
+
+  #collect(part: Buffer): void {
+    this.#size += part.length;
+    if (this.#size <= this.#messageLimit) this.#parts.push(part);
+    // Of a message that is too long only its begin stays, which names the command it answers.
+    else this.#parts = [Buffer.from((this.#parts[0] ?? part).subarray(0, 40))];
+  }
+
+  #receive(text: string | null, head: string): void {
+    let message: Incoming;
+    try {
+      if (text === null) throw new RangeError('too long');
+      message = JSON.parse(text);
+    } catch {
+      const id = Number(/^\{"id":(\d+)/.exec(head)?.[1]);
+      this.#settle({ id, error: { message: 'its answer cannot be read' } });
+      return;
+    }
+    if (message.id !== undefined) this.#settle(message);
+    else if (message.method) this.#report(message.method, message);
+  }
+
+  #settle({ id, result, error }: Incoming): void {
+    const pending = this.#pending.get(id ?? 0);
+    if (!pending) return;
+    this.#pending.delete(id ?? 0);
+    if (error) pending.reject(new ProtocolError(pending.method, error.message, error.code));
+    else pending.resolve(result);
+  }
+
+  #report(method: string, { params, sessionId }: Incoming): void {
+    for (const listener of [...(this.#listeners.get(sessionId) ?? [])]) {
+      try {
+        listener(method, params);
+      } catch (error) {
+        // A fault of one listener is reported as uncaught, but takes no message from the others.
+        process.nextTick(() => {
+          throw error;
+        });
+      }
+    }
+    if (method === 'Target.detachedFromTarget' && params?.sessionId) {
+      const gone = params.sessionId;
+      this.#listeners.delete(gone);
+      this.#rejectPending((pending) => pending.sessionId === gone, 'the page is gone');
+    }
+  }
+
+  #rejectPending(matches: (pending: Pending) => boolean, reason: string): void {
+    for (const [id, pending] of this.#pending) {
+      if (!matches(pending)) continue;
+      this.#pending.delete(id);
+      pending.reject(new ProtocolError(pending.method, reason));
+    }
+  }
+}

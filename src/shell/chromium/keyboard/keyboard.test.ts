@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PagePlace, Target } from '../contract.ts';
+import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
+
+let engine: TestEngine;
+before(async () => {
+  engine = await startTestEngine();
+});
+after(() => engine?.close());
+
+interface Field {
+  place: PagePlace;
+  target: Target;
+  evaluate(expression: string): Promise<unknown>;
+  value(): Promise<unknown>;
+  /** One key of the program's own. */
+  press(key: string): Promise<unknown>;
+}
+
+/** A view with a text field that has the focus within the page and notes what the page hears of the focus. */
+async function openField(partition?: string): Promise<Field> {
+  const { protocol } = engine;
+  const place = engine.openPlace(partition);
+  const target = await place.open();
+  const { sessionId } = target;
+  await protocol.send('Page.enable', {}, sessionId);
+  await place.watchKeys(sessionId);
+  const evaluate = async (expression: string) => {
+    const answer = await protocol.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId);
+    assert.equal(answer.exceptionDetails, undefined);
+    return answer.result.value;
+  };
+  await evaluate(`document.body.innerHTML = '<input>'; document.querySelector('input').focus();
+    globalThis.heard = []; for (const type of ['blur', 'focus', 'focusout']) addEventListener(type, () => heard.push(type), true);
+    globalThis.keys = []; for (const type of ['keydown', 'keyup']) addEventListener(type, (event) => keys.push(type + ' ' + event.key))`);
+  return {
+    place,
+    target,
+    evaluate,
+    value: () => evaluate('document.querySelector("input").value'),
+    press: async (key) => {
+      await place.input('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key }, sessionId);
+      await place.input('Input.dispatchKeyEvent', { type: 'keyUp', key }, sessionId);
+    },
+  };
+}
+
+/** As the engine itself hears a key of the user: it goes where the window's focus is at that moment. */
+async function userPresses(key: string, more: object = {}): Promise<void> {
+  const { protocol, hostTarget } = engine.engine;
+  const event = { key, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0), ...more };
+  const down = protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', text: key, ...event }, hostTarget.sessionId);
+  const up = protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event }, hostTarget.sessionId);
+  await Promise.all([down, up]);
+}
+
+const text = (length: number, first: string) =>
+  Array.from({ length }, (_, index) => String.fromCharCode(first.charCodeAt(0) + (index % 26))).join('');
+
+test('the user and the program type in three views at once, and each key arrives in its own', async () => {
+  const [user, left, right] = [await openField(), await openField(), await openField()];
+  await user.place.focus();
+  const typed = { user: text(200, 'a'), program: text(40, 'A') };
+
+  await Promise.all([
+    (async () => {
+      for (const key of typed.user) {
+        await userPresses(key);
+        await sleep(Math.random() * 12); // quicker than anybody types, so that many keys fall into a loan
+      }
+    })(),
+    ...[left, right].map(async (field) => {
+      for (const key of typed.program) await field.press(key);
+    }),
+  ]);
+  await sleep(50);
+
+  assert.equal(await user.value(), typed.user);
+  assert.equal(await left.value(), typed.program);
+  assert.equal(await right.value(), typed.program);
+  for (const field of [user, left, right]) assert.deepEqual(await field.evaluate('heard'), []);
+  assert.equal(await user.evaluate('document.querySelector("input").selectionStart'), typed.user.length);
+});
+
+test('a shortcut is offered to the program before the page gets it', async () => {
+  const user = await openField();
+  await user.place.focus();
+  const offered: string[] = [];
+  user.place.onKey((press) => {
+    offered.push(`${press.type} ${press.key} ${press.modifiers.control}`);
+    if (press.key === 'r') press.refuse();
+  });
+
+  await userPresses('a');
+  await userPresses('r', { text: '', modifiers: 2 });
+  await userPresses('b', { text: '', modifiers: 2 });
+  await userPresses('c');
+  await until(async () => String(await user.evaluate('keys')).endsWith('keyup c'));
+
+  assert.deepEqual(offered, ['keyDown r true', 'keyDown b true']);
+  assert.equal(
+    await user.evaluate('keys.filter((key) => key.startsWith("keydown")).join()'),
+    'keydown a,keydown b,keydown c',
+  );
+  assert.equal(await user.value(), 'ac');
+});
+
+test('a page that hangs keeps neither the focus nor the user waiting', async () => {
+  const [user, hanging] = [await openField(), await openField('apart')]; // in processes of their own
+  await user.place.focus();
+  const hang = hanging.evaluate('const end = Date.now() + 1500; while (Date.now() < end);');
+
+  const program = hanging.press('X');
+  await sleep(20);
+  const began = Date.now();
+  await userPresses('u');
+  await until(async () => (await user.value()) === 'u');
+
+  assert.ok(Date.now() - began < 1000);
+  await Promise.all([hang, program]);
+  assert.equal(await hanging.value(), 'X');
+  assert.equal(await user.value(), 'u');
+});

@@ -1,0 +1,90 @@
+import { Emitter } from '../../emitter.ts';
+import type { PageDebugger, Undo } from '../../types.ts';
+import type { PagePlace, Protocol, Target } from '../contract.ts';
+
+/** Commands that reach past the page: to other pages, the engine itself, the system. */
+const FOREIGN =
+  /^(Browser|Cast|Extensions|PWA|SystemInfo|Tethering|Tracing)\.|^Target\.(?!setAutoAttach$|getTargetInfo$)/;
+
+type Events = { message: { method: string; params: Record<string, unknown>; sessionId?: string }; detached: string };
+
+/** One outside client of a page, with a protocol session of its own: what it switches off, the layer still has. */
+export class ChromiumDebugger implements PageDebugger {
+  readonly #protocol: Protocol;
+  readonly #place: PagePlace;
+  readonly #target: Promise<Target>;
+  readonly #events = new Emitter<Events>();
+  readonly on = this.#events.on.bind(this.#events);
+  /** The page's session and those of its frames, with what listens to each. */
+  readonly #sessions = new Map<string, Undo>();
+  #root: string | null = null;
+  #isAttaching = false;
+
+  constructor(protocol: Protocol, place: PagePlace, target: Promise<Target>) {
+    this.#protocol = protocol;
+    this.#place = place;
+    this.#target = target;
+  }
+
+  get isAttached(): boolean {
+    return this.#root !== null;
+  }
+
+  async attach(): Promise<void> {
+    if (this.#root || this.#isAttaching) throw new Error('the page has a debugger already');
+    this.#isAttaching = true;
+    try {
+      const { targetId } = await this.#target;
+      const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
+      this.#root = sessionId;
+      this.#listen(sessionId);
+    } finally {
+      this.#isAttaching = false;
+    }
+  }
+
+  detach(): void {
+    if (!this.#root) return;
+    this.#protocol.send('Target.detachFromTarget', { sessionId: this.#root }).catch(() => {});
+    this.end('target closed');
+  }
+
+  async send(
+    method: string,
+    params: Record<string, unknown> = {},
+    sessionId?: string,
+  ): Promise<Record<string, unknown>> {
+    const session = sessionId ?? this.#root;
+    if (!session || !this.#sessions.has(session)) throw new Error('no debugger is attached');
+    if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
+    if (method.startsWith('Input.')) return this.#place.input(method, params, session);
+    if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
+    // The engine would reload the whole window.
+    if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
+    return this.#protocol.send(method, params, session);
+  }
+
+  /** The page is gone, or its client. */
+  end(reason: string): void {
+    if (!this.#root) return;
+    this.#root = null;
+    for (const undo of this.#sessions.values()) undo();
+    this.#sessions.clear();
+    this.#events.emit('detached', reason);
+  }
+
+  #listen(sessionId: string): void {
+    const undo = this.#protocol.listen(sessionId, (method, params) => {
+      if (method === 'Target.attachedToTarget') this.#listen(params.sessionId);
+      if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
+      const isRoot = sessionId === this.#root;
+      this.#events.emit('message', { method, params, ...(!isRoot && { sessionId }) });
+    });
+    this.#sessions.set(sessionId, undo);
+  }
+
+  #forget(sessionId: string): void {
+    this.#sessions.get(sessionId)?.();
+    this.#sessions.delete(sessionId);
+  }
+}

@@ -1,0 +1,266 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Emitter } from '../../emitter.ts';
+import { LoadError, type PageEvents } from '../../types.ts';
+import type { Protocol, Target } from '../contract.ts';
+import { fromEngine, toEngine } from './schemes.ts';
+
+// biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
+type Params = any;
+
+interface Load {
+  url: string;
+  loaderId: string;
+  hasCommitted: boolean;
+  resolve: () => void;
+  reject: (error: LoadError) => void;
+}
+
+/** What one frame is about to do. */
+interface Going {
+  url: string;
+  loaderId?: string;
+  hasStarted: boolean;
+  isRefused?: boolean;
+}
+
+/**
+ * Where a page is and where it wants to go. The engine holds every request for a document until `mayGo` has answered,
+ * so a refused navigation never begins.
+ */
+export class Navigation {
+  url = 'about:blank';
+  title = '';
+  isLoading = false;
+  canGoBack = false;
+  canGoForward = false;
+  readonly #protocol: Protocol;
+  readonly #events: Emitter<PageEvents>;
+  readonly #target: Target;
+  readonly #stop: () => Promise<void>;
+  /** Frames on their way, by id. */
+  readonly #going = new Map<string, Going>();
+  readonly #loads = new Set<Load>();
+  /** The address to which the program sends the page. Only the page's own wishes are asked about. */
+  #ownGoal: { url: string } | null = null;
+  #loader = { id: '', hasEnded: true };
+  #earlierLoaders: string[] = [];
+  #hasArrived = false;
+  #isClosed = false;
+  /** Why loads of the program have failed whose error page is still to come. */
+  readonly #failures = new Map<string, string>();
+  /** Events are told one after the other, though some need an answer of the engine first. */
+  #order: Promise<unknown> = Promise.resolve();
+
+  constructor(protocol: Protocol, events: Emitter<PageEvents>, target: Target, stop: () => Promise<void>) {
+    this.#protocol = protocol;
+    this.#events = events;
+    this.#target = target;
+    this.#stop = stop;
+  }
+
+  async load(url: string): Promise<void> {
+    const goal = { url: toEngine(url) };
+    this.#ownGoal = goal;
+    const answer = await this.#send('Page.navigate', goal).catch((error: Error) => {
+      throw new LoadError(url, error.message, this.#isClosed || this.#protocol.isClosed);
+    });
+    if (this.#ownGoal === goal) this.#ownGoal = null; // it asked for no document
+    if (answer.errorText) {
+      const aborted = answer.errorText === 'net::ERR_ABORTED';
+      if (!aborted) this.#failures.set(answer.loaderId, answer.errorText);
+      throw new LoadError(url, answer.errorText, aborted);
+    }
+    if (!answer.loaderId) return; // it stayed within the document
+    await this.#inOrder(() => {});
+    if (this.#isClosed) throw new LoadError(url, 'the page is closed', true);
+    if (this.#loader.id === answer.loaderId && this.#loader.hasEnded) return;
+    if (this.#earlierLoaders.includes(answer.loaderId)) throw new LoadError(url, 'net::ERR_ABORTED', true);
+    await new Promise<void>((resolve, reject) => {
+      const hasCommitted = this.#loader.id === answer.loaderId;
+      this.#loads.add({ url, loaderId: answer.loaderId, hasCommitted, resolve, reject });
+    });
+  }
+
+  async go(steps: -1 | 1): Promise<void> {
+    const { currentIndex, entries } = await this.#send('Page.getNavigationHistory');
+    const entry = entries[currentIndex + steps];
+    if (!entry) return;
+    this.#ownGoal = { url: entry.url };
+    await this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  async reload(reload: () => Promise<void>): Promise<void> {
+    this.#ownGoal = { url: toEngine(this.url) };
+    await reload();
+  }
+
+  /** Whether a frame may load this document. Asks the program, unless the program itself wants it. */
+  mayGo(frameId: string, engineUrl: string, isRedirect: boolean): Promise<boolean> {
+    return this.#inOrder(() => {
+      const isMainFrame = frameId === this.#target.targetId;
+      const url = fromEngine(engineUrl);
+      const going = this.#going.get(frameId) ?? { url, hasStarted: false };
+      this.#going.set(frameId, { ...going, url });
+      const isOwn = isMainFrame && !isRedirect && this.#isOwnGoal(engineUrl);
+      if (!isOwn && this.#events.ask('navigationRequested', { url, isMainFrame, isRedirect })) {
+        this.#going.delete(frameId);
+        return false;
+      }
+      this.#start(frameId);
+      return true;
+    });
+  }
+
+  /** An event of the page's session or of that of one of its frames. */
+  handle(method: string, params: Params): void {
+    if (method === 'Page.frameStartedNavigating') void this.#inOrder(() => this.#prepare(params));
+    if (method === 'Page.frameNavigated') void this.#inOrder(() => this.#commit(params.frame));
+    if (method === 'Page.navigatedWithinDocument') void this.#inOrder(() => this.#moveWithin(params));
+    if (method === 'Page.frameDetached') this.#going.delete(params.frameId);
+    if (params.frameId !== this.#target.targetId) return;
+    if (method === 'Page.frameStartedLoading') void this.#inOrder(() => this.#setLoading(true));
+    if (method === 'Page.frameStoppedLoading') void this.#inOrder(() => this.#setLoading(false));
+  }
+
+  documentReady(): void {
+    void this.#inOrder(() => this.#events.emit('documentReady', undefined));
+  }
+
+  retitle(title: string): void {
+    void this.#inOrder(() => {
+      if (title === this.title) return;
+      this.title = title;
+      this.#events.emit('titleChanged', title);
+    });
+  }
+
+  /** What ran in the page is gone, and with `isClosed` the page too. */
+  fail(reason: string, isClosed = false): void {
+    this.#isClosed ||= isClosed;
+    void this.#inOrder(() => {
+      this.#rejectLoads(() => true, reason, isClosed);
+      this.#setLoading(false);
+    });
+  }
+
+  #prepare({ frameId, url, loaderId, navigationType }: Params): void {
+    if (/sameDocument/i.test(navigationType)) return;
+    this.#going.set(frameId, { url: fromEngine(url), loaderId, hasStarted: false });
+    if (/^https?:/.test(url)) return; // the engine holds the request and asks
+    const isOwn = frameId !== this.#target.targetId || this.#isOwnGoal(url);
+    if (isOwn || !this.#events.ask('navigationRequested', { url, isMainFrame: true, isRedirect: false })) {
+      this.#start(frameId);
+    } else {
+      // What needs no request can only be stopped. Where that comes too late, the page is sent back.
+      this.#going.get(frameId)!.isRefused = true;
+      this.#stop().catch(() => {});
+    }
+  }
+
+  #start(frameId: string): void {
+    const going = this.#going.get(frameId);
+    if (!going || going.hasStarted) return;
+    going.hasStarted = true;
+    const isMainFrame = frameId === this.#target.targetId;
+    this.#events.emit('navigationStarted', { url: going.url, isMainFrame });
+  }
+
+  async #commit(frame: Params): Promise<void> {
+    const isMainFrame = frame.id === this.#target.targetId;
+    const url = fromEngine(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
+    const going = this.#going.get(frame.id);
+    const isOvertaken = going?.loaderId !== undefined && going.loaderId !== frame.loaderId; // the next is on its way
+    if (isMainFrame) await this.#arrive(url, frame.loaderId);
+    if (frame.unreachableUrl) {
+      const error = this.#failures.get(frame.loaderId) ?? 'net::ERR_FAILED';
+      this.#failures.delete(frame.loaderId);
+      this.#events.emit('loadFailed', { url, error, isMainFrame });
+    } else {
+      if (!isOvertaken) this.#start(frame.id); // a page restored from memory has made no request
+      this.#events.emit('navigationCommitted', { url, isMainFrame });
+    }
+    if (!isOvertaken) this.#going.delete(frame.id);
+    if (!isOvertaken && going?.isRefused) this.go(-1).catch(() => {});
+  }
+
+  async #arrive(url: string, loaderId: string): Promise<void> {
+    this.#rejectLoads((load) => load.hasCommitted, 'net::ERR_ABORTED', true);
+    for (const load of this.#loads) load.hasCommitted = load.loaderId === loaderId;
+    this.#earlierLoaders = [this.#loader.id, ...this.#earlierLoaders.slice(0, 20)];
+    this.#loader = { id: loaderId, hasEnded: false };
+    this.url = url;
+    this.title = '';
+    await this.#readHistory();
+  }
+
+  async #moveWithin({ frameId, url }: Params): Promise<void> {
+    const isMainFrame = frameId === this.#target.targetId;
+    if (isMainFrame) {
+      this.url = fromEngine(url);
+      await this.#readHistory();
+    }
+    this.#events.emit('navigatedWithinDocument', { url: fromEngine(url), isMainFrame });
+  }
+
+  #setLoading(isLoading: boolean): void {
+    if (!isLoading) {
+      this.#loader.hasEnded = true;
+      for (const load of this.#take((load) => load.hasCommitted)) load.resolve();
+    }
+    if (isLoading === this.isLoading) return;
+    this.isLoading = isLoading;
+    this.#events.emit(isLoading ? 'loadingStarted' : 'loadingStopped', undefined);
+  }
+
+  async #readHistory(): Promise<void> {
+    // The empty page in which a view is made is no place to go back to.
+    if (!this.#hasArrived) await this.#insist('Page.resetNavigationHistory');
+    this.#hasArrived = true;
+    const history = await this.#insist('Page.getNavigationHistory');
+    if (!history) return;
+    this.canGoBack = history.currentIndex > 0;
+    this.canGoForward = history.currentIndex < history.entries.length - 1;
+  }
+
+  /** The engine tells that a page has arrived shortly before it knows so itself, and refuses some commands until then. */
+  async #insist(method: string): Promise<Params> {
+    for (let tries = 0; tries < 20 && !this.#isClosed; tries++) {
+      try {
+        return await this.#send(method);
+      } catch {
+        await sleep(2);
+      }
+    }
+    return null;
+  }
+
+  #isOwnGoal(engineUrl: string): boolean {
+    const isOwn = this.#ownGoal !== null && withoutFragment(this.#ownGoal.url) === withoutFragment(engineUrl);
+    if (isOwn) this.#ownGoal = null;
+    return isOwn;
+  }
+
+  #rejectLoads(which: (load: Load) => boolean, reason: string, aborted: boolean): void {
+    for (const load of this.#take(which)) load.reject(new LoadError(load.url, reason, aborted));
+  }
+
+  #take(which: (load: Load) => boolean): Load[] {
+    const taken = [...this.#loads].filter(which);
+    for (const load of taken) this.#loads.delete(load);
+    return taken;
+  }
+
+  #inOrder<Result>(step: () => Result | Promise<Result>): Promise<Result> {
+    const done = this.#order.then(step);
+    this.#order = done.catch(() => {});
+    return done;
+  }
+
+  #send(method: string, params: object = {}): Promise<Params> {
+    return this.#protocol.send(method, params, this.#target.sessionId);
+  }
+}
+
+function withoutFragment(url: string): string {
+  return URL.canParse(url) ? new URL(url).href.replace(/#.*/s, '') : url;
+}

@@ -1,0 +1,327 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageEvents } from '../../types.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumPage } from './page.ts';
+
+let shell: TestPages;
+let other: string; // the same site under another name, so that its frames run in a process of their own
+
+before(async () => {
+  shell = await startTestPages(answer);
+  other = shell.site.replace('127.0.0.1', 'localhost');
+});
+after(() => shell.close());
+
+function answer({ url = '' }: IncomingMessage, response: ServerResponse): void {
+  if (url === '/silent') return;
+  if (url === '/redirect') response.writeHead(302, { location: '/landed' }).end();
+  else if (url === '/nothing') response.writeHead(204).end();
+  else if (url === '/file') response.writeHead(200, { 'content-disposition': 'attachment' }).end('text');
+  else if (url === '/worker.js') response.writeHead(200, { 'content-type': 'text/javascript' }).end('');
+  else {
+    const frames = url === '/frames' ? `<iframe src="${other}/inner"></iframe>` : '';
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><body>${frames}`);
+  }
+}
+
+/** What a page tells, in one line each. */
+function record(page: ChromiumPage, ...names: (keyof PageEvents)[]): string[] {
+  const told: string[] = [];
+  for (const name of names) {
+    page.on(name, (value) => {
+      const { url = '', isMainFrame = true, isRedirect = false } = (value ?? {}) as unknown as Record<string, unknown>;
+      const where = String(url).replace(shell.site, '').replace(other, 'other:');
+      told.push([name, where, !isMainFrame && 'in a frame', isRedirect && 'redirected'].filter(Boolean).join(' '));
+    });
+  }
+  return told;
+}
+
+const heard = <Name extends keyof PageEvents>(page: ChromiumPage, name: Name) =>
+  new Promise<PageEvents[Name]>((resolve) => page.on(name, resolve));
+
+test('a navigation is asked about, begins if nobody refuses, and arrives', async () => {
+  const page = shell.openPage();
+  const told = record(
+    page,
+    'navigationRequested',
+    'navigationStarted',
+    'navigationCommitted',
+    'navigatedWithinDocument',
+  );
+  const steps: { go: string; hears: string[] }[] = [
+    { go: `location.href = '/a'`, hears: ['navigationRequested /a', 'navigationStarted /a', 'navigationCommitted /a'] },
+    {
+      go: `location.href = '/redirect'`,
+      hears: [
+        'navigationRequested /redirect',
+        'navigationStarted /redirect',
+        'navigationRequested /landed redirected',
+        'navigationCommitted /landed',
+      ],
+    },
+    { go: `history.pushState(0, '', '/pushed')`, hears: ['navigatedWithinDocument /pushed'] },
+    {
+      go: `location.href = '/frames'`,
+      hears: [
+        'navigationRequested /frames',
+        'navigationStarted /frames',
+        'navigationCommitted /frames',
+        'navigationRequested other:/inner in a frame',
+        'navigationStarted other:/inner in a frame',
+        'navigationCommitted other:/inner in a frame',
+      ],
+    },
+  ];
+  await page.load(`${shell.site}/start`);
+  assert.deepEqual(told.splice(0), ['navigationStarted /start', 'navigationCommitted /start']); // the program's own wish
+  for (const { go, hears } of steps) {
+    await evaluate(page, `${go}; 0`);
+    for (let tries = 0; told.length < hears.length && tries < 100; tries++) await sleep(20);
+    assert.deepEqual(told.splice(0), hears);
+  }
+  page.close();
+});
+
+test('a refused navigation leaves the page where it is, also in a frame and after a redirect', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/start`);
+  const told = record(page, 'navigationStarted', 'navigationCommitted');
+  let asked = Promise.withResolvers<void>();
+  page.on('navigationRequested', (request) => {
+    if (/redirect$/.test(request.url)) return;
+    request.refuse();
+    asked.resolve();
+  });
+  const frame = `document.body.append(Object.assign(document.createElement('iframe'), { src: '${other}/inner' }))`;
+  for (const go of [`location.href = '/a'`, `location.href = '/redirect'`, frame]) {
+    asked = Promise.withResolvers();
+    await evaluate(page, `${go}; 0`);
+    await asked.promise;
+  }
+  await sleep(50);
+  assert.equal(await evaluate(page, 'location.pathname'), '/start');
+  assert.deepEqual(told, ['navigationStarted /redirect']);
+  // What needs no request cannot be held, so the page may have to come back.
+  for (const go of [`location.href = URL.createObjectURL(new Blob(['x']))`, `location.href = 'about:blank'`]) {
+    asked = Promise.withResolvers();
+    await evaluate(page, `${go}; 0`);
+    await asked.promise;
+    await sleep(50);
+    const where = () => evaluate(page, 'location.pathname').catch(() => '');
+    for (let tries = 0; (await where()) !== '/start' && tries < 100; tries++) await sleep(20);
+    assert.equal(page.url, `${shell.site}/start`);
+  }
+  page.close();
+});
+
+test('a load settles at its end and tells a failure from an interruption', async () => {
+  const page = shell.openPage();
+  const cases: { name: string; path: string; during?: () => unknown; aborted?: boolean }[] = [
+    { name: 'a page', path: `${shell.site}/a` },
+    { name: 'another place in it', path: `${shell.site}/a#there` },
+    { name: 'nobody answers', path: 'http://127.0.0.1:9', aborted: false },
+    { name: 'stopped', path: `${shell.site}/silent`, during: () => page.stop(), aborted: true },
+    { name: 'overtaken', path: `${shell.site}/silent`, during: () => page.load(`${shell.site}/b`), aborted: true },
+    { name: 'nothing to show', path: `${shell.site}/nothing`, aborted: true },
+    { name: 'a download', path: `${shell.site}/file`, aborted: true },
+    { name: 'closed', path: `${shell.site}/silent`, during: () => page.close(), aborted: true },
+  ];
+  for (const { name, path, during, aborted } of cases) {
+    const loading = page.load(path);
+    if (during) {
+      loading.catch(() => {});
+      await sleep(50);
+      await during();
+    }
+    if (aborted === undefined) await loading;
+    else await assert.rejects(loading, { name: 'LoadError', aborted, url: path }, name);
+  }
+  await assert.rejects(page.load(shell.site));
+});
+
+test('address, title and history are known when a load ends', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  assert.deepEqual([page.url, page.title, page.canGoBack], [`${shell.site}/a`, '/a', false]);
+  await page.load(`${shell.site}/b`);
+  const [arrived, ready] = [heard(page, 'navigationCommitted'), heard(page, 'documentReady')];
+  page.goBack();
+  assert.equal((await arrived).url, `${shell.site}/a`);
+  await ready;
+  assert.equal(page.canGoForward, true);
+  await evaluate(page, 'globalThis.mark = 1');
+  page.reload();
+  await heard(page, 'documentReady');
+  assert.equal(await evaluate(page, 'typeof mark'), 'undefined');
+  // The reloaded page may still tell its own title.
+  const renamed = new Promise<void>((resolve) => {
+    page.on('titleChanged', (title) => {
+      if (title === 'new') resolve();
+    });
+  });
+  await evaluate(page, `document.title = 'new'`);
+  await renamed;
+  page.close();
+});
+
+test('a new window never opens; who listens hears of it', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  const count = async () => (await shell.protocol.send('Target.getTargets')).targetInfos.length;
+  const before = await count();
+  const link = `Object.assign(document.createElement('a'), { href: '/x', target: '_blank' }).click()`;
+  const cases = [
+    { open: `open('/x')`, disposition: 'foreground' },
+    { open: `open('/x', '', 'width=200')`, disposition: 'window' },
+    { open: link, disposition: 'foreground' },
+  ];
+  for (const { open, disposition } of cases) {
+    const asked = heard(page, 'windowRequested');
+    await evaluate(page, `${open}; 0`);
+    assert.deepEqual(await asked, { url: `${shell.site}/x`, disposition });
+  }
+  await sleep(100);
+  assert.equal(await count(), before);
+  page.close();
+});
+
+test('the program works in a world of its own, on the document of the page', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  await evaluate(page, `document.body.id = 'here'; globalThis.secret = 1; Array.prototype.map = null`);
+  assert.deepEqual(await page.runScript(`[document.body.id, typeof secret, [1].map(String)]`), [
+    'here',
+    'undefined',
+    ['1'],
+  ]);
+  await assert.rejects(page.runScript('missing()'), /missing is not defined/);
+  const undo = await page.insertCss('body { color: rgb(1, 2, 3) }');
+  const color = 'getComputedStyle(document.body).color';
+  assert.equal(await evaluate(page, color), 'rgb(1, 2, 3)');
+  undo();
+  await sleep(50);
+  assert.notEqual(await evaluate(page, color), 'rgb(1, 2, 3)');
+  page.close();
+});
+
+test('a page at rest gives one picture after the other', async () => {
+  const page = shell.openPage();
+  await page.load(shell.site);
+  for (let count = 0; count < 10; count++) assert.ok((await page.capture()).length > 100);
+  page.close();
+});
+
+test('a page can be zoomed, measured like another device and captured', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  const width = Number(await evaluate(page, 'innerWidth'));
+  page.setZoom(2);
+  await page.load(`${other}/b`);
+  for (let tries = 0; (await evaluate(page, 'innerWidth')) === width && tries < 100; tries++) await sleep(10);
+  assert.equal(await evaluate(page, 'innerWidth'), width / 2);
+  page.setZoom(1);
+  await page.emulate({ width: 320, height: 200, scale: 2, mobile: true });
+  const picture = await page.capture();
+  assert.deepEqual([picture.readUInt32BE(16), picture.readUInt32BE(20)], [640, 400]);
+  await page.emulate(null);
+  assert.equal(await evaluate(page, 'innerWidth'), width);
+  page.close();
+});
+
+test('a context menu is reported, unless the page has one of its own', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  await evaluate(
+    page,
+    `document.body.innerHTML = '<a href="/x" style="font-size: 50px">link</a><p style="height: 200px">free';
+    document.querySelector('p').addEventListener('contextmenu', (event) => event.preventDefault()); 0`,
+  );
+  const click = async (x: number, y: number) => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await page.debugger.send('Input.dispatchMouseEvent', { type, x, y, button: 'right', clickCount: 1 });
+    }
+  };
+  const menus: PageEvents['contextMenu'][] = [];
+  page.on('contextMenu', (menu) => menus.push(menu));
+  await click(30, 160); // the page has a menu of its own there
+  await click(30, 30);
+  for (let tries = 0; menus.length === 0 && tries < 100; tries++) await sleep(10);
+  assert.deepEqual(menus, [{ x: 30, y: 30, linkUrl: `${shell.site}/x`, selectionText: '', isEditable: false }]);
+  page.close();
+});
+
+test('a crash is reported, touches no other page, and the next load works', async () => {
+  const [page, neighbour] = [shell.openPage(), shell.openPage()];
+  await Promise.all([page.load(`${shell.site}/a`), neighbour.load(`${shell.site}/b`)]);
+  const gone = heard(page, 'rendererGone');
+  page.debugger.on('detached', () => {});
+  await page.debugger.attach();
+  page.debugger.send('Page.crash').catch(() => {});
+  assert.equal((await gone).reason, 'crashed');
+  await page.load(`${shell.site}/again`);
+  assert.equal(page.title, '/again');
+  page.close();
+  neighbour.close();
+});
+
+test('a page that hangs holds up no other and can still be left', async () => {
+  const [page, neighbour] = [shell.openPage(), shell.openPage({ partition: 'other' })];
+  await Promise.all([page.load(`${shell.site}/a`), neighbour.load(`${other}/b`)]);
+  await page.debugger.attach();
+  page.debugger.send('Runtime.evaluate', { expression: 'for (;;);' }).catch(() => {});
+  const waiting = page.runScript('location.pathname');
+  assert.equal(await neighbour.runScript('1 + 1'), 2);
+  await page.load(`${other}/free`);
+  assert.equal(await waiting, '/free');
+  page.close();
+  neighbour.close();
+});
+
+test('closing settles everything that is open, once', async () => {
+  const page = shell.openPage();
+  const told = record(page, 'destroyed');
+  await page.load(`${shell.site}/a`);
+  const waiting = assert.rejects(page.runScript('new Promise(() => {})'));
+  const detached = new Promise((resolve) => page.debugger.on('detached', resolve));
+  await page.debugger.attach();
+  page.close();
+  page.close();
+  await Promise.all([waiting, detached]);
+  assert.deepEqual([page.isDestroyed, page.id > 0, told.length], [true, true, 1]);
+  assert.throws(() => shell.openPage({ bridgeScript: 'return (' }), SyntaxError);
+  const count = async () => (await shell.protocol.send('Target.getTargets')).targetInfos.length;
+  const before = await count();
+  const early = shell.openPage();
+  early.close();
+  await assert.rejects(early.load(shell.site));
+  await sleep(50);
+  assert.equal(await count(), before);
+});
+
+test('an outside client of the debugger has a session of its own, for this page only', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/frames`);
+  await page.debugger.attach();
+  await assert.rejects(page.debugger.attach(), /already/);
+  for (const method of ['Browser.close', 'Target.getTargets', 'Target.attachToTarget', 'SystemInfo.getInfo']) {
+    await assert.rejects(page.debugger.send(method), /not for one page/);
+  }
+  const frame = new Promise<string>((resolve) => {
+    page.debugger.on('message', ({ method, params }) => {
+      if (method === 'Target.attachedToTarget') resolve(String(params.sessionId));
+    });
+  });
+  await page.debugger.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true });
+  const { result } = await page.debugger.send('Runtime.evaluate', { expression: 'location.pathname' }, await frame);
+  assert.deepEqual(result, { type: 'string', value: '/inner' });
+  await page.debugger.send('Page.disable');
+  await page.debugger.send('Page.reload');
+  assert.equal((await heard(page, 'navigationCommitted')).url, `${shell.site}/frames`);
+  page.debugger.detach();
+  await assert.rejects(page.debugger.send('Page.enable'), /no debugger/);
+  page.close();
+});

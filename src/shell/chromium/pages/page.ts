@@ -1,0 +1,385 @@
+import { Emitter } from '../../emitter.ts';
+import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, ViewOptions } from '../../types.ts';
+import type { ChromiumIpc } from '../bridge/ipc.ts';
+import { BINDING, bridgeSource, PageBridge, WORLD, WORLD_SCRIPT } from '../bridge/page-bridge.ts';
+import type { PagePlace, Protocol, Target } from '../contract.ts';
+import { ChromiumDebugger } from './debugger.ts';
+import { Navigation } from './navigation.ts';
+import { fromEngine, privateOrigin, privateScheme } from './schemes.ts';
+import type { ChromiumSession, HeldRequest } from './session.ts';
+
+// biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
+type Params = any;
+
+export interface PageParts {
+  protocol: Protocol;
+  place: PagePlace;
+  session: ChromiumSession;
+  ipc: ChromiumIpc;
+  options?: ViewOptions;
+}
+
+let lastId = 0;
+
+/** Made at once; its target opens behind it, and every operation waits for that in order. */
+export class ChromiumPage implements Page {
+  readonly id = ++lastId;
+  readonly session: Session;
+  readonly debugger: ChromiumDebugger;
+  readonly #session: ChromiumSession;
+  readonly #protocol: Protocol;
+  readonly #place: PagePlace;
+  readonly #events = new Emitter<PageEvents>();
+  readonly on = this.#events.on.bind(this.#events);
+  readonly #target: Promise<Target>;
+  /** The protocol sessions of the page, its frames in other processes and its workers. */
+  readonly #sessions = new Map<string, { type: string; undo: Undo }>();
+  readonly #undo: Undo[] = [];
+  readonly #hasBridge: boolean;
+  #navigation: Navigation | null = null;
+  #bridge: PageBridge | null = null;
+  /** The origin of the main document, where it is a private one. */
+  #ownOrigin = '';
+  #zoom = 1;
+  #isDestroyed = false;
+  #toolsId: string | null = null;
+
+  constructor({ protocol, place, session, ipc, options = {} }: PageParts) {
+    this.session = session;
+    this.#session = session;
+    this.#protocol = protocol;
+    this.#place = place;
+    const bridge = options.bridgeScript && bridgeSource(options.bridgeScript, options.bridgeArguments ?? []);
+    this.#hasBridge = Boolean(bridge);
+    this.#target = this.#open(ipc, bridge || null);
+    this.#target.catch(() => this.#end());
+    this.debugger = new ChromiumDebugger(protocol, place, this.#target);
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  get url(): string {
+    return this.#navigation?.url ?? 'about:blank';
+  }
+
+  get title(): string {
+    return this.#navigation?.title ?? '';
+  }
+
+  get isLoading(): boolean {
+    return this.#navigation?.isLoading ?? false;
+  }
+
+  get canGoBack(): boolean {
+    return this.#navigation?.canGoBack ?? false;
+  }
+
+  get canGoForward(): boolean {
+    return this.#navigation?.canGoForward ?? false;
+  }
+
+  get zoom(): number {
+    return this.#zoom;
+  }
+
+  async load(url: string): Promise<void> {
+    await this.#target;
+    await this.#navigation!.load(url);
+    await this.#bridge!.connected; // until then the title may be that of the page before
+  }
+
+  goBack(): void {
+    this.#do(() => this.#navigation!.go(-1));
+  }
+
+  goForward(): void {
+    this.#do(() => this.#navigation!.go(1));
+  }
+
+  reload(): void {
+    this.#do(() => this.#navigation!.reload(() => this.#place.reload()));
+  }
+
+  stop(): void {
+    this.#do(() => this.#place.stop());
+  }
+
+  close(): void {
+    if (this.#isDestroyed) return;
+    this.#target.then(() => this.#place.close()).catch(() => {}); // it may be gone already
+    this.#end();
+  }
+
+  focus(): void {
+    this.#do(() => this.#place.focus());
+  }
+
+  setZoom(factor: number): void {
+    this.#zoom = factor;
+    this.#do(() => this.#place.setZoom(factor));
+  }
+
+  async insertCss(css: string): Promise<Undo> {
+    const { result } = await this.#evaluate(
+      `(() => {
+        const sheet = new CSSStyleSheet();
+        sheet.replaceSync(${JSON.stringify(css)});
+        document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
+        return () => {
+          document.adoptedStyleSheets = document.adoptedStyleSheets.filter((it) => it !== sheet);
+        };
+      })()`,
+      { returnByValue: false },
+    );
+    const remove = { objectId: result.objectId, functionDeclaration: 'function () { this(); }' };
+    return () => this.#do(() => this.#send('Runtime.callFunctionOn', remove));
+  }
+
+  async runScript(source: string): Promise<unknown> {
+    const { result } = await this.#evaluate(source, { returnByValue: true, awaitPromise: true, userGesture: true });
+    return result.value;
+  }
+
+  async capture(): Promise<Buffer> {
+    const { data } = await this.#place.capture({ format: 'png' }, (await this.#target).sessionId);
+    return Buffer.from(data, 'base64');
+  }
+
+  async emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void> {
+    if (!device) await this.#send('Emulation.clearDeviceMetricsOverride');
+    else {
+      const { width, height, scale: deviceScaleFactor, mobile } = device;
+      await this.#send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor, mobile });
+    }
+  }
+
+  /** The layer keeps every page active, whether it is seen or not, so there is nothing to switch off. */
+  setThrottling(_on: boolean): void {}
+
+  toggleDeveloperTools(): void {
+    this.#do(async () => {
+      const { targetId } = await this.#target;
+      const openId = this.#toolsId;
+      this.#toolsId = null;
+      const { targetInfos } = await this.#protocol.send('Target.getTargets');
+      if (openId && targetInfos.some((it: Params) => it.targetId === openId)) {
+        await this.#protocol.send('Target.closeTarget', { targetId: openId });
+      } else {
+        this.#toolsId = (await this.#protocol.send('Target.openDevTools', { targetId })).targetId;
+      }
+    });
+  }
+
+  send(channel: string, ...values: Message[]): void {
+    const copy = structuredClone(values);
+    this.#do(() => this.#bridge?.send(channel, copy));
+  }
+
+  postPort(channel: string, port: Port, ...values: Message[]): void {
+    const copy = structuredClone(values);
+    this.#do(() => this.#bridge?.postPort(channel, port, copy));
+  }
+
+  // ---- Opening
+
+  async #open(ipc: ChromiumIpc, bridge: string | null): Promise<Target> {
+    const target = await this.#place.open();
+    if (this.#isDestroyed) {
+      await this.#place.close();
+      throw new Error('the page is closed');
+    }
+    this.#navigation = new Navigation(this.#protocol, this.#events, target, () => this.#place.stop());
+    this.#bridge = new PageBridge(this.#protocol, ipc, target, (frame) => ({ page: this, frame }));
+    const member = { page: this, applyRules: () => this.#applyRules(), end: () => this.#end() };
+    this.#undo.push(
+      this.#session.add(member, target.sessionId),
+      this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
+      this.#place.onKey((key) => this.#offerKey(key)),
+      // The engine forgets the zoom of a single view on its way to another site.
+      this.on('navigationCommitted', ({ isMainFrame }) => isMainFrame && this.#zoom !== 1 && this.setZoom(this.#zoom)),
+    );
+    await Promise.all([
+      this.#prepare(target.sessionId, 'page'),
+      bridge && this.#protocol.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge }, target.sessionId),
+    ]);
+    return target;
+  }
+
+  /** Sets up a session before anything of its page, frame or worker runs. */
+  async #prepare(sessionId: string, type: string): Promise<void> {
+    const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
+    const undo = this.#protocol.listen(sessionId, (method, params) => this.#handle(sessionId, method, params));
+    this.#sessions.set(sessionId, { type, undo });
+    const hasDocument = type === 'page' || type === 'iframe';
+    const steps = [
+      this.#applyRulesTo(sessionId),
+      send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ];
+    if (hasDocument) {
+      steps.push(
+        send('Page.enable'),
+        send('Page.setDownloadBehavior', { behavior: 'deny' }),
+        send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+        send('Page.addScriptToEvaluateOnNewDocument', { source: WORLD_SCRIPT, worldName: WORLD }),
+        this.#place.watchKeys(sessionId),
+      );
+    }
+    if (type !== 'page') steps.push(send('Runtime.runIfWaitingForDebugger'));
+    await Promise.all(steps);
+  }
+
+  #applyRules(): void {
+    for (const sessionId of this.#sessions.keys()) this.#applyRulesTo(sessionId).catch(() => {});
+  }
+
+  async #applyRulesTo(sessionId: string): Promise<void> {
+    const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
+    const type = this.#sessions.get(sessionId)?.type;
+    const patterns = type === 'service_worker' ? [{ urlPattern: '*' }] : this.#session.patterns;
+    const steps = [send('Fetch.enable', { patterns })];
+    if (this.#session.isCutOff) {
+      const offline = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+      steps.push(send('Network.enable'), send('Network.emulateNetworkConditions', offline));
+    }
+    // An engine with virtual security keys only, of which there is none, refuses every request of a site.
+    if (type === 'page') steps.push(send(this.#session.hasPasskeys ? 'WebAuthn.disable' : 'WebAuthn.enable'));
+    await Promise.all(steps);
+  }
+
+  // ---- What the engine tells
+
+  #handle(sessionId: string, method: string, params: Params): void {
+    if (method === 'Fetch.requestPaused')
+      void this.#decide(sessionId, params).catch(() => {}); // given up by the page
+    else if (method === 'Target.attachedToTarget') {
+      this.#prepare(params.sessionId, params.targetInfo.type).catch(() => {}); // gone already
+    } else if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
+    else if (method === 'Page.frameNavigated') {
+      // A binding does not survive a change of the process.
+      const binding = { name: BINDING, executionContextName: WORLD };
+      this.#protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
+    }
+    this.#reportWindow(method, params);
+    this.#navigation?.handle(method, params);
+    if (this.#sessions.get(sessionId)?.type === 'page') {
+      this.#bridge?.handle(method, params);
+      if (method === 'Page.domContentEventFired') this.#navigation?.documentReady();
+    }
+    if (method === 'Runtime.bindingCalled' && params.name === BINDING) this.#hear(params.payload);
+  }
+
+  /** What the layer's own script reports. The rest is for the bridge. */
+  #hear(text: string): void {
+    if (!/^\{"(title|menu)":/.test(text)) return;
+    try {
+      const { title, menu } = JSON.parse(text);
+      if (menu) this.#events.emit('contextMenu', { ...menu, linkUrl: fromEngine(String(menu.linkUrl)) });
+      else this.#navigation?.retitle(String(title));
+    } catch {
+      // Not from our script.
+    }
+  }
+
+  #handleBrowser(target: Target, method: string, params: Params): void {
+    if (method === 'Target.targetCrashed' && params.targetId === target.targetId) {
+      this.#navigation?.fail('the page has crashed');
+      this.#bridge?.end();
+      this.#events.emit('rendererGone', { reason: params.status, exitCode: params.errorCode });
+    } else if (method === 'Target.targetDestroyed' && params.targetId === target.targetId) this.#end();
+  }
+
+  #forget(sessionId: string): void {
+    this.#sessions.get(sessionId)?.undo();
+    this.#sessions.delete(sessionId);
+  }
+
+  #reportWindow(method: string, { url, disposition, windowFeatures }: Params): void {
+    if (method === 'Page.windowOpen') {
+      const isPopup = windowFeatures.some((it: string) => /^(width|height|left|top|popup)/.test(it));
+      this.#events.emit('windowRequested', { url: fromEngine(url), disposition: isPopup ? 'window' : 'foreground' });
+    } else if (method === 'Page.frameRequestedNavigation' && /^new(Tab|Window)$/.test(disposition)) {
+      const kind = disposition === 'newTab' ? 'background' : 'window';
+      this.#events.emit('windowRequested', { url: fromEngine(url), disposition: kind });
+    }
+  }
+
+  /** The engine holds a request until this has answered. */
+  async #decide(sessionId: string, held: Params): Promise<void> {
+    const { requestId, request, resourceType, frameId } = held;
+    const answer = (method: string, more: object = {}) => {
+      return this.#protocol.send(method, { requestId, ...more }, sessionId);
+    };
+    // A service worker would answer requests, those for documents among them, before the layer hears of them.
+    if (this.#sessions.get(sessionId)?.type === 'service_worker') {
+      return answer('Fetch.failRequest', { errorReason: 'AccessDenied' });
+    }
+    const url = fromEngine(request.url);
+    const isPrivate = privateScheme(url) !== null;
+    const isMainDocument = resourceType === 'Document' && frameId === (await this.#target).targetId;
+    if (resourceType === 'Document') {
+      const mayGo = await this.#navigation!.mayGo(frameId, request.url, Boolean(held.redirectedRequestId));
+      if (!mayGo) return answer('Fetch.failRequest', { errorReason: 'Aborted' });
+    }
+    if (isMainDocument) {
+      this.#ownOrigin = isPrivate ? privateOrigin(url) : '';
+      if (this.#hasBridge && !this.#session.isCutOff) await this.#allowCopying(new URL(request.url).origin);
+    }
+    const asked: HeldRequest = { ...request, url, resourceType, pageOrigin: this.#ownOrigin };
+    if (!this.#session.allows(asked)) return answer('Fetch.failRequest', { errorReason: 'BlockedByClient' });
+    if (!isPrivate) return answer('Fetch.continueRequest');
+    const response = await this.#session.serve(asked).catch(() => null);
+    if (response) return answer('Fetch.fulfillRequest', response);
+    return answer('Fetch.failRequest', { errorReason: 'AddressUnreachable' });
+  }
+
+  /** The program's own pages may write to the clipboard, as every page of a browser may after a click. */
+  async #allowCopying(origin: string): Promise<void> {
+    const copying = { permission: { name: 'clipboard-write' }, setting: 'granted', origin };
+    await this.#protocol.send('Browser.setPermission', copying).catch(() => {}); // not worth a page
+  }
+
+  #offerKey(key: KeyPress): void {
+    const { type, key: name, code, modifiers } = key;
+    if (this.#events.ask('keyPressed', { type, key: name, code, modifiers })) key.refuse();
+  }
+
+  // ---- Doing
+
+  /** An operation without an answer. Whoever calls it on a closed page has lost nothing. */
+  #do(operation: () => unknown): void {
+    this.#target.then(operation).catch(() => {});
+  }
+
+  async #send(method: string, params: object = {}): Promise<Params> {
+    const { sessionId } = await this.#target;
+    return this.#protocol.send(method, params, sessionId);
+  }
+
+  /** In a world of its own, which lasts as long as the document. */
+  async #evaluate(expression: string, options: object): Promise<Params> {
+    const { targetId, sessionId } = await this.#target;
+    const world = { frameId: targetId, worldName: 'program' };
+    const { executionContextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
+    const command = { expression, contextId: executionContextId, ...options };
+    const answer = await this.#protocol.send('Runtime.evaluate', command, sessionId);
+    if (answer.exceptionDetails) {
+      const { exception, text } = answer.exceptionDetails;
+      throw new Error(`script failed: ${exception?.description ?? text}`);
+    }
+    return answer;
+  }
+
+  #end(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    for (const undo of this.#undo.splice(0)) undo();
+    for (const sessionId of [...this.#sessions.keys()]) this.#forget(sessionId);
+    this.#navigation?.fail('the page is closed', true);
+    this.#bridge?.end();
+    this.debugger.end('target closed');
+    this.#events.emit('destroyed', undefined);
+    this.#events.clear(); // nothing comes after it
+  }
+}

@@ -1,0 +1,191 @@
+import assert from 'node:assert/strict';
+import { createSocket } from 'node:dgram';
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
+import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { SchemeResponse } from '../../types.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+
+let shell: TestPages;
+
+before(async () => {
+  shell = await startTestPages(({ url }, response) => {
+    const type = url?.endsWith('.js') ? 'text/javascript' : 'text/html';
+    response.writeHead(200, { 'content-type': type, 'access-control-allow-origin': '*' });
+    response.end(type === 'text/html' ? `<title>${url}</title><body>` : '');
+  });
+});
+after(() => shell.close());
+
+const html = { 'content-type': 'text/html' };
+
+test('a private scheme is answered by the program, and reads as itself everywhere', async () => {
+  const session = shell.session('private');
+  const asked: string[] = [];
+  async function* stream() {
+    yield Buffer.from('one ');
+    yield Buffer.from('two');
+  }
+  const files: Record<string, SchemeResponse> = {
+    '/': {
+      status: 200,
+      headers: { ...html, 'Content-Security-Policy': "default-src 'self' 'unsafe-inline'" },
+      body: '<title>page</title>',
+    },
+    '/stream': { status: 200, body: stream() },
+    '/bytes': { status: 200, headers: { 'x-own': 'app://local/x' }, body: new Uint8Array([0, 255]) },
+  };
+  const undo = session.handleScheme('app', ({ url, method, headers }) => {
+    asked.push(`${method} ${url} ${headers.Referer ?? ''}`.trim());
+    const path = new URL(url).pathname;
+    if (path === '/fault') throw new Error('fault');
+    return files[path] ?? { status: 404 };
+  });
+  assert.throws(() => session.handleScheme('app', () => ({ status: 200 })), /already/);
+  const page = shell.openPage({ partition: 'private' });
+  await page.load('app://local/');
+  assert.deepEqual([page.url, page.title, await evaluate(page, 'isSecureContext')], ['app://local/', 'page', true]);
+  const read = (path: string) => `fetch('${path}').then(async (it) => [it.status, await it.text()], () => 'failed')`;
+  assert.deepEqual(await evaluate(page, read('/stream')), [200, 'one two']);
+  assert.deepEqual(await evaluate(page, read('/missing')), [404, '']);
+  assert.equal(await evaluate(page, read('/fault')), 'failed');
+  assert.equal(
+    await evaluate(page, `fetch('/bytes').then((it) => it.arrayBuffer()).then((it) => new Uint8Array(it).join())`),
+    '0,255',
+  );
+  assert.equal(await evaluate(page, `fetch('${shell.site}').catch(() => 'refused by policy')`), 'refused by policy');
+  assert.ok(asked.includes('GET app://local/stream app://local/'), asked.join());
+  undo();
+  await assert.rejects(page.load('app://local/again'), { name: 'LoadError', url: 'app://local/again', aborted: false });
+  page.close();
+});
+
+test('a filter sees every request; without one, only documents pass main', async () => {
+  const session = shell.session('filtered');
+  const page = shell.openPage({ partition: 'filtered' });
+  await page.load(`${shell.site}/a`);
+  const seen: string[] = [];
+  session.filterRequests(({ url, resourceType }) => {
+    seen.push(`${resourceType} ${url.replace(shell.site, '')}`);
+    return !url.includes('secret');
+  });
+  const load = (path: string) => `fetch('${path}').then(() => 'loaded', () => 'refused')`;
+  assert.equal(await evaluate(page, load('/open')), 'loaded');
+  assert.equal(await evaluate(page, load('/secret')), 'refused');
+  const worker = `new Promise((resolve) => {
+    const code = \`fetch('${shell.site}/secret').then(() => postMessage('loaded'), () => postMessage('refused'))\`;
+    new Worker(URL.createObjectURL(new Blob([code]))).onmessage = ({ data }) => resolve(data);
+  })`;
+  assert.equal(await evaluate(page, worker), 'refused');
+  assert.deepEqual(
+    seen.filter((it) => !it.includes('favicon')),
+    ['XHR /open', 'XHR /secret', 'XHR /secret'],
+  );
+  session.filterRequests(null);
+  assert.equal(await evaluate(page, load('/secret')), 'loaded');
+  page.close();
+});
+
+test('storage belongs to a partition, and clearing it leaves the others alone', async () => {
+  const partitions = ['persist:one', 'persist:two'];
+  const [one, two] = partitions.map((partition) => shell.openPage({ partition }));
+  await Promise.all([one!.load(shell.site), two!.load(shell.site)]);
+  const fill = `localStorage.setItem('a', 1); document.cookie = 'b=2; max-age=100'; 0`;
+  const read = `[localStorage.length, document.cookie]`;
+  for (const page of [one!, two!]) await evaluate(page, fill);
+  await shell.session('persist:one').clearStorage();
+  assert.deepEqual(
+    [await evaluate(one!, read), await evaluate(two!, read)],
+    [
+      [0, ''],
+      [1, 'b=2'],
+    ],
+  );
+  two!.close();
+  await shell.session('persist:two').clearStorage(); // none of its pages is open
+  const again = shell.openPage({ partition: 'persist:two' });
+  await again.load(shell.site);
+  assert.deepEqual(await evaluate(again, read), [0, '']);
+  one!.close();
+  again.close();
+});
+
+test('a page gets no permission, no device, no download and no service worker', async () => {
+  const page = shell.openPage({ partition: 'strict' });
+  await page.load(shell.site.replace('127.0.0.1', 'localhost'));
+  const cases: Record<string, string> = {
+    location: 'new Promise((resolve, reject) => navigator.geolocation.getCurrentPosition(resolve, reject))',
+    camera: 'navigator.mediaDevices.getUserMedia({ video: true })',
+    screen: 'navigator.mediaDevices.getDisplayMedia()',
+    clipboard: 'navigator.clipboard.readText()',
+    notifications: `Notification.requestPermission().then((it) => it === 'denied' && Promise.reject())`,
+    usb: 'navigator.usb.requestDevice({ filters: [] })',
+    serial: 'navigator.serial.requestPort()',
+    hid: 'navigator.hid.requestDevice({ filters: [] }).then((it) => it.length || Promise.reject())',
+    passkey: 'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16), timeout: 1 } })',
+    worker: `navigator.serviceWorker.register('/worker.js')`,
+  };
+  for (const [name, request] of Object.entries(cases)) {
+    assert.equal(await evaluate(page, `${request}.then(() => 'granted', () => 'refused')`), 'refused', name);
+  }
+  page.close();
+});
+
+test('a page with a bridge may write to the clipboard, and no other', async () => {
+  const copy = `navigator.clipboard.writeText('text').then(() => 'written', () => 'refused')`;
+  const cases = [
+    { options: { bridgeScript: '', partition: 'strict' }, url: shell.site, seen: 'refused' },
+    { options: { bridgeScript: '0' }, url: shell.site.replace('127.0.0.1', 'localhost'), seen: 'written' },
+  ];
+  for (const { options, url, seen } of cases) {
+    const page = shell.openPage(options);
+    await page.load(url);
+    assert.equal(await evaluate(page, copy), seen);
+    page.close();
+  }
+});
+
+test('a page that is cut off reaches its own origin and nothing else', async () => {
+  const hits: string[] = [];
+  const udp = createSocket('udp4', () => hits.push('packet'));
+  udp.bind(0, '127.0.0.1');
+  const tcp = createServer((socket) => hits.push('connection') && socket.on('error', () => {}).destroy());
+  tcp.listen(0, '127.0.0.1');
+  await Promise.all([once(udp, 'listening'), once(tcp, 'listening')]);
+  const [packets, connections] = [udp.address().port, (tcp.address() as AddressInfo).port];
+  const session = shell.session('cut-off');
+  session.cutOff();
+  session.handleScheme('zivra-app', () => ({ status: 200, headers: html, body: '<title>own</title><body>' }));
+  const page = shell.openPage({ partition: 'cut-off' });
+  await page.load('zivra-app://one/');
+  assert.equal(await evaluate(page, `fetch('/x').then((it) => it.status)`), 200);
+  const site = `http://127.0.0.1:${connections}`;
+  const tries = [
+    `fetch('${site}')`,
+    `fetch('http://two.zivra-app.localhost/', { mode: 'no-cors' }).then(() => { throw 'reached another origin' })`,
+    `new Image().src = '${site}/image'`,
+    `new WebSocket('${site.replace('http', 'ws')}')`,
+    `navigator.sendBeacon('${site}', 'text')`,
+    `document.head.append(Object.assign(document.createElement('link'), { rel: 'preconnect', href: '${site}' }))`,
+    `open('about:blank').fetch('${site}')`,
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: '${site}' }))`,
+    `new Worker(URL.createObjectURL(new Blob(['fetch("${site}"); new WebSocket("${site.replace('http', 'ws')}")'])))`,
+    `(() => {
+      const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${packets}' }] });
+      peer.createDataChannel('x');
+      return peer.createOffer().then((it) => peer.setLocalDescription(it));
+    })()`,
+    `location.href = '${site}'`,
+  ];
+  for (const attempt of tries) {
+    const result = await evaluate(page, `(async () => { await (${attempt}); })().catch(String)`).catch(String);
+    assert.doesNotMatch(String(result), /reached/);
+    await sleep(60);
+  }
+  await sleep(200);
+  assert.deepEqual(hits, []);
+  page.close();
+  udp.close();
+  tcp.close();
+});

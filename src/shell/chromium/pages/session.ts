@@ -1,0 +1,198 @@
+import type {
+  Page,
+  PasskeyRequest,
+  PermissionRequest,
+  SchemeRequest,
+  SchemeResponse,
+  Session,
+  Undo,
+} from '../../types.ts';
+import type { PagePlace, Protocol } from '../contract.ts';
+import { fromEngine, PRIVATE_PATTERNS, privateOrigin, privateScheme, toEngine } from './schemes.ts';
+
+type SchemeHandler = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
+type Filter = (request: { url: string; resourceType: string }) => boolean;
+
+/** A body goes to the engine in one message, and it takes none of more than 100 MB. */
+const BODY_LIMIT_BYTES = 64 * 1024 * 1024;
+
+/**
+ * What a page that is cut off may do at most, whatever its own policy says. The first header also stops name look-ups,
+ * peer connections and connections opened ahead of a request, which never pass the layer.
+ */
+const CUT_OFF_HEADERS = {
+  'Connection-Allowlist': '(response-origin)',
+  'Content-Security-Policy': [
+    "connect-src 'self' data: blob:",
+    "webrtc 'block'",
+    'sandbox allow-scripts allow-same-origin allow-forms allow-modals', // no new window, no other program
+  ].join('; '),
+  'X-DNS-Prefetch-Control': 'off',
+};
+
+/** The share of a page in its session. */
+export interface SessionPage {
+  readonly page: Page;
+  /** The session asks to see other requests than before, or cuts the page off. */
+  applyRules(): void;
+  /** The engine is gone. */
+  end(): void;
+}
+
+export interface HeldRequest {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  resourceType: string;
+  /** Of the page's main document, where it is a private one. */
+  pageOrigin: string;
+}
+
+export interface SessionOptions {
+  partition: string;
+  protocol: Protocol;
+  /** A place for a page of this partition, for work that needs one while the program has none open. */
+  openPlace: () => PagePlace;
+}
+
+export class ChromiumSession implements Session {
+  readonly partition: string;
+  readonly #protocol: Protocol;
+  readonly #openPlace: () => PagePlace;
+  readonly #pages = new Map<SessionPage, string>(); // with the protocol session of each
+  readonly #handlers = new Map<string, SchemeHandler>();
+  #filter: Filter | null = null;
+  #isCutOff = false;
+  #grantRequest: (request: PermissionRequest) => boolean = () => false;
+  #hasPasskeys = false;
+
+  constructor({ partition, protocol, openPlace }: SessionOptions) {
+    this.partition = partition;
+    this.#protocol = protocol;
+    this.#openPlace = openPlace;
+    void protocol.closed.then(() => {
+      for (const page of [...this.#pages.keys()]) page.end();
+    });
+  }
+
+  handleScheme(scheme: string, handler: SchemeHandler): Undo {
+    if (this.#handlers.has(scheme)) throw new Error(`scheme ${scheme} already has a handler`);
+    this.#handlers.set(scheme, handler);
+    return () => {
+      if (this.#handlers.get(scheme) === handler) this.#handlers.delete(scheme);
+    };
+  }
+
+  onPermissionRequest(handler: (request: PermissionRequest) => boolean): void {
+    this.#grantRequest = handler;
+  }
+
+  /** The engine answers a check itself, and its answer to a page is never yes. */
+  onPermissionCheck(_handler: (request: PermissionRequest) => boolean): void {}
+
+  /**
+   * The engine talks to the security key itself and lets the user choose among several accounts in a dialog of its own,
+   * so the handler is never called. Without one, requests of sites are refused.
+   */
+  onPasskeyRequest(_handler: (request: PasskeyRequest) => Promise<string | null>): void {
+    this.#hasPasskeys = true;
+    this.#applyRules();
+  }
+
+  filterRequests(filter: Filter | null): void {
+    this.#filter = filter;
+    this.#applyRules();
+  }
+
+  cutOff(): void {
+    this.#isCutOff = true;
+    this.#applyRules();
+  }
+
+  async clearStorage(): Promise<void> {
+    const open = this.#pages.values().next().value;
+    if (open) return this.#clearThrough(open);
+    const place = this.#openPlace();
+    try {
+      await this.#clearThrough((await place.open()).sessionId);
+    } finally {
+      await place.close();
+    }
+  }
+
+  // ---- For the pages of the session
+
+  get isCutOff(): boolean {
+    return this.#isCutOff;
+  }
+
+  get hasPasskeys(): boolean {
+    return this.#hasPasskeys;
+  }
+
+  /** Which requests the engine holds until main has decided. Ordinary pages load everything but documents freely. */
+  get patterns(): object[] {
+    if (this.#filter || this.#isCutOff) return [{ urlPattern: '*' }];
+    return [{ urlPattern: '*', resourceType: 'Document' }, ...PRIVATE_PATTERNS];
+  }
+
+  /** `sessionId` is any protocol session with the page. */
+  add(page: SessionPage, sessionId: string): Undo {
+    this.#pages.set(page, sessionId);
+    return () => this.#pages.delete(page);
+  }
+
+  allows({ url, resourceType, pageOrigin }: HeldRequest): boolean {
+    if (this.#isCutOff && (!privateScheme(url) || privateOrigin(url) !== pageOrigin)) return false;
+    return this.#filter?.({ url, resourceType }) ?? true;
+  }
+
+  grants(request: PermissionRequest): boolean {
+    return this.#grantRequest(request);
+  }
+
+  /** What the program answers under a private scheme, ready for the engine; null when it has nothing there. */
+  async serve({ url, method, headers }: HeldRequest): Promise<object | null> {
+    const handler = this.#handlers.get(privateScheme(url) ?? '');
+    if (!handler) return null;
+    const answer = await handler({ url, method, headers: mapValues(headers, fromEngine) });
+    const body = await collect(answer.body ?? '');
+    const own = mapValues(answer.headers ?? {}, toEngine);
+    return {
+      responseCode: answer.status,
+      responseHeaders: [...Object.entries(own), ...(this.#isCutOff ? Object.entries(CUT_OFF_HEADERS) : [])]
+        .filter(([name], index, all) => !isSecondAllowlist(name, all.slice(0, index)))
+        .map(([name, value]) => ({ name, value })),
+      body: body.toString('base64'),
+    };
+  }
+
+  #applyRules(): void {
+    for (const page of this.#pages.keys()) page.applyRules();
+  }
+
+  async #clearThrough(sessionId: string): Promise<void> {
+    // The asterisk means every origin of the page's own partition and of no other.
+    await this.#protocol.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, sessionId);
+  }
+}
+
+/** Policies add up, but of this header the engine takes one. */
+function isSecondAllowlist(name: string, before: [string, string][]): boolean {
+  return /^connection-allowlist$/i.test(name) && before.some(([earlier]) => /^connection-allowlist$/i.test(earlier));
+}
+
+function mapValues(record: Record<string, string>, change: (value: string) => string): Record<string, string> {
+  return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, change(value)]));
+}
+
+async function collect(body: NonNullable<SchemeResponse['body']>): Promise<Buffer> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of typeof body === 'string' || body instanceof Uint8Array ? [Buffer.from(body)] : body) {
+    size += part.length;
+    if (size > BODY_LIMIT_BYTES) throw new RangeError('the body is too long');
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}

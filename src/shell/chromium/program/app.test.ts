@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { globSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { copyReadyProfile, until } from '../testing/engine.ts';
+
+let home: string;
+let profile: string;
+before(async () => {
+  home = await mkdtemp(join(tmpdir(), 'zivra-app-'));
+  profile = join(home, 'ZIVRA Shell Test', 'engine');
+  await copyReadyProfile(profile);
+});
+after(async () => {
+  for (const program of programs) program.process.kill('SIGKILL'); // of a test that failed
+  await rm(home, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const programs: Program[] = [];
+
+class Program {
+  readonly process: ChildProcess;
+  readonly ended: Promise<number | null>;
+  output = '';
+
+  constructor(env: Record<string, string> = {}) {
+    this.process = spawn(process.execPath, [`${import.meta.dirname}/../testing/program.ts`], {
+      env: { ...process.env, XDG_CONFIG_HOME: home, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
+    });
+    for (const stream of [this.process.stdout, this.process.stderr])
+      stream?.on('data', (text) => (this.output += text));
+    this.ended = new Promise((resolve) => this.process.once('close', resolve));
+    programs.push(this);
+  }
+
+  async says(text: string): Promise<void> {
+    await until(() => this.output.includes(text) || this.process.exitCode !== null);
+    assert.ok(this.output.includes(text), this.output);
+  }
+}
+
+const processesIn = (folder: string) =>
+  globSync('/proc/[0-9]*/cmdline').filter((file) => {
+    try {
+      return readFileSync(file, 'utf8').includes(folder);
+    } catch {
+      return false; // it has just ended
+    }
+  });
+
+/** Neither a process, nor the engine's lock, nor the folder of its socket. */
+async function nothingIsLeft(socket: string): Promise<void> {
+  await until(() => processesIn(profile).length === 0);
+  assert.deepEqual(
+    readdirSync(profile).filter((name) => name.startsWith('Singleton')),
+    [],
+  );
+  assert.deepEqual(globSync(socket), []);
+}
+
+const enginePid = () => Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
+const engineSocket = () => readlinkSync(join(profile, 'SingletonSocket'));
+
+const ends: { name: string; end: (program: Program) => unknown; code: number | null }[] = [
+  { name: 'Ctrl+C', end: ({ process }) => process.kill('SIGINT'), code: 0 },
+  { name: 'its window closed', end: ({ process }) => process.stdin?.write('close'), code: 0 },
+  { name: 'killed', end: ({ process }) => process.kill('SIGKILL'), code: null },
+];
+
+test('whatever ends the program, nothing of it stays but the data of its pages', async () => {
+  for (const [index, { name, end, code }] of ends.entries()) {
+    const program = new Program();
+    await program.says(`start ${index + 1}\n`);
+    const socket = engineSocket();
+    end(program);
+    assert.equal(await program.ended, code, `${name}: ${program.output}`);
+    await nothingIsLeft(socket);
+  }
+});
+
+test('a killed engine ends the program with a plain sentence and a code', async () => {
+  const program = new Program();
+  await program.says(`start ${ends.length + 1}\n`); // the killed program has lost nothing
+  const socket = engineSocket();
+  process.kill(enginePid(), 'SIGKILL');
+  assert.equal(await program.ended, 1);
+  assert.match(program.output, /gone engine\n/);
+  assert.match(program.output, /Chromium .* has ended unexpectedly, so ZIVRA Shell Test ends too\. Start it again\.\n/);
+  await nothingIsLeft(socket);
+});
+
+test('a second start calls the first one and ends', async () => {
+  const first = new Program();
+  await first.says('start');
+  const second = new Program();
+  assert.equal(await second.ended, 0);
+  assert.match(second.output, /is running already; its window is in front now/);
+  await first.says('called');
+  const socket = engineSocket();
+  first.process.kill('SIGTERM');
+  assert.equal(await first.ended, 0);
+  await nothingIsLeft(socket);
+});
+
+test('what keeps the program from starting is said in one sentence', async () => {
+  const cases: { env: Record<string, string>; message: RegExp }[] = [
+    {
+      env: { ZIVRA_CHROMIUM: '/no/such/program' },
+      message: /ZIVRA_CHROMIUM names \/no\/such\/program, which is no program/,
+    },
+    {
+      env: { XDG_CONFIG_HOME: '/dev/null' },
+      message: /The folder \/dev\/null\/ZIVRA Shell Test cannot be written\. Make/,
+    },
+  ];
+  for (const { env, message } of cases) {
+    const program = new Program(env);
+    assert.equal(await program.ended, 1);
+    assert.match(program.output, message);
+  }
+});

@@ -1,0 +1,63 @@
+import { existsSync } from 'node:fs';
+import { cp, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import type { HostPage, PagePlace, Protocol } from '../contract.ts';
+import { type Engine, startEngine } from '../engine/engine.ts';
+import { WindowPlace } from '../window/places.ts';
+
+export interface TestEngine {
+  readonly engine: Engine;
+  readonly protocol: Protocol;
+  readonly host: HostPage;
+  /** A place in the window whose page is not opened yet. */
+  openPlace(partition?: string): PagePlace;
+  close(): Promise<void>;
+}
+
+/** A real engine in a temporary profile, without a window unless there is a display for it. */
+export async function startTestEngine({ headless = true } = {}): Promise<TestEngine> {
+  const profile = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
+  await copyReadyProfile(profile);
+  const engine = await start(profile, headless);
+  return {
+    engine,
+    protocol: engine.protocol,
+    host: engine.host,
+    openPlace: (partition = 'persist:test') => new WindowPlace(engine, { partition }),
+    async close() {
+      await engine.close();
+      await rm(profile, { recursive: true, force: true, maxRetries: 10 });
+    },
+  };
+}
+
+const READY_PROFILE = fileURLToPath(new URL('../../../../node_modules/.cache/zivra/engine-profile', import.meta.url));
+
+/** Installing the host page takes seconds, so tests start from a copy of a profile that has it. */
+export async function copyReadyProfile(profile: string): Promise<void> {
+  if (!existsSync(READY_PROFILE)) {
+    await mkdir(dirname(READY_PROFILE), { recursive: true });
+    const own = await mkdtemp(`${READY_PROFILE}-`);
+    const engine = await start(own);
+    await engine.close();
+    // Another test file may have been quicker; then its profile stays.
+    await rename(own, READY_PROFILE).catch(() => rm(own, { recursive: true, force: true }));
+  }
+  await cp(READY_PROFILE, profile, { recursive: true });
+}
+
+function start(profile: string, headless = true): Promise<Engine> {
+  return startEngine({ executable: process.env.ZIVRA_CHROMIUM ?? 'chromium', profile, name: 'Test', headless });
+}
+
+/** Looks again and again, long enough for a busy machine. */
+export async function until(is: () => unknown): Promise<void> {
+  const deadline = Date.now() + 40_000;
+  while (!(await is())) {
+    if (Date.now() > deadline) throw new Error(`it never came true: ${is}`);
+    await sleep(5);
+  }
+}

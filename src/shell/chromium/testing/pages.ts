@@ -1,0 +1,66 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { ViewOptions } from '../../types.ts';
+import { ChromiumIpc } from '../bridge/ipc.ts';
+import { ChromiumPage } from '../pages/page.ts';
+import { ChromiumSession } from '../pages/session.ts';
+import { startTestEngine, type TestEngine } from './engine.ts';
+
+/** A real engine with sessions, pages and a web site for them. */
+export interface TestPages extends TestEngine {
+  readonly ipc: ChromiumIpc;
+  /** `http://127.0.0.1:PORT`. Other origins: the same port under `localhost` and its subdomains. */
+  readonly site: string;
+  session(partition?: string): ChromiumSession;
+  openPage(options?: ViewOptions): ChromiumPage;
+}
+
+export async function startTestPages(
+  answer: (request: IncomingMessage, response: ServerResponse) => void,
+): Promise<TestPages> {
+  const engine = await startTestEngine();
+  const server: Server = createServer(answer);
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const { protocol, openPlace } = engine;
+  const ipc = new ChromiumIpc();
+  const sessions = new Map<string, ChromiumSession>();
+  const session = (partition = 'persist:test') => {
+    const known = sessions.get(partition);
+    const made = known ?? new ChromiumSession({ partition, protocol, openPlace: () => openPlace(partition) });
+    sessions.set(partition, made);
+    return made;
+  };
+  return {
+    ...engine,
+    ipc,
+    site: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    session,
+    openPage: (options = {}) =>
+      new ChromiumPage({
+        protocol,
+        place: openPlace(options.partition),
+        session: session(options.partition),
+        ipc,
+        options,
+      }),
+    async close() {
+      await engine.close();
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+/** Runs a script in the page's own world, as the page itself would. */
+export async function evaluate(page: ChromiumPage, expression: string): Promise<unknown> {
+  if (!page.debugger.isAttached) await page.debugger.attach();
+  const answer = (await page.debugger.send('Runtime.evaluate', {
+    expression,
+    returnByValue: true,
+    awaitPromise: true,
+    userGesture: true,
+  })) as { result: { value: unknown }; exceptionDetails?: { exception?: { description?: string }; text: string } };
+  const { exceptionDetails: failure } = answer;
+  if (failure) throw new Error(failure.exception?.description ?? failure.text);
+  return answer.result.value;
+}

@@ -1,0 +1,118 @@
+import type { KeyPress, Undo } from '../../types.ts';
+import type { PagePlace, Target } from '../contract.ts';
+import type { Engine } from '../engine/engine.ts';
+import { whilePainting } from '../engine/painting.ts';
+import { expectedKeys, type KeyboardView } from '../keyboard/keyboard.ts';
+
+let lastId = 0;
+
+export interface WindowPlaceOptions {
+  partition: string;
+  transparent?: boolean;
+  /** An empty page. The first one that follows needs no new process if it is of the same site. */
+  startPage?: string;
+}
+
+/** A place in the window: an element of the host page that holds a page of its own. */
+export class WindowPlace implements PagePlace, KeyboardView {
+  readonly id = `view-${++lastId}`;
+  guard: KeyboardView['guard'] = null;
+  readonly #engine: Engine;
+  readonly #options: WindowPlaceOptions;
+  readonly #keyListeners = new Set<(key: KeyPress) => void>();
+  #opened: Promise<Target> | null = null;
+
+  constructor(engine: Engine, options: WindowPlaceOptions) {
+    this.#engine = engine;
+    this.#options = options;
+  }
+
+  /** It may be called ahead of the page, since a new process takes its time. */
+  open(): Promise<Target> {
+    this.#opened ??= this.#open();
+    return this.#opened;
+  }
+
+  async #open(): Promise<Target> {
+    const { protocol, host, keyboard } = this.#engine;
+    const { partition, transparent = false, startPage = 'about:blank' } = this.#options;
+    const url = `${startPage}#${this.id}`;
+    const { promise: found, resolve } = Promise.withResolvers<string>();
+    const stop = protocol.listen(undefined, (method, { targetInfo }) => {
+      if (method === 'Target.targetInfoChanged' && targetInfo.url === url && targetInfo.type !== 'tab') {
+        resolve(targetInfo.targetId);
+      }
+    });
+    await host.call('addView', this.id, url, partition, transparent);
+    const targetId = await Promise.race([found, protocol.closed]);
+    stop();
+    const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    // No page hears of the focus that the program borrows for its input.
+    await protocol.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId);
+    keyboard.add(this);
+    return { targetId: targetId!, sessionId };
+  }
+
+  async close(): Promise<void> {
+    this.#engine.keyboard.remove(this);
+    await this.#engine.host.call('removeView', this.id);
+  }
+
+  withFocus<Result>(input: () => Promise<Result>): Promise<Result> {
+    return this.#engine.keyboard.borrow(this, input);
+  }
+
+  async focus(): Promise<void> {
+    await this.#engine.host.call('focusView', this.id);
+  }
+
+  async reload(): Promise<void> {
+    await this.#engine.host.call('reloadView', this.id);
+  }
+
+  async stop(): Promise<void> {
+    await this.#engine.host.call('stopView', this.id);
+  }
+
+  async setZoom(factor: number): Promise<void> {
+    await this.#engine.host.call('zoomView', this.id, factor);
+  }
+
+  input(method: string, params: object, sessionId: string): Promise<unknown> {
+    const send = () => this.#engine.protocol.send(method, params, sessionId);
+    if (!needsFocus(method, params)) return send();
+    return this.#engine.keyboard.borrow(this, send, expectedKeys(method, params));
+  }
+
+  capture(params: object, sessionId: string): Promise<unknown> {
+    const { protocol, host } = this.#engine;
+    return whilePainting(host, () => protocol.send('Page.captureScreenshot', params, sessionId));
+  }
+
+  watchKeys(sessionId: string): Promise<void> {
+    return this.#engine.keyboard.watch(this, sessionId);
+  }
+
+  onKey(listener: (key: KeyPress) => void): Undo {
+    const own = (key: KeyPress) => listener(key);
+    this.#keyListeners.add(own);
+    return () => this.#keyListeners.delete(own);
+  }
+
+  offerKey(key: Omit<KeyPress, 'refused' | 'refuse'>): boolean {
+    const press = {
+      ...key,
+      refused: false,
+      refuse() {
+        this.refused = true;
+      },
+    };
+    for (const listener of [...this.#keyListeners]) listener(press);
+    return press.refused;
+  }
+}
+
+/** Moving the pointer and turning its wheel leave the focus alone; pressing a button takes it. */
+function needsFocus(method: string, { type }: { type?: string }): boolean {
+  return type !== 'mouseMoved' && type !== 'mouseWheel' && method !== 'Input.synthesizeScrollGesture';
+}

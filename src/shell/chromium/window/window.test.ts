@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from '../../types.ts';
+import { openTestDisplay } from '../testing/display.ts';
+import { startTestEngine, until } from '../testing/engine.ts';
+import { WindowPlace } from './places.ts';
+import { ChromiumView } from './view.ts';
+import { ChromiumWindow } from './window.ts';
+
+const OPTIONS = { width: 1000, height: 700, minWidth: 900, minHeight: 600, title: 'Test window' };
+
+async function openWindow(t: TestContext, options?: { headless: boolean }) {
+  const { engine, close } = await startTestEngine(options);
+  t.after(close);
+  const window = new ChromiumWindow(engine, OPTIONS);
+  await engine.host.call('canHoldViews'); // the page has its options by now
+  const { protocol, hostTarget } = engine;
+  const place = () => protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId });
+  const size = async () => {
+    const { width, height } = (await place()).bounds;
+    return `${width} × ${height}`;
+  };
+  return { protocol, window, place, size };
+}
+
+test('the window has its size, keeps a least one, fills the screen and comes back', async (t) => {
+  const { protocol, window, place, size } = await openWindow(t);
+  await until(async () => (await size()) === '1000 × 700');
+
+  const { windowId } = await place();
+  await protocol.send('Browser.setWindowBounds', { windowId, bounds: { width: 950, height: 200 } });
+  await until(async () => (await size()) === '950 × 600');
+
+  const heard: string[] = [];
+  for (const event of ['enterFullScreen', 'leaveFullScreen', 'closed'] as const)
+    window.on(event, () => heard.push(event));
+  window.setFullScreen(true);
+  await until(() => window.isFullScreen);
+  window.setFullScreen(false);
+  await until(() => !window.isFullScreen);
+  window.close();
+  assert.deepEqual(heard, ['enterFullScreen', 'leaveFullScreen', 'closed']);
+  assert.ok(window.isDestroyed);
+});
+
+test('views lie in their order, with round corners, transparent or not seen', async (t) => {
+  const { engine, close } = await startTestEngine();
+  t.after(close);
+  const { protocol, host, hostTarget } = engine;
+  const window = new ChromiumWindow(engine, { ...OPTIONS, width: 1280, height: 800 });
+
+  async function addView(color: string, x: number, transparent = false): Promise<ChromiumView> {
+    const place = new WindowPlace(engine, { partition: 'colors', transparent });
+    const { sessionId } = await place.open();
+    const page = { close() {} } as Page;
+    const view = new ChromiumView(host, place.id, page);
+    view.setBounds({ x, y: 0, width: 200, height: 200 });
+    window.addView(view);
+    const expression = `document.documentElement.style.background = '${color}'`;
+    await protocol.send('Runtime.evaluate', { expression }, sessionId);
+    return view;
+  }
+
+  /** The colours along the upper edge and in the middle of the row of views, as the user sees them. */
+  async function colors(...points: [x: number, y: number][]): Promise<string> {
+    const { data } = await protocol.send('Page.captureScreenshot', {}, hostTarget.sessionId);
+    const expression = `(async () => {
+      const image = Object.assign(new Image(), { src: 'data:image/png;base64,${data}' });
+      await image.decode();
+      const context = new OffscreenCanvas(image.width, image.height).getContext('2d');
+      context.drawImage(image, 0, 0);
+      const names = { '255,0,0': 'red', '0,255,0': 'lime', '0,0,255': 'blue' };
+      return ${JSON.stringify(points)}.map(([x, y]) => names[context.getImageData(x, y, 1, 1).data.slice(0, 3)] ?? 'none').join(' ');
+    })()`;
+    const command = { expression, awaitPromise: true, returnByValue: true };
+    return (await protocol.send('Runtime.evaluate', command, hostTarget.sessionId)).result.value;
+  }
+
+  const red = await addView('red', 0);
+  const lime = await addView('lime', 100);
+  await addView('transparent', 200, true);
+  lime.setCornerRadius(50);
+  // Alone, shared, shared with the transparent one, and the round corner between them.
+  const points: [number, number][] = [
+    [50, 100],
+    [150, 100],
+    [250, 100],
+    [102, 2],
+  ];
+  await until(async () => (await colors(...points)) === 'red lime lime red');
+  window.addView(red);
+  await until(async () => (await colors(...points)) === 'red red lime red');
+  red.setVisible(false);
+  await until(async () => (await colors(...points)) === 'none lime lime none');
+});
+
+const hasXvfb = spawnSync('Xvfb', ['-help']).error === undefined;
+
+test('its close button asks, and the program may refuse', { skip: !hasXvfb && 'there is no Xvfb' }, async (t) => {
+  const display = await openTestDisplay();
+  t.after(() => display.end());
+  process.env.DISPLAY = display.name;
+  const { window } = await openWindow(t, { headless: false });
+  let asked = 0;
+  window.on('close', (request) => {
+    if (++asked === 1) request.refuse();
+  });
+  await display.closeWindows();
+  await until(() => asked === 1);
+  await sleep(100);
+  assert.ok(!window.isDestroyed);
+  await display.closeWindows();
+  await until(() => window.isDestroyed);
+  assert.equal(asked, 2);
+});

@@ -1,0 +1,177 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { Emitter } from '../../emitter.ts';
+import type { AppWindow, Refusable, View, WindowOptions } from '../../types.ts';
+import type { Engine } from '../engine/engine.ts';
+import type { Size } from '../engine/host-page.ts';
+import type { ChromiumView } from './view.ts';
+
+/** The engine does not tell when a minimized window comes back. */
+const LOOK_AGAIN_MS = 300;
+
+interface WindowEvents {
+  resize: undefined;
+  focus: undefined;
+  blur: undefined;
+  close: Refusable;
+  closed: undefined;
+  enterFullScreen: undefined;
+  leaveFullScreen: undefined;
+}
+
+/** The engine has opened the window already; this shows it what the program wants. */
+export class ChromiumWindow implements AppWindow {
+  readonly #engine: Engine;
+  readonly #options: WindowOptions;
+  readonly #events = new Emitter<WindowEvents>();
+  readonly on = this.#events.on.bind(this.#events);
+  #views: ChromiumView[] = [];
+  #size: Size;
+  #isVisible = true;
+  #isFullScreen = false;
+  #isDestroyed = false;
+  #isReloading = false;
+  #tooSmall: NodeJS.Timeout | undefined;
+
+  constructor(engine: Engine, options: WindowOptions) {
+    this.#engine = engine;
+    this.#options = options;
+    this.#size = engine.host.contentSize;
+    const { host, hostTarget, protocol } = engine;
+    host.on('resize', (content: Size, outer: Size) => this.#resize(content, outer));
+    host.on('focus', () => this.#events.emit('focus', undefined));
+    host.on('blur', () => this.#events.emit('blur', undefined));
+    host.on('hidden', () => this.#paintUnseen().catch(() => {})); // the window has closed
+    host.on('fullScreen', (on: boolean) => {
+      this.#isFullScreen = on;
+      this.#events.emit(on ? 'enterFullScreen' : 'leaveFullScreen', undefined);
+    });
+    protocol.listen(hostTarget.sessionId, (method, params) => this.#answer(method, params));
+    protocol.listen(undefined, (method, { targetId }) => {
+      if (method === 'Target.targetDestroyed' && targetId === hostTarget.targetId) this.#end();
+    });
+    void protocol.closed.then(() => this.#end());
+    host.call('openWindow', options.title).catch(() => {});
+    const { width, height } = options;
+    if (width !== host.outerSize.width || height !== host.outerSize.height) this.#setBounds({ width, height });
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  get isVisible(): boolean {
+    return this.#isVisible && !this.#isDestroyed;
+  }
+
+  get isFullScreen(): boolean {
+    return this.#isFullScreen;
+  }
+
+  contentSize(): { width: number; height: number } {
+    return { ...this.#size };
+  }
+
+  get views(): readonly View[] {
+    return this.#views;
+  }
+
+  addView(view: View): void {
+    this.#arrange([...this.#views.filter((it) => it !== view), view as ChromiumView]);
+  }
+
+  removeView(view: View): void {
+    (view as ChromiumView).setOrder(null);
+    this.#arrange(this.#views.filter((it) => it !== view));
+  }
+
+  setFullScreen(on: boolean): void {
+    if (on !== this.#isFullScreen) this.#setBounds({ windowState: on ? 'fullscreen' : 'normal' });
+  }
+
+  show(): void {
+    if (!this.#isVisible) this.#setBounds({ windowState: 'normal' });
+    this.#isVisible = true;
+    const { protocol, hostTarget } = this.#engine;
+    protocol.send('Page.bringToFront', {}, hostTarget.sessionId).catch(() => {});
+  }
+
+  /** The engine cannot take a window off the screen without closing it, so it is minimized. */
+  hide(): void {
+    this.#isVisible = false;
+    this.#setBounds({ windowState: 'minimized' });
+  }
+
+  close(): void {
+    if (!this.#isDestroyed && !this.#events.ask('close', {})) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#isDestroyed) return;
+    const { host, hostTarget, protocol } = this.#engine;
+    // The page would ask once more before it goes.
+    host
+      .call('closeWindow')
+      .then(() => protocol.send('Target.closeTarget', { targetId: hostTarget.targetId }))
+      .catch(() => {}); // it is gone with the engine
+    this.#end();
+  }
+
+  #arrange(views: ChromiumView[]): void {
+    this.#views = views;
+    for (const [index, view] of views.entries()) view.setOrder(index + 1);
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
+  #answer(method: string, params: any): void {
+    // The engine's own shortcuts may try to load the window anew. That comes as the same question as closing it.
+    if (method === 'Page.frameStartedNavigating')
+      this.#isReloading = params.frameId === this.#engine.hostTarget.targetId;
+    if (method !== 'Page.javascriptDialogOpening') return;
+    const accept = !this.#isReloading && !this.#events.ask('close', {});
+    this.#isReloading = false;
+    const { protocol, hostTarget } = this.#engine;
+    protocol.send('Page.handleJavaScriptDialog', { accept }, hostTarget.sessionId).catch(() => {});
+  }
+
+  #resize(content: Size, outer: Size): void {
+    this.#size = content;
+    this.#events.emit('resize', undefined);
+    // The engine knows no smallest size, so the window grows back once the user lets go.
+    clearTimeout(this.#tooSmall);
+    const { minWidth, minHeight } = this.#options;
+    if (outer.width >= minWidth && outer.height >= minHeight) return;
+    const least = { width: Math.max(outer.width, minWidth), height: Math.max(outer.height, minHeight) };
+    this.#tooSmall = setTimeout(() => !this.#isFullScreen && this.#setBounds(least), 200).unref();
+  }
+
+  #setBounds(bounds: object): void {
+    const { protocol } = this.#engine;
+    this.#place()
+      .then(({ windowId }) => protocol.send('Browser.setWindowBounds', { windowId, bounds }))
+      .catch(() => {}); // the window is gone, or the window manager does not let it
+  }
+
+  #place(): Promise<{ windowId: number; bounds: { windowState: string } }> {
+    const { protocol, hostTarget } = this.#engine;
+    return protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId });
+  }
+
+  /** The pages of a minimized window would stop painting, and a picture of one would never come. */
+  async #paintUnseen(): Promise<void> {
+    const { protocol, hostTarget } = this.#engine;
+    const emulate = (enabled: boolean) => {
+      return protocol.send('Emulation.setFocusEmulationEnabled', { enabled }, hostTarget.sessionId);
+    };
+    await emulate(true);
+    while ((await this.#place()).bounds.windowState === 'minimized') await sleep(LOOK_AGAIN_MS, null, { ref: false });
+    await emulate(false);
+  }
+
+  #end(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    clearTimeout(this.#tooSmall);
+    for (const view of this.#views) view.page.close();
+    this.#events.emit('closed', undefined);
+  }
+}
