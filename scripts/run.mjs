@@ -20,7 +20,7 @@ if (!command) {
 }
 
 try {
-  await setUp({ userInterface: name !== 'dev' });
+  await setUp({ userInterface: name !== 'dev', tests: name === 'test' });
   // Node strips the types of every source file and compiles it; kept from one start to the next, this saves a third.
   process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules/.cache/node');
   const { code, signal } = await run(packagedNode, [...command, ...rest]);

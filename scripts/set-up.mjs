@@ -14,12 +14,18 @@ export const program = ['--report-exclude-env', '--report-exclude-network', 'src
 /** Something the user has to see to; its message is all that is shown. */
 export class SetUpError extends Error {}
 
+/** Debian's packages that hold the engine. */
+const ENGINE = ['chromium', 'chromium-sandbox', 'fonts-liberation'];
+
+/** Those that only the tests need: a screen that nobody sees, real keys and clicks, a keyring with its bus. */
+const TEST_TOOLS = ['xvfb', 'xdotool', 'gnome-keyring', 'dbus-daemon'];
+
 /** Brings what is missing and nothing else, so a later start passes in a few milliseconds. */
-export async function setUp({ userInterface = true } = {}) {
+export async function setUp({ userInterface = true, tests = false } = {}) {
   await Promise.all([
     arePackagesCurrent() ||
       runQuietly('Installing packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']),
-    needsChromiumPackage() && installChromiumPackage(),
+    installFromDebian(tests),
   ]);
   if (userInterface && !isBuildCurrent()) await buildUserInterface();
 }
@@ -91,20 +97,30 @@ function readPackages(file) {
   }
 }
 
-// Elsewhere the program itself says what to do when there is no engine.
-function needsChromiumPackage() {
+/** On other systems the program itself says what to do when there is no engine. */
+async function installFromDebian(/** @type {boolean} */ tests) {
   const isDebian = existsSync('/etc/os-release') && /^ID=debian$/m.test(readFileSync('/etc/os-release', 'utf8'));
-  return isDebian && !process.env.ZIVRA_CHROMIUM && !findChromium();
-}
+  if (!isDebian) return;
+  const hasEngine = process.env.ZIVRA_CHROMIUM || findChromium();
+  const missing = [...(hasEngine ? [] : ENGINE), ...(tests ? notInstalled(TEST_TOOLS) : [])];
+  if (missing.length === 0) return;
 
-async function installChromiumPackage() {
+  const names = missing.join(' ');
   const isRoot = process.getuid?.() === 0;
   if (!isRoot && spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status !== 0) {
-    throw new SetUpError('Zivra needs Chromium. Install it with: sudo apt install chromium');
+    throw new SetUpError(`Something that is needed is not installed. Install it with: sudo apt install ${names}`);
   }
-  const install =
-    'apt-get -q update && apt-get -qy -o DPkg::Lock::Timeout=120 install --no-install-recommends chromium chromium-sandbox fonts-liberation';
-  await runQuietly('Installing Chromium', isRoot ? 'sh' : 'sudo', [...(isRoot ? [] : ['-n', 'sh']), '-c', install]);
+  const install = `apt-get -q update && apt-get -qy -o DPkg::Lock::Timeout=120 install --no-install-recommends ${names}`;
+  await runQuietly(`Installing ${names}`, isRoot ? 'sh' : 'sudo', [...(isRoot ? [] : ['-n', 'sh']), '-c', install]);
+}
+
+/** @param {string[]} packages */
+function notInstalled(packages) {
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: the names are those of dpkg
+  const format = '--showformat=${db:Status-Status} ${Package}\n';
+  const { stdout } = spawnSync('dpkg-query', ['--show', format, ...packages]);
+  const lines = String(stdout).split('\n');
+  return packages.filter((name) => !lines.includes(`installed ${name}`));
 }
 
 const buildMark = join(root, 'ui/build/index.html');

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -8,7 +8,7 @@ import { after, before, test } from 'node:test';
 import { KeyringSecrets } from './secrets.ts';
 
 const SERVICE = 'shell-test';
-const skip = { skip: isInstalled('gnome-keyring-daemon') && isInstalled('dbus-daemon') ? false : 'no keyring daemon' };
+const linux = { skip: process.platform !== 'linux' };
 const home = mkdtempSync(join(tmpdir(), 'keyring-'));
 const pids = join(home, 'pids');
 let bus: ChildProcess | undefined;
@@ -37,7 +37,7 @@ test('without a keyring nothing can be sealed', async () => {
   assert.throws(() => secrets.encrypt('text'));
 });
 
-test('what was sealed opens again after a restart, and only unchanged', skip, async () => {
+test('what was sealed opens again after a restart, and only unchanged', linux, async () => {
   await startBus(UNLOCKED);
   const secrets = new KeyringSecrets();
   await secrets.open(SERVICE);
@@ -59,7 +59,7 @@ test('what was sealed opens again after a restart, and only unchanged', skip, as
   await stopBus();
 });
 
-test('a keyring that never answers does not hold the program up', skip, async () => {
+test('a keyring that never answers does not hold the program up', linux, async () => {
   await startBus('exec sleep 10');
   const secrets = new KeyringSecrets();
   let turns = 0;
@@ -98,13 +98,4 @@ async function stopBus(): Promise<void> {
   bus.kill();
   await once(bus, 'exit');
   bus = undefined;
-}
-
-function isInstalled(program: string): boolean {
-  try {
-    execFileSync('which', [program], { stdio: 'ignore' });
-    return true;
-  } catch {
-    return false;
-  }
 }

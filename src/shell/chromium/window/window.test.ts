@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '../../types.ts';
@@ -96,9 +95,7 @@ test('views lie in their order, with round corners, transparent or not seen', as
   await until(async () => (await colors(...points)) === 'none lime lime none');
 });
 
-const hasXvfb = spawnSync('Xvfb', ['-help']).error === undefined;
-
-test('its close button asks, and the program may refuse', { skip: !hasXvfb && 'there is no Xvfb' }, async (t) => {
+test('its close button asks, and the program may refuse', { skip: process.platform !== 'linux' }, async (t) => {
   const display = await openTestDisplay();
   t.after(() => display.end());
   process.env.DISPLAY = display.name;
