@@ -1,4 +1,5 @@
 import type { AccessState } from '../../../shared/access-state.ts';
+import { Listeners } from '../../../shared/listeners.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import type { RegistrationHandle } from '../../registry/index.ts';
@@ -35,8 +36,8 @@ export class AccessService {
   readonly #userConnections: ManagedUserConnections;
   readonly #owned = new Map<string, AccessConnection>();
   readonly #disabled = new Set<string>();
-  readonly #changeListeners = new Set<() => void>();
-  readonly #resetListeners = new Set<() => void>();
+  readonly #changeListeners = new Listeners();
+  readonly #resetListeners = new Listeners();
 
   constructor(db: () => Connection, registration: AccessRegistration) {
     this.#db = db;
@@ -192,7 +193,7 @@ export class AccessService {
   /** Writes nothing when the sender saw an older version, and answers a repeated request with its first result. */
   edit(input: AccessEdit, now: string): { policyVersion: number } {
     const { policyVersion, isRepeat } = checkedEdit(this, this.#db(), input, now);
-    if (!isRepeat) this.#notify();
+    if (!isRepeat) this.#changeListeners.emit();
     return { policyVersion };
   }
 
@@ -253,17 +254,15 @@ export class AccessService {
       upsertConnections(db, hosted);
     });
     this.#changed();
-    for (const listener of this.#resetListeners) listener();
+    this.#resetListeners.emit();
   }
 
   onChange(listener: () => void): () => void {
-    this.#changeListeners.add(listener);
-    return () => void this.#changeListeners.delete(listener);
+    return this.#changeListeners.listen(listener);
   }
 
   onReset(listener: () => void): () => void {
-    this.#resetListeners.add(listener);
-    return () => void this.#resetListeners.delete(listener);
+    return this.#resetListeners.listen(listener);
   }
 
   /** The rows of an app that is gone, or of data it no longer has, stay stored but are not shown. */
@@ -325,10 +324,6 @@ export class AccessService {
       // The change itself is stored; the listeners must hear of it all the same.
       log.warn(`access policy version not saved (${error instanceof Error ? error.constructor.name : 'error'})`);
     }
-    this.#notify();
-  }
-
-  #notify(): void {
-    for (const listener of this.#changeListeners) listener();
+    this.#changeListeners.emit();
   }
 }

@@ -1,4 +1,5 @@
 import { createHmac, randomUUID } from 'node:crypto';
+import { Listeners } from '../../../shared/listeners.ts';
 import type { InteractionReply, InteractionView } from '../../../shared/sdk/index.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
@@ -71,10 +72,10 @@ export class InteractionService {
   readonly #now: () => number;
   readonly #store: InteractionStore;
   readonly #privateAnswers: PrivateAnswers;
-  readonly #calls = new CallApprovals(() => this.#notify());
+  readonly #calls = new CallApprovals(() => this.#listeners.emit());
   /** The pending interactions by id, oldest first. Nothing but a waiting run makes an interaction pending. */
   readonly #waiters = new Map<string, Waiter>();
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
 
   constructor(db: Connection, deps: InteractionDeps) {
     this.#db = db;
@@ -176,7 +177,7 @@ export class InteractionService {
       throw error;
     }
     this.#settle(row.id, outcome);
-    this.#notify();
+    this.#listeners.emit();
     return answered;
   }
 
@@ -204,8 +205,7 @@ export class InteractionService {
   }
 
   onChange(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.listen(listener);
   }
 
   close(): void {
@@ -215,7 +215,7 @@ export class InteractionService {
       this.#store.cancelPending();
     } finally {
       for (const { id, kind } of this.#waitingViews()) this.#settle(id, endOf(kind, 'cancelled'));
-      this.#notify();
+      this.#listeners.emit();
     }
   }
 
@@ -248,7 +248,7 @@ export class InteractionService {
         resolve(outcome);
       },
     });
-    this.#notify();
+    this.#listeners.emit();
     return promise;
   }
 
@@ -280,7 +280,7 @@ export class InteractionService {
       this.#store.end(id, state);
     } finally {
       this.#settle(id, endOf(kind, state));
-      this.#notify();
+      this.#listeners.emit();
     }
   }
 
@@ -292,10 +292,6 @@ export class InteractionService {
 
   #digest(value: unknown): string {
     return createHmac('sha256', this.#deps.key).update(JSON.stringify(value)).digest('hex');
-  }
-
-  #notify(): void {
-    for (const listener of this.#listeners) listener();
   }
 }
 

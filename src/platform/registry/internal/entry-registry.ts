@@ -1,3 +1,4 @@
+import { Listeners } from '../../../shared/listeners.ts';
 import type { Entry } from './entry.ts';
 
 const MAX_NAME = 64;
@@ -15,7 +16,7 @@ export interface RegistrationHandle {
 /** Keeps entries by name. A batch is taken whole or not at all. */
 export class EntryRegistry {
   readonly #entries = new Map<string, Entry>();
-  readonly #listeners = new Set<(change: RegistryChange) => void>();
+  readonly #listeners = new Listeners<RegistryChange>();
   readonly #validate: ((entries: readonly Entry[]) => void) | undefined;
   #sealed = false;
 
@@ -33,7 +34,7 @@ export class EntryRegistry {
     }
     this.#validate?.(entries);
     for (const entry of entries) this.#entries.set(entry.name, entry);
-    this.#notify({ added: [...seen], removed: [] });
+    this.#listeners.emit({ added: [...seen], removed: [] });
 
     let registered = true;
     return {
@@ -43,7 +44,7 @@ export class EntryRegistry {
         registered = false;
         const own = entries.filter((entry) => this.#entries.get(entry.name) === entry);
         for (const entry of own) this.#entries.delete(entry.name);
-        if (own.length > 0) this.#notify({ added: [], removed: own.map((entry) => entry.name) });
+        if (own.length > 0) this.#listeners.emit({ added: [], removed: own.map((entry) => entry.name) });
       },
     };
   }
@@ -57,8 +58,7 @@ export class EntryRegistry {
   }
 
   onChange(listener: (change: RegistryChange) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.listen(listener);
   }
 
   /** From now on nothing can be registered or unregistered. */
@@ -84,9 +84,5 @@ export class EntryRegistry {
 
   #refuseIfSealed(): void {
     if (this.#sealed) throw new Error('registry is sealed');
-  }
-
-  #notify(change: RegistryChange): void {
-    for (const listener of this.#listeners) listener(change);
   }
 }

@@ -1,9 +1,10 @@
 import type { UpdateStatus } from '../../../shared/interface/update-status.ts';
+import { Listeners } from '../../../shared/listeners.ts';
 
 /** The last status, and everybody who wants to hear of the next. */
 export class StatusCell {
   current: UpdateStatus;
-  readonly #listeners = new Set<(status: UpdateStatus) => void>();
+  readonly #listeners = new Listeners<UpdateStatus>();
 
   constructor(initial: UpdateStatus) {
     this.current = initial;
@@ -11,11 +12,10 @@ export class StatusCell {
 
   emit(status: UpdateStatus): void {
     this.current = status;
-    for (const listener of [...this.#listeners]) listener(status);
+    this.#listeners.emit(status);
   }
 
   listen(listener: (status: UpdateStatus) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.listen(listener);
   }
 }

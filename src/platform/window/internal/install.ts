@@ -1,3 +1,4 @@
+import { Listeners } from '../../../shared/listeners.ts';
 import type { AppWindow, Shell } from '../../../shell/types.ts';
 import type { ModuleContext, TestModeRegistrar } from '../../context/index.ts';
 import { isTrustedSender, type UiOrigin, uiOrigin } from '../../ingress/ipc/index.ts';
@@ -6,7 +7,7 @@ import { setupAppMenu } from './app-menu.ts';
 import { createApplicationWindow } from './application-window.ts';
 import type { ChromeViewHost } from './chrome-view-host.ts';
 import type { NativeUi, NativeUiResponseKey } from './native-ui.ts';
-import { ShortcutHub } from './shortcut-hub.ts';
+import type { ShortcutHub } from './shortcut-hub.ts';
 import type { GetTabManager } from './tab-manager.ts';
 import { uiDevPort } from './ui-address.ts';
 import { windowPlatformEntries } from './window-entries.ts';
@@ -27,7 +28,7 @@ export function install(ctx: ModuleContext, deps: WindowInstallDeps): { window: 
   const { shell, nativeUi, isDev, hasActiveBrowserRun, getTabManager } = deps;
   const testMode = ctx.testMode !== null;
   const { window, host } = createApplicationWindow({ ...deps, testMode });
-  const shortcuts = new ShortcutHub();
+  const shortcuts: ShortcutHub = new Listeners();
   setupAppMenu({
     shell,
     sendEvent: (channel, payload) => shortcuts.emit({ name: channel.replace(/^shortcut:/, ''), ...payload }),

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { RailOverlayEvent, RailOverlayLabel } from '../../../shared/interface/rail-overlay.ts';
+import { Listeners } from '../../../shared/listeners.ts';
 import type { AppWindow, Page, Sender, Shell, View } from '../../../shell/types.ts';
 import { isTrustedSender, uiOrigin } from '../../ingress/ipc/index.ts';
 import { createLogger } from '../../logging/index.ts';
@@ -20,7 +21,7 @@ export class RailOverlayHost {
   readonly #window: AppWindow;
   readonly #chrome: Page;
   readonly #options: { isDev: boolean; devPort: string };
-  readonly #listeners = new Set<(event: RailOverlayEvent) => void>();
+  readonly #listeners = new Listeners<RailOverlayEvent>();
   #view: View | null = null;
   #current: RailOverlayLabel | null = null;
   /** The overlay's page has said that it listens. */
@@ -69,8 +70,7 @@ export class RailOverlayHost {
   }
 
   listen(listener: (event: RailOverlayEvent) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.listen(listener);
   }
 
   show(label: RailOverlayLabel): void {
@@ -93,7 +93,7 @@ export class RailOverlayHost {
     this.#current = null;
     this.#isPointerInside = false;
     this.#view?.setVisible(false);
-    this.#emit({ id: label.id, action: 'closed' });
+    this.#listeners.emit({ id: label.id, action: 'closed' });
   }
 
   /** Back above a view that was just put on top. */
@@ -163,7 +163,7 @@ export class RailOverlayHost {
         this.hide(label.id);
         break;
       case 'activate':
-        this.#emit({ id: label.id, action: 'activate' });
+        this.#listeners.emit({ id: label.id, action: 'activate' });
         this.hide(label.id);
         this.#chrome.focus();
         break;
@@ -181,9 +181,5 @@ export class RailOverlayHost {
     view.setBounds(scaledBounds(label.bounds, this.#chrome.zoom, this.#window.contentSize()));
     view.setVisible(true);
     this.raise();
-  }
-
-  #emit(event: RailOverlayEvent): void {
-    for (const listener of this.#listeners) listener(event);
   }
 }

@@ -1,3 +1,5 @@
+import { Listeners } from '../../../../shared/listeners.ts';
+
 /** Remote access once it runs. */
 export interface InstalledRemoteAccess {
   ready(): boolean;
@@ -14,13 +16,11 @@ export interface InstalledRemoteAccess {
  */
 export class RemoteAccessSlot {
   #installed: InstalledRemoteAccess | undefined;
-  readonly #listeners = new Set<() => void>();
+  readonly #listeners = new Listeners();
 
   install(installed: InstalledRemoteAccess): void {
     this.#installed = installed;
-    installed.onChange(() => {
-      for (const listener of [...this.#listeners]) listener();
-    });
+    installed.onChange(() => this.#listeners.emit());
   }
 
   ready(): boolean {
@@ -34,8 +34,7 @@ export class RemoteAccessSlot {
   }
 
   onChange(listener: () => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#listeners.listen(listener);
   }
 
   async shutdown(): Promise<void> {
