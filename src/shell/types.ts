@@ -306,7 +306,8 @@ export interface Page extends Events<PageEvents> {
   /** The way back from `readonly zoom`: 1 is 100 %. */
   setZoom(factor: number): void;
   readonly zoom: number;
-  insertCss(css: string): Promise<Undo>;
+  /** For the document that is shown. Whatever the page's own sheets say wins over rules in a CSS layer. */
+  insertCss(css: string): Promise<void>;
   /** Runs in a world of its own: it shares the document with the page but no variable. */
   runScript(source: string): Promise<unknown>;
   /** PNG of the visible area, also while the view is hidden. */

@@ -1,6 +1,6 @@
 const thumb = (opacity: string) => `color-mix(in srgb, var(--color-text, #808080) ${opacity}, transparent)`;
 
-/** The thin scrollbar of every page. In a layer of its own, so that a page's rules win wherever they stand. */
+/** The thin scrollbar of every page. In a layer that comes before those of the page, so that its own rules win. */
 export const SCROLLBAR_CSS = `@layer {
   :where(*)::-webkit-scrollbar { width: 6px; height: 6px; background: transparent; }
   :where(*)::-webkit-scrollbar-track, :where(*)::-webkit-scrollbar-corner { background: transparent; }

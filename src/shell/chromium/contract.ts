@@ -40,6 +40,8 @@ export interface PagePlace {
   stop(): Promise<void>;
   /** 1 is 100 %. */
   setZoom(factor: number): Promise<void>;
+  /** Before the sheets of the page, so that every layer of theirs comes later. */
+  insertCss(css: string): Promise<void>;
   /**
    * Sends a command of the protocol's `Input` domain as the program's own. It lends the focus where the input needs it,
    * and waits while the user is typing. An outside client's input comes through here too.

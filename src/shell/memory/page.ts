@@ -6,7 +6,6 @@ import {
   type PageDebugger,
   type PageEvents,
   type Port,
-  type Undo,
   type ViewOptions,
 } from '../types.ts';
 import type { MemoryIpc } from './ipc.ts';
@@ -28,7 +27,7 @@ export class MemoryPage implements Page {
   readonly loads: string[] = [];
   readonly sent: { channel: string; values: Message[] }[] = [];
   readonly ports: { channel: string; port: Port; values: Message[] }[] = [];
-  readonly css = new Set<string>();
+  readonly css: string[] = [];
   readonly scripts: string[] = [];
   device: Parameters<Page['emulate']>[0] = null;
   isThrottled = true;
@@ -120,9 +119,8 @@ export class MemoryPage implements Page {
     this.hasDeveloperTools = !this.hasDeveloperTools;
   }
 
-  async insertCss(css: string): Promise<Undo> {
-    this.css.add(css);
-    return () => void this.css.delete(css);
+  async insertCss(css: string): Promise<void> {
+    this.css.push(css);
   }
 
   async runScript(source: string): Promise<unknown> {

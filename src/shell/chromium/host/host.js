@@ -75,6 +75,9 @@ globalThis.host = {
     await view?.setZoomMode('per-view'); // otherwise it is the site that is zoomed, in every view
     await view?.setZoom(factor);
   },
+  async insertCss(id, code) {
+    await views.get(id)?.insertCSS({ code });
+  },
 
   /** Draws frame after frame for as long as anybody wants it. */
   keepPainting(isWanted) {

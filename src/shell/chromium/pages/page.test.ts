@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import type { PageEvents } from '../../types.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
 import type { ChromiumPage } from './page.ts';
@@ -199,12 +200,22 @@ test('the program works in a world of its own, on the document of the page', asy
     ['1'],
   ]);
   await assert.rejects(page.runScript('missing()'), /missing is not defined/);
-  const undo = await page.insertCss('body { color: rgb(1, 2, 3) }');
-  const color = 'getComputedStyle(document.body).color';
-  assert.equal(await evaluate(page, color), 'rgb(1, 2, 3)');
-  undo();
-  await sleep(50);
-  assert.notEqual(await evaluate(page, color), 'rgb(1, 2, 3)');
+  page.close();
+});
+
+test("the program's scrollbar gives way to a page's own, which may lie in a layer", async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  await evaluate(
+    page,
+    `document.body.innerHTML = \`
+      <style>@layer own { .own::-webkit-scrollbar { width: 20px } }</style>
+      <div style="width: 100px; overflow-y: scroll"></div>
+      <div style="width: 100px; overflow-y: scroll" class="own"></div>\``,
+  );
+  await page.insertCss(SCROLLBAR_CSS);
+  const widths = `Array.from(document.querySelectorAll('div'), (it) => it.offsetWidth - it.clientWidth)`;
+  assert.deepEqual(await evaluate(page, widths), [6, 20]);
   page.close();
 });
 

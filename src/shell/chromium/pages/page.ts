@@ -121,25 +121,19 @@ export class ChromiumPage implements Page {
     this.#do(() => this.#place.setZoom(factor));
   }
 
-  async insertCss(css: string): Promise<Undo> {
-    const { result } = await this.#evaluate(
-      `(() => {
-        const sheet = new CSSStyleSheet();
-        sheet.replaceSync(${JSON.stringify(css)});
-        document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet];
-        return () => {
-          document.adoptedStyleSheets = document.adoptedStyleSheets.filter((it) => it !== sheet);
-        };
-      })()`,
-      { returnByValue: false },
-    );
-    const remove = { objectId: result.objectId, functionDeclaration: 'function () { this(); }' };
-    return () => this.#do(() => this.#send('Runtime.callFunctionOn', remove));
+  async insertCss(css: string): Promise<void> {
+    await this.#target;
+    await this.#place.insertCss(css);
   }
 
   async runScript(source: string): Promise<unknown> {
-    const { result } = await this.#evaluate(source, { returnByValue: true, awaitPromise: true, userGesture: true });
-    return result.value;
+    const { targetId, sessionId } = await this.#target;
+    const world = { frameId: targetId, worldName: 'program' };
+    const { executionContextId: contextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
+    const command = { expression: source, contextId, returnByValue: true, awaitPromise: true, userGesture: true };
+    const { result, exceptionDetails } = await this.#protocol.send('Runtime.evaluate', command, sessionId);
+    if (!exceptionDetails) return result.value;
+    throw new Error(`script failed: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`);
   }
 
   async capture(): Promise<Buffer> {
@@ -355,20 +349,6 @@ export class ChromiumPage implements Page {
   async #send(method: string, params: object = {}): Promise<Params> {
     const { sessionId } = await this.#target;
     return this.#protocol.send(method, params, sessionId);
-  }
-
-  /** In a world of its own, which lasts as long as the document. */
-  async #evaluate(expression: string, options: object): Promise<Params> {
-    const { targetId, sessionId } = await this.#target;
-    const world = { frameId: targetId, worldName: 'program' };
-    const { executionContextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
-    const command = { expression, contextId: executionContextId, ...options };
-    const answer = await this.#protocol.send('Runtime.evaluate', command, sessionId);
-    if (answer.exceptionDetails) {
-      const { exception, text } = answer.exceptionDetails;
-      throw new Error(`script failed: ${exception?.description ?? text}`);
-    }
-    return answer;
   }
 
   #end(): void {

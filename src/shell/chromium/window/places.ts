@@ -78,6 +78,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     await this.#engine.host.call('zoomView', this.id, factor);
   }
 
+  async insertCss(css: string): Promise<void> {
+    await this.#engine.host.call('insertCss', this.id, css);
+  }
+
   input(method: string, params: object, sessionId: string): Promise<unknown> {
     const send = () => this.#engine.protocol.send(method, params, sessionId);
     if (!needsFocus(method, params)) return send();
