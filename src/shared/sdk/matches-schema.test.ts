@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import Type from 'typebox';
+import Type, { type TSchema } from 'typebox';
 import { matchesSchema, textLength } from './matches-schema.ts';
 import { capContracts } from './table.ts';
 
@@ -29,6 +29,17 @@ test('fields that are named like a bound stay fields', () => {
   const schema = Type.Object({ type: Type.Literal('string'), maxLength: Type.Integer() });
   assert.ok(matchesSchema(schema, { type: 'string', maxLength: 5 }));
   assert.ok(!matchesSchema(schema, { type: 'string', maxLength: 'long' }));
+});
+
+test('a field is present only where the value itself has it', () => {
+  for (const name of ['toString', 'valueOf', 'hasOwnProperty', 'constructor', '__proto__']) {
+    const absent = {};
+    const present = JSON.parse(`{"${name}":"x"}`);
+    const optional = Type.Object({ [name]: Type.Optional(Type.String()) }, { additionalProperties: false });
+    const verdicts = (schema: TSchema, values: object[]) => values.map((value) => matchesSchema(schema, value));
+    assert.deepEqual(verdicts(Type.Array(optional), [[absent], [present], [{ other: 1 }]]), [true, true, false], name);
+    assert.deepEqual(verdicts(Type.Object({}, { required: [name] }), [absent, present]), [false, true], name);
+  }
 });
 
 test('a refinement holds beside the length', () => {

@@ -24,7 +24,26 @@ export function textLength(text: string): number {
 }
 
 function checkOf(schema: TSchema): (value: unknown) => boolean {
-  if (!Environment.CanEvaluate()) return (value) => Check(schema, value);
+  const check = Environment.CanEvaluate() ? compiledCheck(schema) : (value: unknown) => Check(schema, value);
+  // The library takes an inherited `toString` for a field of the value.
+  return namesInherited(schema) ? (value) => check(withoutInheritance(value)) : check;
+}
+
+function compiledCheck(schema: TSchema): (value: unknown) => boolean {
   const compiled = Compile(schema);
   return (value) => compiled.Check(value);
+}
+
+/** Whether the schema may speak of a field whose name every object inherits. */
+function namesInherited(part: unknown): boolean {
+  if (typeof part === 'string') return part in Object.prototype;
+  return typeof part === 'object' && part !== null && Object.entries(part).flat().some(namesInherited);
+}
+
+function withoutInheritance(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(withoutInheritance);
+  if (typeof value !== 'object' || value === null) return value;
+  const copy = Object.create(null);
+  for (const [name, member] of Object.entries(value)) copy[name] = withoutInheritance(member);
+  return copy;
 }
