@@ -1,14 +1,15 @@
 import Type, { type Static } from 'typebox';
 import { chatFileReceiptSchema } from '../sdk/contracts/chat.ts';
-import { closed, LowerUuid, oneOf, orNull, text } from '../sdk/schemas.ts';
+import { closed, LowerUuid, oneOf, orNull } from '../sdk/schemas.ts';
+import { chatText } from './chat-text.ts';
 
 /** The fingerprint of a paired phone's key. */
 const phoneId = Type.String({ pattern: '^[0-9a-f]{64}$' });
 
 /** The file as the agent read it, and a new request key per intent. */
 export const fileSendArgs = closed({
-  path: text(2, 2048),
-  expectedRevision: text(1, 200),
+  path: chatText(2, 2048),
+  expectedRevision: chatText(1, 200),
   requestKey: LowerUuid,
   phoneId: Type.Optional(orNull(phoneId)),
 });
@@ -34,12 +35,12 @@ export const fileSendView = closed({
   id: LowerUuid,
   conversationId: LowerUuid,
   messageId: LowerUuid,
-  callId: text(1, 200),
-  name: text(1, 2048),
+  callId: chatText(1, 200),
+  name: chatText(1, 2048),
   state: oneOf('failed', 'queued', 'received'),
   problem: orNull(problem),
-  target: orNull(text(0, 100)), // the label of the chosen phone
-  phones: Type.Array(closed({ id: phoneId, label: text(0, 100) }), { maxItems: 32 }),
+  target: orNull(chatText(0, 100)), // the label of the chosen phone
+  phones: Type.Array(closed({ id: phoneId, label: chatText(0, 100) }), { maxItems: 32 }),
   receipt: orNull(closed({ id, size, sha256, state, createdAt, receivedAt })),
 });
 export type FileSendView = Static<typeof fileSendView>;

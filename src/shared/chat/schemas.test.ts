@@ -45,7 +45,13 @@ const cases: { name: string; schema: TSchema; good: unknown[]; bad: unknown[] }[
     name: 'at most 8 citations',
     schema: chatCitationsSchema,
     good: [{ citations: [] }, { citations: Array(8).fill(citation) }],
-    bad: [{}, { citations: Array(9).fill(citation) }, { citations: [{ ...citation, quote: '5' }] }],
+    bad: [{}, { citations: Array(9).fill(citation) }],
+  },
+  {
+    name: 'a quote has 2 to 500 code units',
+    schema: chatCitationsSchema,
+    good: ['5%', '\u{1f44d}', '\u{1f44d}'.repeat(250)].map((quote) => ({ citations: [{ ...citation, quote }] })),
+    bad: ['5', '\u{1f44d}'.repeat(251)].map((quote) => ({ citations: [{ ...citation, quote }] })),
   },
   {
     name: 'search results come from Bing, 10 at most',

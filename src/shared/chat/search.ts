@@ -1,20 +1,22 @@
 import Type, { type Static } from 'typebox';
 import { PII_PREFIX } from '../pii-token.ts';
-import { closed, oneOf, text } from '../sdk/schemas.ts';
+import { closed, oneOf } from '../sdk/schemas.ts';
 import { parseUrl } from '../web/parse-url.ts';
+import { chatText } from './chat-text.ts';
 
 const MAX_TEXT = 4096;
 
 export const webSearchResultSchema = closed({
   provider: Type.Literal('Bing'),
-  query: text(0, MAX_TEXT),
+  query: chatText(0, MAX_TEXT),
   state: oneOf('ok', 'empty', 'incomplete', 'source_changed', 'login_required'),
-  searchUrl: text(0, MAX_TEXT),
-  checkedAt: text(0, 100), // when the results page was read
-  issues: Type.Optional(Type.Array(text(0, 256), { maxItems: 32 })),
-  results: Type.Array(closed({ title: text(0, MAX_TEXT), url: text(0, MAX_TEXT), snippet: text(0, MAX_TEXT) }), {
-    maxItems: 10,
-  }),
+  searchUrl: chatText(0, MAX_TEXT),
+  checkedAt: chatText(0, 100), // when the results page was read
+  issues: Type.Optional(Type.Array(chatText(0, 256), { maxItems: 32 })),
+  results: Type.Array(
+    closed({ title: chatText(0, MAX_TEXT), url: chatText(0, MAX_TEXT), snippet: chatText(0, MAX_TEXT) }),
+    { maxItems: 10 },
+  ),
 });
 export type WebSearchResult = Static<typeof webSearchResultSchema>;
 
