@@ -312,6 +312,12 @@ const cases: { name: string; schema: TSchema; good: unknown[]; bad: unknown[] }[
     ],
   },
   {
+    name: "a record's id is short enough for a cursor, whatever it is made of",
+    schema: args('database.put'),
+    good: ['x'.repeat(200), '\u{1f600}'.repeat(200), '\0\n'].map((id) => ({ ...put, id })),
+    bad: ['', 'x'.repeat(201), `e${'\u0301'.repeat(200)}`].map((id) => ({ ...put, id })),
+  },
+  {
     name: 'a written record comes back, the other outcomes carry a revision',
     schema: result('database.put'),
     good: [

@@ -13,6 +13,14 @@ export function text(min: number, max: number, pattern?: string) {
   return Type.String({ ...(min > 0 && { minLength: min }), maxLength: max, ...(pattern && { pattern }) });
 }
 
+/**
+ * An id, a name or the like, bounded in code points too: what a reader sees as one character can be megabytes long, and
+ * these texts stand in keys, cursors and lists.
+ */
+export function shortText(min: number, max: number) {
+  return text(min, max, `^[\\s\\S]{${min},${max}}$`);
+}
+
 export function integer(minimum: number, maximum: number = MAX_INTEGER) {
   return Type.Integer({ minimum, maximum });
 }
@@ -36,10 +44,10 @@ export function mapOf<Value extends TSchema>(
   return Type.Unsafe<Record<string, Static<Value>>>({ type: 'object', additionalProperties: value, ...limits });
 }
 
-export const IdText = text(1, 200);
+export const IdText = shortText(1, 200);
 
 /** Which of the user's connections to use; without one, the entry chooses. */
-export const OptionalConnection = Type.Optional(text(1, 512));
+export const OptionalConnection = Type.Optional(shortText(1, 512));
 
 /** The id of an app, a connector or an account provider, and the name of an app's part. */
 export const Slug = Type.String({ pattern: '^[a-z][a-z0-9-]{0,63}$' });

@@ -1,9 +1,20 @@
 import Type, { type Static } from 'typebox';
 import { mutate, read } from '../contract.ts';
-import { closed, IdText, integer, mapOf, oneOf, orNull, ScalarRecord, Sha256, Slug, text } from '../schemas.ts';
+import {
+  closed,
+  IdText,
+  integer,
+  mapOf,
+  oneOf,
+  orNull,
+  ScalarRecord,
+  Sha256,
+  Slug,
+  shortText,
+  text,
+} from '../schemas.ts';
 
 const ManifestName = Slug;
-const ActionName = text(1, 200);
 
 const PropertySchema = Type.Union([
   closed({ type: Type.Literal('string'), maxLength: integer(0, 65_536), minLength: Type.Optional(integer(0)) }),
@@ -21,13 +32,13 @@ const ObjectSchema = closed({
 
 const commonFields = {
   id: ManifestName,
-  name: text(1, 100),
-  actions: Type.Array(ActionName, { uniqueItems: true }),
+  name: shortText(1, 100),
+  actions: Type.Array(IdText, { uniqueItems: true }),
   profiles: Type.Array(
     closed({
       name: ManifestName,
       instructions: text(0, 65_536),
-      tools: Type.Array(text(1, 200), { uniqueItems: true }),
+      tools: Type.Array(IdText, { uniqueItems: true }),
       thinkingLevel: oneOf('off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'),
       piiPolicy: Type.Literal('redact'),
     }),
@@ -41,7 +52,7 @@ const commonFields = {
           pattern:
             '^(database:[a-z][a-z0-9-]{0,63}:[a-z][a-z0-9-]{0,63}|scripts:[a-z][a-z0-9-]{0,63}|schedules:[a-z][a-z0-9-]{0,63})$',
         }),
-        actions: Type.Array(ActionName, { minItems: 1, uniqueItems: true }),
+        actions: Type.Array(IdText, { minItems: 1, uniqueItems: true }),
       }),
       { maxItems: 32 },
     ),
@@ -60,8 +71,8 @@ export const appDefinitionSchema = Type.Union([
         closed({
           name: ManifestName,
           script: ManifestName,
-          cron: text(1, 100),
-          timeZone: text(1, 128),
+          cron: shortText(1, 100),
+          timeZone: shortText(1, 128),
           input: ScalarRecord,
         }),
         { maxItems: 16 },

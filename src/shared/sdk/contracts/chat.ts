@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { THINKING_LEVELS } from '../../models/thinking-levels.ts';
 import { mutate, read, subscribe } from '../contract.ts';
-import { closed, integer, LowerUuid, oneOf, orNull, Sha256, text } from '../schemas.ts';
+import { closed, integer, LowerUuid, oneOf, orNull, Sha256, shortText, text } from '../schemas.ts';
 
 /** The limits of the files that a chat sends to a paired phone. */
 export const CHAT_FILE_LIMITS = {
@@ -116,7 +116,7 @@ export const chatContracts = {
     closed({
       conversationId: orNull(LowerUuid), // null starts a new conversation
       text: text(1, 16_384),
-      model: orNull(text(1, 512)),
+      model: orNull(shortText(1, 512)),
       requestKey: LowerUuid,
       thinkingLevel: Type.Optional(oneOf(...THINKING_LEVELS)),
     }),

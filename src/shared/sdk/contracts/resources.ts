@@ -1,11 +1,11 @@
 import Type from 'typebox';
 import { read } from '../contract.ts';
-import { closed, PageLimit, text } from '../schemas.ts';
+import { closed, IdText, PageLimit } from '../schemas.ts';
 
 /** The connections that the caller may use for one action. */
 export const resourcesContracts = {
   'resources.list': read(
-    closed({ action: text(1, 200), limit: Type.Optional(PageLimit) }),
+    closed({ action: IdText, limit: Type.Optional(PageLimit) }),
     closed({
       resources: Type.Array(
         closed({

@@ -12,6 +12,7 @@ import {
   PageLimit,
   RequestKey,
   ScalarRecord,
+  shortText,
   text,
 } from '../schemas.ts';
 import { ScriptRunState } from './scripts.ts';
@@ -28,9 +29,9 @@ const TargetSummary = Type.Union([
   closed({ kind: Type.Literal('harness'), profile: IdText, model: IdText }),
 ]);
 
-const ScheduleName = text(1, 100);
-const CronText = text(1, 100);
-const TimeZoneText = text(1, 128);
+const ScheduleName = shortText(1, 100);
+const CronText = shortText(1, 100);
+const TimeZoneText = shortText(1, 128);
 const ScheduleVersion = integer(1);
 
 export const ScheduleView = closed({
