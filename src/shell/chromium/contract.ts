@@ -34,9 +34,9 @@ export interface PagePlace {
   withFocus<Result>(input: () => Promise<Result>): Promise<Result>;
   /** Moves the window's focus here for good. */
   focus(): Promise<void>;
-  /** Loads the document again. The engine's own command would do it to the whole window. */
+  /** Loads the document again. The engine's own command would do it to the whole window. Settles once it has begun. */
   reload(): Promise<void>;
-  /** Also a navigation that has not arrived, which the engine's own command may miss. */
+  /** Also a navigation that has not arrived, which the engine's own command may miss. Settles once it is stopped. */
   stop(): Promise<void>;
   /** 1 is 100 %. */
   setZoom(factor: number): Promise<void>;

@@ -64,11 +64,13 @@ globalThis.host = {
     if (hadFocus) stage.querySelector('.shown')?.focus({ preventScroll: true });
   },
 
-  reloadView(id) {
+  async reloadView(id) {
     views.get(id)?.reload();
+    await taken(id);
   },
-  stopView(id) {
+  async stopView(id) {
     views.get(id)?.stop();
+    await taken(id);
   },
   async zoomView(id, factor) {
     const view = views.get(id);
@@ -113,6 +115,11 @@ globalThis.host = {
     loan = null;
   },
 };
+
+/** The engine takes the commands of a view in order, so once it answers it has taken those before. */
+function taken(id) {
+  return views.get(id)?.getZoom();
+}
 
 /** One pixel changes from frame to frame, too little for anybody to see. */
 function paint() {

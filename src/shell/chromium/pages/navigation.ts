@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Emitter } from '../../emitter.ts';
 import { LoadError, type PageEvents } from '../../types.ts';
-import type { Protocol, Target } from '../contract.ts';
+import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { fromEngine, toEngine } from './schemes.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
@@ -36,10 +36,12 @@ export class Navigation {
   readonly #protocol: Protocol;
   readonly #events: Emitter<PageEvents>;
   readonly #target: Target;
-  readonly #stop: () => Promise<void>;
+  readonly #place: PagePlace;
   /** Frames on their way, by id. */
   readonly #going = new Map<string, Going>();
   readonly #loads = new Set<Load>();
+  /** Settles once the engine has taken what came before. A command that goes by the host page would else come late. */
+  #taken: Promise<unknown> = Promise.resolve();
   /** The address to which the program sends the page. Only the page's own wishes are asked about. */
   #ownGoal: { url: string } | null = null;
   #loader = { id: '', hasEnded: true };
@@ -51,14 +53,15 @@ export class Navigation {
   /** Events are told one after the other, though some need an answer of the engine first. */
   #order: Promise<unknown> = Promise.resolve();
 
-  constructor(protocol: Protocol, events: Emitter<PageEvents>, target: Target, stop: () => Promise<void>) {
+  constructor(protocol: Protocol, events: Emitter<PageEvents>, target: Target, place: PagePlace) {
     this.#protocol = protocol;
     this.#events = events;
     this.#target = target;
-    this.#stop = stop;
+    this.#place = place;
   }
 
   async load(url: string): Promise<void> {
+    await this.#taken;
     const goal = { url: toEngine(url) };
     this.#ownGoal = goal;
     const answer = await this.#send('Page.navigate', goal).catch((error: Error) => {
@@ -81,17 +84,25 @@ export class Navigation {
     });
   }
 
-  async go(steps: -1 | 1): Promise<void> {
-    const { currentIndex, entries } = await this.#send('Page.getNavigationHistory');
-    const entry = entries[currentIndex + steps];
-    if (!entry) return;
-    this.#ownGoal = { url: entry.url };
-    await this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  go(steps: -1 | 1): Promise<void> {
+    return this.#command(async () => {
+      const { currentIndex, entries } = await this.#send('Page.getNavigationHistory');
+      const entry = entries[currentIndex + steps];
+      if (!entry) return;
+      this.#ownGoal = { url: entry.url };
+      await this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    });
   }
 
-  async reload(reload: () => Promise<void>): Promise<void> {
-    this.#ownGoal = { url: toEngine(this.url) };
-    await reload();
+  reload(): Promise<void> {
+    return this.#command(() => {
+      this.#ownGoal = { url: toEngine(this.url) };
+      return this.#place.reload();
+    });
+  }
+
+  stop(): Promise<void> {
+    return this.#command(() => this.#place.stop());
   }
 
   /** Whether a frame may load this document. Asks the program, unless the program itself wants it. */
@@ -153,7 +164,7 @@ export class Navigation {
     } else {
       // What needs no request can only be stopped. Where that comes too late, the page is sent back.
       this.#going.get(frameId)!.isRefused = true;
-      this.#stop().catch(() => {});
+      this.stop().catch(() => {});
     }
   }
 
@@ -247,6 +258,12 @@ export class Navigation {
   #take(which: (load: Load) => boolean): Load[] {
     const taken = [...this.#loads].filter(which);
     for (const load of taken) this.#loads.delete(load);
+    return taken;
+  }
+
+  #command(command: () => Promise<void>): Promise<void> {
+    const taken = this.#taken.then(command);
+    this.#taken = taken.catch(() => {});
     return taken;
   }
 

@@ -144,6 +144,18 @@ test('a load settles at its end and tells a failure from an interruption', async
   await assert.rejects(page.load(shell.site));
 });
 
+test('a load arrives after whatever the program asked for before', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/first`);
+  await page.load(`${shell.site}/second`);
+  for (const before of ['stop', 'reload', 'goBack', 'stop'] as const) {
+    page[before]();
+    await page.load(`${shell.site}/after-${before}`);
+    assert.equal(page.title, `/after-${before}`);
+  }
+  page.close();
+});
+
 test('address, title and history are known when a load ends', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/a`);

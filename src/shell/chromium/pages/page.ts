@@ -99,11 +99,11 @@ export class ChromiumPage implements Page {
   }
 
   reload(): void {
-    this.#do(() => this.#navigation!.reload(() => this.#place.reload()));
+    this.#do(() => this.#navigation!.reload());
   }
 
   stop(): void {
-    this.#do(() => this.#place.stop());
+    this.#do(() => this.#navigation!.stop());
   }
 
   close(): void {
@@ -184,7 +184,7 @@ export class ChromiumPage implements Page {
       await this.#place.close();
       throw new Error('the page is closed');
     }
-    this.#navigation = new Navigation(this.#protocol, this.#events, target, () => this.#place.stop());
+    this.#navigation = new Navigation(this.#protocol, this.#events, target, this.#place);
     this.#bridge = new PageBridge(this.#protocol, ipc, target, (frame) => ({ page: this, frame }));
     const member = { page: this, applyRules: () => this.#applyRules(), end: () => this.#end() };
     this.#undo.push(
