@@ -25,6 +25,11 @@ export interface Target {
   sessionId: string;
 }
 
+export interface Point {
+  x: number;
+  y: number;
+}
+
 /** Where a page lives: an element of the host page. */
 export interface PagePlace {
   /** Makes the target at `about:blank` and attaches to it; nothing of a page has run yet. */
@@ -38,6 +43,8 @@ export interface PagePlace {
   reload(): Promise<void>;
   /** Also a navigation that has not arrived, which the engine's own command may miss. Settles once it is stopped. */
   stop(): Promise<void>;
+  /** Where a point of the screen lies in it, in pixels that the zoom does not change. */
+  locate(pointOfScreen: Point): Promise<Point>;
   /** 1 is 100 %. */
   setZoom(factor: number): Promise<void>;
   /** Before the sheets of the page, so that every layer of theirs comes later. */

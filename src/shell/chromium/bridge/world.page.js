@@ -78,6 +78,7 @@
     const menu = {
       x: event.clientX,
       y: event.clientY,
+      screen: window !== top && { x: event.screenX, y: event.screenY }, // a frame does not know its place in the page
       linkUrl: String(path.find((it) => it.localName === 'a' && it.href)?.href ?? ''),
       selectionText: selected || String(getSelection()),
       isEditable: Boolean(field) && !field.readOnly && !field.disabled,

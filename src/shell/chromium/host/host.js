@@ -64,6 +64,13 @@ globalThis.host = {
     if (hadFocus) stage.querySelector('.shown')?.focus({ preventScroll: true });
   },
 
+  /** Where a point of the screen lies in a view. The window's frame is as wide below as at the sides. */
+  pointInView(id, { x, y }) {
+    const side = (outerWidth - innerWidth) / 2;
+    const { left, top } = views.get(id).getBoundingClientRect();
+    return { x: x - screenX - side - left, y: y - screenY - (outerHeight - innerHeight - side) - top };
+  },
+
   async reloadView(id) {
     views.get(id)?.reload();
     await taken(id);

@@ -4,6 +4,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import type { PageEvents } from '../../types.ts';
+import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
 import type { ChromiumPage } from './page.ts';
 
@@ -274,6 +275,27 @@ test('a context menu is reported, unless the page has one of its own', async () 
   await click(30, 30);
   for (let tries = 0; menus.length === 0 && tries < 100; tries++) await sleep(10);
   assert.deepEqual(menus, [{ x: 30, y: 30, linkUrl: `${shell.site}/x`, selectionText: '', isEditable: false }]);
+  page.close();
+});
+
+test('a context menu in a frame has its place in the page', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  page.setZoom(2);
+  const points: string[] = [];
+  page.on('contextMenu', ({ x, y }) => points.push(`${x}, ${y}`));
+  for (const site of [shell.site, other]) {
+    const frame = `<iframe src="${site}/inner" style="position: absolute; left: 60px; top: 50px">`;
+    await evaluate(page, `document.body.innerHTML = '${frame}'; 0`);
+    points.length = 0;
+    await until(async () => {
+      for (const type of ['mousePressed', 'mouseReleased']) {
+        const click = { type, x: 80, y: 75, button: 'right', clickCount: 1 };
+        await page.debugger.send('Input.dispatchMouseEvent', click);
+      }
+      return points.includes('80, 75');
+    });
+  }
   page.close();
 });
 

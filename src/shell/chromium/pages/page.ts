@@ -269,11 +269,20 @@ export class ChromiumPage implements Page {
     if (!/^\{"(title|menu)":/.test(text)) return;
     try {
       const { title, menu } = JSON.parse(text);
-      if (menu) this.#events.emit('contextMenu', { ...menu, linkUrl: fromEngine(String(menu.linkUrl)) });
+      if (menu)
+        this.#reportMenu(menu).catch(() => {}); // the page is closed
       else this.#navigation?.retitle(String(title));
     } catch {
       // Not from our script.
     }
+  }
+
+  async #reportMenu({ screen, ...menu }: Params): Promise<void> {
+    if (screen) {
+      const { x, y } = await this.#place.locate(screen);
+      Object.assign(menu, { x: x / this.#zoom, y: y / this.#zoom });
+    }
+    this.#events.emit('contextMenu', { ...menu, linkUrl: fromEngine(String(menu.linkUrl)) });
   }
 
   #handleBrowser(target: Target, method: string, params: Params): void {

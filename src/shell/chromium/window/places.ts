@@ -1,5 +1,5 @@
 import type { KeyPress, Undo } from '../../types.ts';
-import type { PagePlace, Target } from '../contract.ts';
+import type { PagePlace, Point, Target } from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
 import { expectedKeys, type KeyboardView } from '../keyboard/keyboard.ts';
@@ -72,6 +72,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   async stop(): Promise<void> {
     await this.#engine.host.call('stopView', this.id);
+  }
+
+  locate(pointOfScreen: Point): Promise<Point> {
+    return this.#engine.host.call('pointInView', this.id, pointOfScreen);
   }
 
   async setZoom(factor: number): Promise<void> {
