@@ -8,7 +8,15 @@ export const BROWSER_CONNECTOR: ConnectorManifest = {
   group: 'desktop',
   multiple: false,
   actions: [
-    { id: 'browser.debug', label: 'Browser debugging', kind: 'write', defaultLevel: 'ask', tools: [] },
+    {
+      id: 'browser.debug',
+      label: 'Browser debugging',
+      kind: 'write',
+      defaultLevel: 'ask',
+      summary:
+        'Run page code, inspect network data, and change websites in app-owned browser tabs. This includes authenticated site data.',
+      tools: [],
+    },
     { id: 'browser.open', label: 'Open page', kind: 'read', tools: ['open_page', 'open_url'] },
     {
       id: 'browser.read',

@@ -8,8 +8,22 @@ export const CLIPBOARD_CONNECTOR: ConnectorManifest = {
   group: 'desktop',
   multiple: false,
   actions: [
-    { id: 'clipboard.read', label: 'Read copied text', kind: 'read', defaultLevel: 'ask', tools: [] },
-    { id: 'clipboard.write', label: 'Copy text', kind: 'write', defaultLevel: 'ask', tools: [] },
+    {
+      id: 'clipboard.read',
+      label: 'Read copied text',
+      kind: 'read',
+      defaultLevel: 'ask',
+      summary: 'Read text copied from any desktop app. It can contain private data.',
+      tools: [],
+    },
+    {
+      id: 'clipboard.write',
+      label: 'Copy text',
+      kind: 'write',
+      defaultLevel: 'ask',
+      summary: 'Replace the text on the desktop clipboard.',
+      tools: [],
+    },
   ],
 };
 

@@ -8,9 +8,30 @@ export const FILESYSTEM_CONNECTOR: ConnectorManifest = {
   group: 'data',
   multiple: true,
   actions: [
-    { id: 'fs.read', label: 'Read virtual files', kind: 'read', defaultLevel: 'ask', tools: [] },
-    { id: 'fs.write', label: 'Change virtual files', kind: 'write', tools: [] },
-    { id: 'fs.loadApp', label: 'Load apps from virtual files', kind: 'write', defaultLevel: 'ask', tools: [] },
+    {
+      id: 'fs.read',
+      label: 'Read virtual files',
+      kind: 'read',
+      defaultLevel: 'ask',
+      summary: 'Read files within this virtual disk mount.',
+      tools: [],
+    },
+    {
+      id: 'fs.write',
+      label: 'Change virtual files',
+      kind: 'write',
+      summary: 'Create, change, move or delete files within this mount.',
+      tools: [],
+    },
+    {
+      id: 'fs.loadApp',
+      label: 'Load apps from virtual files',
+      kind: 'write',
+      defaultLevel: 'ask',
+      summary:
+        'Read app source in this mount, install its fixed package, and register its SDK actions. App permissions remain separate.',
+      tools: [],
+    },
   ],
 };
 

@@ -7,7 +7,16 @@ export const NOTIFICATIONS_CONNECTOR: ConnectorManifest = {
   icon: 'bell',
   group: 'desktop',
   multiple: false,
-  actions: [{ id: 'notifications.show', label: 'Show desktop alerts', kind: 'write', defaultLevel: 'ask', tools: [] }],
+  actions: [
+    {
+      id: 'notifications.show',
+      label: 'Show desktop alerts',
+      kind: 'write',
+      defaultLevel: 'ask',
+      summary: 'Show text in a desktop notification. It can appear in OS previews.',
+      tools: [],
+    },
+  ],
 };
 
 export const NOTIFICATIONS_CONNECTION: AccessConnection = {

@@ -7,7 +7,16 @@ export const WEB_CONNECTOR: ConnectorManifest = {
   icon: 'globe',
   group: 'desktop',
   multiple: false,
-  actions: [{ id: 'web.read', label: 'Read public data', kind: 'read', defaultLevel: 'ask', tools: [] }],
+  actions: [
+    {
+      id: 'web.read',
+      label: 'Read public data',
+      kind: 'read',
+      defaultLevel: 'ask',
+      summary: 'Send the requested URL and query values to a public HTTPS server. Browser cookies are not sent.',
+      tools: [],
+    },
+  ],
 };
 
 export const WEB_CONNECTION: AccessConnection = {

@@ -11,7 +11,7 @@ export interface ConnectorAction {
   defaultLevel?: AccessLevel;
   /** The levels that the user may choose; all three when absent. */
   levels?: readonly AccessLevel[];
-  /** The sentence on the approval card of this action's agent tools. */
+  /** The sentence on the approval card. */
   summary?: string;
   /** The agent tools that this action gates. */
   tools: readonly string[];
