@@ -1,6 +1,13 @@
 import type { RegistrationHandle } from '../../registry/index.ts';
 import { levelsOf, manifestDefault } from './levels.ts';
-import type { AccessApp, AccessConnection, AccessRegistration, ConnectorAction, ConnectorManifest } from './model.ts';
+import {
+  type AccessApp,
+  type AccessConnection,
+  type AccessRegistration,
+  type ConnectorAction,
+  type ConnectorManifest,
+  USER,
+} from './model.ts';
 
 export interface RegisteredAction {
   action: ConnectorAction;
@@ -16,6 +23,7 @@ export class AccessRegistry {
   readonly #actions = new Map<string, RegisteredAction>();
   readonly #tools = new Map<string, RegisteredAction>();
   readonly #apps = new Map<string, AccessApp>();
+  readonly #disabledApps = new Set<string>();
   readonly #builtInIds = new Set<string>();
 
   constructor(registration: AccessRegistration) {
@@ -59,6 +67,15 @@ export class AccessRegistry {
     return [...this.#apps.values()];
   }
 
+  available(appId: string): boolean {
+    return this.#apps.has(appId) && !this.#disabledApps.has(appId);
+  }
+
+  /** The app stays listed, but may do nothing until it is registered anew. */
+  disableApp(appId: string): void {
+    this.#disabledApps.add(appId);
+  }
+
   isBuiltIn(connectionId: string): boolean {
     return this.#builtInIds.has(connectionId);
   }
@@ -81,6 +98,7 @@ export class AccessRegistry {
       remove();
       throw error;
     }
+    for (const id of apps) this.#disabledApps.delete(id);
     return { unregister: remove };
   }
 
@@ -111,6 +129,7 @@ export class AccessRegistry {
   }
 
   #addApp(app: AccessApp): void {
+    if (app.id === USER) throw new Error(`App id '${USER}' is reserved`); // it would own all that is the user's
     if (this.#apps.has(app.id)) throw new Error(`Duplicate app '${app.id}'`);
     for (const id of app.connectors) {
       if (!this.#connectors.has(id)) throw new Error(`App '${app.id}' lists unknown connector '${id}'`);

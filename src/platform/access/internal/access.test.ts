@@ -8,7 +8,7 @@ import { AccessRegistry } from './access-registry.ts';
 import { AccessService } from './access-service.ts';
 import { accessCapEntries, accessPlatformEntries } from './entries.ts';
 import type { AccessApp, AccessConnection, AccessRegistration, ConnectorManifest } from './model.ts';
-import { ensureConnectionColumns, listConnections, readPolicyVersion } from './store.ts';
+import { ensureConnectionColumns, listConnections } from './store.ts';
 
 const connector = (id: string, rest: Partial<ConnectorManifest> = {}): ConnectorManifest => ({
   id,
@@ -87,6 +87,11 @@ const refused: { name: string; part: Partial<AccessRegistration>; error: string 
     name: 'an action of a connector that the app does not list',
     part: { apps: [app('a', ['notes'], { actions: ['data.read'] })] },
     error: 'Unknown requested action data.read',
+  },
+  {
+    name: 'the id that owns what is of no app',
+    part: { apps: [app('user', [])] },
+    error: "App id 'user' is reserved",
   },
 ];
 for (const { name, part, error } of refused) {
@@ -176,6 +181,16 @@ test('a resource that is away for a while keeps what the user decided', () => {
   assert.equal(access.check('chat', 'mail:1', 'mail.read'), 'allow');
 });
 
+test('a withdrawal that failed can be tried again', () => {
+  const handle = access.registerUserConnection(connection('mail:1'));
+  db.exec("CREATE TRIGGER full BEFORE DELETE ON connections BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  assert.throws(() => handle.unregister(), /disk full/);
+  assert.equal(access.connections('mail').length, 1);
+  db.exec('DROP TRIGGER full');
+  handle.unregister();
+  assert.deepEqual(listConnections(db, 'mail'), []);
+});
+
 test('an edit needs the version that is in force, and happens once', () => {
   const version = access.policyVersion();
   const edit = { appId: 'chat', connectionId: 'notes:main', actionId: 'notes.write', level: 'off' } as const;
@@ -262,25 +277,53 @@ test('a file from before accounts existed is brought forward', () => {
 });
 
 test('the state shows what a call would meet', () => {
-  access.setLevel('chat', 'notes:main', 'notes.write', 'off');
-  const state = access.state();
-  assert.equal(state.policyVersion, readPolicyVersion(db));
-  const [notes] = state.apps[0]!.connectors;
-  assert.deepEqual(notes, {
-    connectorId: 'notes',
-    rows: [
-      {
-        connectionId: 'notes:main',
-        owner: false,
-        level: 'custom',
-        actions: [
-          { actionId: 'notes.read', level: 'allow' },
-          { actionId: 'notes.write', level: 'off' },
-        ],
-      },
+  const actions = ['data.read', 'data.write', 'notes.read'];
+  const uses = [{ connection: 'data:a:x', actions: ['data.read'] }];
+  access.register({
+    apps: [
+      app('a', ['notes', 'data'], { actions, uses: [] }),
+      app('b', ['data', 'notes'], { actions, uses }),
+      app('gone', ['notes', 'data'], { actions, uses }),
+      app('free', ['data', 'mail']),
     ],
   });
-  assert.deepEqual(state.connectors[0]!.connections[0]!.builtIn, true);
+  for (const owner of ['a', 'b']) {
+    const scope = connection(`data:${owner}`, owner, { ref: '*' });
+    access.registerOwnedConnections(owner, [connection(`data:${owner}:x`, owner), scope]);
+  }
+  for (const id of ['data:mine', 'mail:1']) access.addConnection(connection(id));
+  access.disableApp('gone');
+  access.setLevel('chat', 'notes:main', 'notes.write', 'off');
+  access.setConnectionLevel('b', 'data:a:x', 'allow');
+
+  const state = access.state();
+  assert.equal(state.policyVersion, access.policyVersion());
+  const shown = state.apps.map(({ id, connectors }) => {
+    const rows = connectors.flatMap((it) => it.rows);
+    for (const { connectionId, actions } of rows) {
+      for (const { actionId, level } of actions) assert.equal(level, access.check(id, connectionId, actionId));
+    }
+    return [id, ...rows.map((row) => `${row.connectionId} ${row.level}`)];
+  });
+  assert.deepEqual(shown, [
+    ['chat', 'notes:main custom', 'data:a custom', 'data:b custom', 'mail:1 custom'],
+    ['a', 'notes:main allow', 'data:a:x owner', 'data:mine custom'],
+    ['b', 'data:a:x allow', 'data:b:x owner', 'data:mine custom', 'notes:main allow'],
+    ['gone', 'notes:main off', 'data:a:x off', 'data:mine off'],
+    ['free', 'data:a:x off', 'data:b:x off', 'data:mine custom', 'mail:1 custom'],
+  ]);
+  assert.deepEqual(
+    state.connectors.flatMap((it) => it.connections.map(({ id, builtIn }) => `${id} ${builtIn}`)),
+    [
+      'notes:main true',
+      'data:a:x true',
+      'data:a true',
+      'data:b:x true',
+      'data:b true',
+      'data:mine false',
+      'mail:1 false',
+    ],
+  );
 });
 
 test('an app finds what it may use without asking, and nothing once it is gone', () => {

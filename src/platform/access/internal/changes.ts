@@ -2,10 +2,11 @@ import { createHash } from 'node:crypto';
 import { type Connection, transaction } from '../../db/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
-import type { AccessService } from './access-service.ts';
+import type { AccessRegistry } from './access-registry.ts';
 import { visibleTo } from './app-scope.ts';
-import { levelsOf } from './levels.ts';
-import type { AccessApp, AccessConnection, AccessLevel, ConnectorManifest } from './model.ts';
+import type { Connections } from './connections.ts';
+import { levelsOf, usableActions } from './levels.ts';
+import type { AccessLevel } from './model.ts';
 import { bumpPolicyVersion, insertReceipt, readPolicyVersion, readReceipt, writeLevels } from './store.ts';
 
 const log = createLogger('access');
@@ -26,13 +27,13 @@ export interface AccessEdit extends LevelChange {
   requestKey: string;
 }
 
+/** Writes the change through `write`, unless the same request has done so before. */
 export function checkedEdit(
-  access: AccessService,
   db: Connection,
-  input: AccessEdit,
+  { expectedVersion, requestKey, ...change }: AccessEdit,
   now: string,
+  write: (change: LevelChange) => void,
 ): { policyVersion: number; isRepeat: boolean } {
-  const { expectedVersion, requestKey, ...change } = input;
   const payloadDigest = createHash('sha256').update(JSON.stringify(change)).digest('hex');
   return transaction(db, () => {
     const receipt = readReceipt(db, requestKey);
@@ -42,8 +43,7 @@ export function checkedEdit(
     }
     if (readPolicyVersion(db) !== expectedVersion) throw new EntryError('invalid_args', STALE_VERSION);
     try {
-      if (change.actionId === undefined) writeConnectionLevel(access, db, change);
-      else writeLevel(access, db, { ...change, actionId: change.actionId });
+      write(change);
     } catch (error) {
       throw new EntryError('invalid_args', error instanceof Error ? error.message : 'Access was not changed');
     }
@@ -53,47 +53,32 @@ export function checkedEdit(
   });
 }
 
-export function writeLevel(access: AccessService, db: Connection, change: Required<LevelChange>): void {
-  const { appId, connectionId, actionId, level } = change;
-  const { app, connector, connection } = changeable(access, appId, connectionId);
-  const action = connector.actions.find((it) => it.id === actionId);
-  if (!action) throw new Error(`Unknown action '${actionId}' for ${connector.name}`);
-  if (!access.usableActions(app, connector, connection).includes(actionId)) {
-    throw new Error(`${app.name} does not use ${action.label}.`);
-  }
-  if (!levelsOf(action).includes(level)) throw new Error(`${action.label} cannot be set to ${level}`);
-  writeLevels(db, [change]);
-  log.info(`access set (app=${appId}, action=${actionId}, level=${level})`);
-}
-
-export function writeConnectionLevel(access: AccessService, db: Connection, change: LevelChange): void {
-  const { appId, connectionId, level } = change;
-  const { app, connector, connection } = changeable(access, appId, connectionId);
-  const usable = access.usableActions(app, connector, connection);
-  const actions = connector.actions.filter((action) => usable.includes(action.id));
-  if (actions.length === 0) throw new Error(`${app.name} does not use ${connector.name}.`);
-  if (!actions.every((action) => levelsOf(action).includes(level))) {
-    throw new Error(`${connector.name} cannot be set to ${level}`);
-  }
-  writeLevels(
-    db,
-    actions.map((action) => ({ appId, connectionId, actionId: action.id, level })),
-  );
-  log.info(`access set (app=${appId}, connector=${connector.id}, level=${level})`);
-}
-
-function changeable(
-  access: AccessService,
-  appId: string,
-  connectionId: string,
-): { app: AccessApp; connector: ConnectorManifest; connection: AccessConnection } {
-  const app = access.registry.app(appId);
+/** Sets the level of every action that the change names, or of none when one of them cannot have it. */
+export function writeChange(
+  db: Connection,
+  registry: AccessRegistry,
+  connections: Connections,
+  { appId, connectionId, actionId, level }: LevelChange,
+): void {
+  const app = registry.app(appId);
   if (!app) throw new Error(`Unknown app '${appId}'`);
-  const connection = access.connections().find(({ id }) => id === connectionId);
-  const connector = connection && access.registry.connector(connection.connectorId);
-  if (!connection || !connector) throw new Error(`Unknown connection '${connectionId}'`);
+  const connection = connections.get(connectionId);
+  const connector = registry.connector(connection.connectorId)!;
   if (connection.owner === appId) throw new Error('Owner access cannot change');
   if (!app.connectors.includes(connector.id)) throw new Error(`${app.name} does not use ${connector.name}`);
   if (!visibleTo(app, connection)) throw new Error(`${app.name} does not use ${connection.name}`);
-  return { app, connector, connection };
+
+  const action = connector.actions.find((it) => it.id === actionId);
+  if (actionId !== undefined && !action) throw new Error(`Unknown action '${actionId}' for ${connector.name}`);
+  const usable = usableActions(app, connector, connection, connections.isOwned(connectionId));
+  const changed = (action ? [action] : connector.actions).filter((it) => usable.includes(it.id));
+  const subject = action?.label ?? connector.name;
+  if (changed.length === 0) throw new Error(`${app.name} does not use ${subject}.`);
+  if (!changed.every((it) => levelsOf(it).includes(level))) throw new Error(`${subject} cannot be set to ${level}`);
+
+  const rows = changed.map((it) => ({ appId, connectionId, actionId: it.id, level }));
+  writeLevels(db, rows);
+  log.info(
+    `access set (app=${appId}, ${action ? `action=${action.id}` : `connector=${connector.id}`}, level=${level})`,
+  );
 }

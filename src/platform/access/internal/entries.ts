@@ -86,14 +86,12 @@ function allowedResources(access: AccessService, actionId: string, limit: number
   const registered = access.action(actionId);
   if (!registered || !access.available(appId)) return none;
 
-  const connections = access.connections(registered.connector.id);
-  const check = access.checkerFor(appId, connections);
-  const candidates = connections.filter((it) => !isAppScope(it));
+  const candidates = access.connections(registered.connector.id).filter((it) => !isAppScope(it));
   const resources = [];
   let complete = candidates.length <= MAX_CANDIDATES;
   for (const { id, connectorId, name, isDefault } of candidates.slice(0, MAX_CANDIDATES)) {
     callingApp(caller);
-    if (check(id, actionId) !== 'allow') continue;
+    if (access.check(appId, id, actionId) !== 'allow') continue;
     if (resources.length === limit) {
       complete = false;
       break;

@@ -1,4 +1,4 @@
-import { crossApp } from './app-scope.ts';
+import { crossApp, visibleTo } from './app-scope.ts';
 import {
   ACCESS_LEVELS,
   type AccessApp,
@@ -64,12 +64,44 @@ export function foreignDefault(app: AccessApp): AccessLevel {
 
 export function usableActions(
   app: AccessApp,
-  connector: ConnectorManifest,
+  connector: Pick<ConnectorManifest, 'actions'>,
   connection: AccessConnection,
   ownedByHost: boolean,
 ): string[] {
-  const actions = connector.actions.map((action) => action.id).filter((id) => declared(app, id));
-  if (!app.uses || !foreignAppData(app, connection, ownedByHost)) return actions;
-  const use = app.uses.find((it) => it.connection === connection.id);
-  return actions.filter((id) => use?.actions.includes(id));
+  let uses: readonly string[] | undefined;
+  if (app.uses && foreignAppData(app, connection, ownedByHost)) {
+    uses = app.uses.find((it) => it.connection === connection.id)?.actions;
+    if (!uses) return [];
+  }
+  return connector.actions.map((it) => it.id).filter((id) => declared(app, id) && (uses?.includes(id) ?? true));
+}
+
+/** The level that the user set, if any. */
+export type StoredLevels = (appId: string, connectionId: string, actionId: string) => AccessLevel | null;
+
+/**
+ * The usable actions with their levels. Both the check of a call and the Access screen ask here, so that the screen
+ * shows exactly what a call would meet.
+ */
+export function levelsOn(
+  app: AccessApp,
+  connector: Pick<ConnectorManifest, 'actions'>,
+  connection: AccessConnection,
+  ownedByHost: boolean,
+  stored: StoredLevels,
+): { actionId: string; level: AccessLevel }[] {
+  if (!visibleTo(app, connection)) return [];
+  const usable = usableActions(app, connector, connection, ownedByHost);
+  const isForeign = foreignAppData(app, connection, ownedByHost);
+  return connector.actions
+    .filter((action) => usable.includes(action.id))
+    .map((action) => ({
+      actionId: action.id,
+      level: resolveLevel({
+        owner: connection.owner === app.id,
+        stored: stored(app.id, connection.id, action.id),
+        appDefault: isForeign ? foreignDefault(app) : app.appDefaults?.[action.id],
+        action,
+      }),
+    }));
 }

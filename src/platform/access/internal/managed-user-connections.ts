@@ -1,12 +1,12 @@
 import { type Connection, transaction } from '../../db/index.ts';
 import type { AccessRegistry } from './access-registry.ts';
-import type { AccessConnection } from './model.ts';
+import { type AccessConnection, USER } from './model.ts';
 import {
   deleteConnection,
   insertConnection,
-  listConnections,
   managedIds,
   markManaged,
+  readConnection,
   upsertConnections,
 } from './store.ts';
 
@@ -19,13 +19,11 @@ export interface UserConnectionHandle {
 export class ManagedUserConnections {
   readonly #db: () => Connection;
   readonly #registry: AccessRegistry;
-  readonly #changed: () => void;
   readonly #registered = new Map<string, AccessConnection>();
 
-  constructor(db: () => Connection, registry: AccessRegistry, changed: () => void) {
+  constructor(db: () => Connection, registry: AccessRegistry) {
     this.#db = db;
     this.#registry = registry;
-    this.#changed = changed;
   }
 
   has(id: string): boolean {
@@ -42,11 +40,12 @@ export class ManagedUserConnections {
     return connections.filter(({ id }) => !managed.has(id) || this.#registered.has(id));
   }
 
-  register(connection: AccessConnection): UserConnectionHandle {
+  /** Returns what withdraws the connection. */
+  register(connection: AccessConnection): UserConnectionHandle['unregister'] {
     const db = this.#db();
     const { id } = connection;
-    const stored = listConnections(db).find((row) => row.id === id);
-    if (!this.#acceptable(connection, stored)) throw new Error('Invalid managed user connection');
+    const stored = readConnection(db, id);
+    if (!this.#isAcceptable(connection, stored)) throw new Error('Invalid managed user connection');
 
     transaction(db, () => {
       if (stored) upsertConnections(db, [connection]);
@@ -55,23 +54,15 @@ export class ManagedUserConnections {
     });
     const { name, isDefault } = stored ?? connection;
     this.#registered.set(id, Object.freeze({ ...connection, name, isDefault }));
-    this.#changed();
-
-    let registered = true;
-    return {
-      unregister: ({ retain = false } = {}) => {
-        if (!registered) return;
-        registered = false;
-        if (!retain) deleteConnection(this.#db(), id);
-        this.#registered.delete(id);
-        this.#changed();
-      },
+    return ({ retain = false } = {}) => {
+      if (!retain) deleteConnection(this.#db(), id);
+      this.#registered.delete(id);
     };
   }
 
-  #acceptable({ id, connectorId, owner, ref }: AccessConnection, stored: AccessConnection | undefined): boolean {
-    if (owner !== 'user' || !this.#registry.connector(connectorId) || !id.startsWith(`${connectorId}:`)) return false;
+  #isAcceptable({ id, connectorId, owner, ref }: AccessConnection, stored: AccessConnection | undefined): boolean {
+    if (owner !== USER || !this.#registry.connector(connectorId) || !id.startsWith(`${connectorId}:`)) return false;
     if (this.#registry.isBuiltIn(id) || this.#registered.has(id)) return false;
-    return !stored || (stored.owner === 'user' && stored.connectorId === connectorId && stored.ref === ref);
+    return !stored || (stored.owner === USER && stored.connectorId === connectorId && stored.ref === ref);
   }
 }

@@ -29,6 +29,9 @@ export interface ConnectorManifest {
   actions: readonly ConnectorAction[];
 }
 
+/** Owns what belongs to no app. */
+export const USER = 'user';
+
 /** One resource of a connector. */
 export interface AccessConnection {
   /** Begins with the connector's id and a colon. */

@@ -1,4 +1,5 @@
 import { addMissingColumn, type Connection, keptStatement, transaction } from '../../db/index.ts';
+import type { StoredLevels } from './levels.ts';
 import type { AccessConnection, AccessLevel } from './model.ts';
 
 /** Brings a file forward that was made before connections had account columns and marks. */
@@ -21,20 +22,31 @@ interface ConnectionRow {
   auth_kind: string | null;
 }
 
-export function listConnections(db: Connection): AccessConnection[] {
-  return keptStatement<[], ConnectionRow>(db, 'SELECT * FROM connections ORDER BY rowid')
-    .all()
-    .map((row) => ({
-      id: row.id,
-      connectorId: row.connector_id,
-      name: row.name,
-      owner: row.owner,
-      ref: row.ref,
-      isDefault: row.is_default === 1,
-      account: row.account,
-      plan: row.plan,
-      authKind: row.auth_kind,
-    }));
+/** In the order in which they were added. */
+export function listConnections(db: Connection, connectorId?: string): AccessConnection[] {
+  const sql = 'SELECT * FROM connections WHERE connector_id = coalesce(?, connector_id) ORDER BY rowid';
+  return keptStatement<[string | null], ConnectionRow>(db, sql)
+    .all(connectorId ?? null)
+    .map(toConnection);
+}
+
+export function readConnection(db: Connection, id: string): AccessConnection | undefined {
+  const row = keptStatement<[string], ConnectionRow>(db, 'SELECT * FROM connections WHERE id = ?').get(id);
+  return row && toConnection(row);
+}
+
+function toConnection(row: ConnectionRow): AccessConnection {
+  return {
+    id: row.id,
+    connectorId: row.connector_id,
+    name: row.name,
+    owner: row.owner,
+    ref: row.ref,
+    isDefault: row.is_default === 1,
+    account: row.account,
+    plan: row.plan,
+    authKind: row.auth_kind,
+  };
 }
 
 /** Inserts what is missing. The name, the default flag and the account of a present row are the user's and stay. */
@@ -90,6 +102,17 @@ export interface LevelRow {
   connectionId: string;
   actionId: string;
   level: AccessLevel;
+}
+
+/** For many look-ups at once: reads every level first. */
+export function readLevels(db: Connection): StoredLevels {
+  const sql = 'SELECT app_id AS appId, connection_id AS connectionId, action_id AS actionId, level FROM access';
+  const key = (connectionId: string, actionId: string) => `${connectionId}\n${actionId}`;
+  const rows = Map.groupBy(keptStatement<[], LevelRow>(db, sql).all(), (it) => it.appId);
+  const levels = new Map(
+    [...rows].map(([appId, own]) => [appId, new Map(own.map((it) => [key(it.connectionId, it.actionId), it.level]))]),
+  );
+  return (appId, connectionId, actionId) => levels.get(appId)?.get(key(connectionId, actionId)) ?? null;
 }
 
 export function storedLevel(db: Connection, appId: string, connectionId: string, actionId: string): AccessLevel | null {
