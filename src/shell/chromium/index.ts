@@ -22,6 +22,7 @@ import { KeyringSecrets } from './desktop/secrets.ts';
 import { openDoor } from './engine/door.ts';
 import { type Engine, startEngine } from './engine/engine.ts';
 import { findChromium } from './engine/find-chromium.mjs';
+import { watchHelpers } from './engine/helpers.ts';
 import { START_HOST } from './engine/host-server.ts';
 import { ShellStartError } from './engine/start-error.ts';
 import { ChromiumPage } from './pages/page.ts';
@@ -215,6 +216,9 @@ class ChromiumShell implements Shell {
       this.app.events.emit('processGone', { kind: 'renderer', reason: status, exitCode: errorCode });
       if (targetId === hostTarget.targetId) void close(); // with the host page, the window is gone
     });
+    watchHelpers(protocol, ({ kind, reason }) => {
+      if (!this.#isClosing) this.app.events.emit('processGone', { kind, reason, exitCode: null });
+    }).catch(() => {}); // the engine is gone
     void exited.then(() => {
       if (this.#isClosing) return;
       const { pid, exitCode, signalCode } = child;

@@ -42,14 +42,18 @@ class Program {
   }
 }
 
-const processesIn = (folder: string) =>
-  globSync('/proc/[0-9]*/cmdline').filter((file) => {
-    try {
-      return readFileSync(file, 'utf8').includes(folder);
-    } catch {
-      return false; // it has just ended
-    }
-  });
+/** The ids of the processes that were started with this folder and option. */
+const processesIn = (folder: string, option = '') =>
+  globSync('/proc/[0-9]*/cmdline')
+    .filter((file) => {
+      try {
+        const command = readFileSync(file, 'utf8');
+        return command.includes(folder) && command.includes(option);
+      } catch {
+        return false; // it has just ended
+      }
+    })
+    .map((file) => Number(file.split('/')[2]));
 
 /** Neither a process, nor the engine's lock, nor the folder of its socket. */
 async function nothingIsLeft(socket: string): Promise<void> {
@@ -103,6 +107,20 @@ test('a second start calls the first one and ends', async () => {
   first.process.kill('SIGTERM');
   assert.equal(await first.ended, 0);
   await nothingIsLeft(socket);
+});
+
+test('a lost helper of the engine is told, and the program goes on', async () => {
+  const program = new Program();
+  await program.says('start');
+  for (const [helper, told] of [
+    ['--type=gpu-process', 'gone gpu\n'],
+    ['--utility-sub-type=network.mojom.NetworkService', 'gone utility\n'],
+  ] as const) {
+    process.kill(processesIn(profile, helper)[0]!, 'SIGKILL');
+    await program.says(told);
+  }
+  program.process.kill('SIGTERM');
+  assert.equal(await program.ended, 0);
 });
 
 test('what keeps the program from starting is said in one sentence', async () => {
