@@ -282,6 +282,11 @@ export interface PageEvents {
   /** A window never opens by itself; whoever listens decides what to do with the address. */
   windowRequested: { url: string; disposition: 'foreground' | 'background' | 'window' };
   rendererGone: { reason: string; exitCode: number | null };
+  /**
+   * All that the document had open with main is over: its calls, its ports, what main streams to it. Another document
+   * has taken its place, or it is gone, or it took nothing in for too long. Comes before anything new is heard.
+   */
+  disconnected: undefined;
   destroyed: undefined;
 }
 
@@ -317,6 +322,7 @@ export interface Page extends Events<PageEvents> {
   setThrottling(on: boolean): void;
   toggleDeveloperTools(): void;
   readonly debugger: PageDebugger;
+  /** Throws when the values cannot be carried. */
   send(channel: string, ...values: Message[]): void;
   /** Hands one end of a channel to the page's bridge script. */
   postPort(channel: string, port: Port, ...values: Message[]): void;
@@ -408,6 +414,11 @@ export interface BridgeShell {
   listen(channel: string, listener: (...values: Message[]) => void): Undo;
   /** Ends of channels that main posts to this page, each a `MessagePort` of the page. */
   listenForPort(channel: string, listener: (port: unknown, ...values: Message[]) => void): Undo;
+  /**
+   * The page took nothing in for so long that messages were lost. Its calls have been refused and its ports closed.
+   * What main streamed to it has ended too.
+   */
+  listenForDisconnect(listener: () => void): Undo;
   /** Puts a deeply frozen object into the page under this global name. */
   expose(name: string, api: object): void;
 }

@@ -63,6 +63,7 @@ export class MemoryPage implements Page {
     this.#ipc = shell.ipc;
     this.#answers = shell.answers;
     this.#focus = shell.focus;
+    this.on('rendererGone', () => this.events.emit('disconnected', undefined));
     this.debugger = new MemoryDebugger((...command) => shell.answers.command(command[0], command[1], this, command[2]));
   }
 
@@ -103,6 +104,7 @@ export class MemoryPage implements Page {
     this.hasFocus = false;
     for (const { port } of this.ports) port.close();
     this.debugger.end('target closed');
+    this.events.emit('disconnected', undefined);
     this.events.emit('destroyed', undefined);
   }
 
@@ -206,6 +208,7 @@ export class MemoryPage implements Page {
     if (visit !== this.#latestLoad) throw new LoadError(url, 'aborted', true);
     if (error === undefined) {
       arrive();
+      this.events.emit('disconnected', undefined);
       this.events.emit('navigationCommitted', { url, isMainFrame: true });
       this.events.emit('documentReady', undefined);
     } else {

@@ -2,10 +2,7 @@
 // changes `Promise` or `Map.prototype` later breaks only itself. Loops over arrays, spreads of them and `await` would
 // go through what the page can change, so there are none here.
 // biome-ignore lint/correctness/noUnusedVariables: main calls it with the view's bridge script
-function startBridge(bridgeArguments, runScript) {
-  /** Beyond this the engine would not carry a message. */
-  const TEXT_LIMIT = 32 * 1024 * 1024;
-
+function startBridge(limits, bridgeArguments, runScript) {
   const { apply, defineProperty, getOwnPropertyDescriptor, ownKeys } = Reflect;
   const { freeze, isFrozen, keys } = Object;
   const { parse, stringify } = JSON;
@@ -31,6 +28,8 @@ function startBridge(bridgeArguments, runScript) {
   const detailOf = method(PageEvent.prototype, 'detail');
   const dataOf = method(MessageEvent.prototype, 'data');
   const postTo = method(MessagePort.prototype, 'postMessage');
+  const firstPort = method(PageChannel.prototype, 'port1');
+  const secondPort = method(PageChannel.prototype, 'port2');
   const startPort = method(MessagePort.prototype, 'start');
   const closePort = method(MessagePort.prototype, 'close');
 
@@ -39,18 +38,20 @@ function startBridge(bridgeArguments, runScript) {
   const ports = { __proto__: null };
   const listeners = { __proto__: null };
   const portListeners = { __proto__: null };
+  const disconnectListeners = { __proto__: null };
   let lastId = 0;
 
   // ---- Messages: JSON values, and beside them what JSON cannot say, with its place: byte arrays, absent arguments
 
   function pack(values) {
-    const apart = { __proto__: null, text: '' };
+    const apart = { __proto__: null, text: '', values: 0 };
     const text = `${stringify(takeApart(values, '', apart))},[${apart.text}]`;
-    if (text.length > TEXT_LIMIT) throw new PageError('the message is too long');
+    if (text.length > limits.text) throw new PageError('the message is too long');
     return text;
   }
 
   function takeApart(value, path, apart) {
+    if (++apart.values > limits.values) throw new PageError('the message has too many values');
     if (typeof value !== 'object' || value === null) return value;
     if (isView(value) || value instanceof Buffer) {
       const view =
@@ -84,26 +85,45 @@ function startBridge(bridgeArguments, runScript) {
 
   // ---- To main and back
 
-  const node = document.createElement('i'); // never part of the document, so the page cannot find it
+  // Never part of the document, so the page cannot find it. And in a shadow tree, since `window.event` would show it.
+  const host = document.createElement('div');
+  const node = host.attachShadow({ mode: 'open' });
   const send = (text) => dispatch(node, new PageEvent('up', { __proto__: null, detail: text }));
 
   listenTo(node, 'down', (event) => {
     const message = parse(detailOf(event));
     const kind = message[0];
     const target = message[1];
-    const values = putTogether(message[2], message[3]);
-    if (kind === 'reply' || kind === 'refusal') settle(target, kind === 'reply', values[0]);
-    else if (kind === 'message') tell(listeners[target], values);
-    else if (kind === 'port') takePort(target, message[4], values);
-    else if (kind === 'port-message') ports[target] && postTo(ports[target], values[0]);
-    else if (ports[target]) closePort(ports[target]);
+    if (kind === 'disconnected') disconnect();
+    else if (kind === 'refusal') refuse(target);
+    else if (kind === 'port-closed') dropPort(target);
+    else {
+      const values = putTogether(message[2], message[3]);
+      if (kind === 'reply') answer(target, values[0]);
+      else if (kind === 'message') tell(listeners[target], values);
+      else if (kind === 'port') takePort(target, message[4], values);
+      else if (ports[target]) postTo(ports[target], values[0]);
+    }
   });
 
-  function settle(id, isAnswered, value) {
+  function answer(id, value) {
     const call = calls[id];
     delete calls[id];
-    if (isAnswered) call?.resolve(value);
-    else call?.reject(new PageError('request failed'));
+    call?.resolve(value);
+  }
+
+  function refuse(id) {
+    const call = calls[id];
+    delete calls[id];
+    call?.reject(new PageError('request failed'));
+  }
+
+  function disconnect() {
+    const callIds = keys(calls);
+    for (let index = 0; index < callIds.length; index++) refuse(callIds[index]);
+    const portIds = keys(ports);
+    for (let index = 0; index < portIds.length; index++) dropPort(portIds[index]);
+    tell(disconnectListeners.all, []);
   }
 
   function tell(entries, values) {
@@ -137,17 +157,32 @@ function startBridge(bridgeArguments, runScript) {
 
   /** The page gets a real port; what goes through it passes here on its way to and from main. */
   function takePort(channel, id, values) {
-    const { port1, port2 } = new PageChannel();
-    ports[id] = port1;
-    listenTo(port1, 'message', (event) => send(`["port-message",${id},"",${pack([dataOf(event)])}]`));
-    listenTo(port1, 'close', () => {
-      delete ports[id];
-      send(`["port-closed",${id},"",[],[]]`);
+    const pair = new PageChannel();
+    const port = firstPort(pair);
+    const close = () => {
+      if (ports[id] !== port) return;
+      dropPort(id);
+      send(`["port-closed",${id}]`);
+    };
+    ports[id] = port;
+    listenTo(port, 'close', close);
+    listenTo(port, 'message', (event) => {
+      try {
+        send(`["port-message",${id},${pack([dataOf(event)])}]`);
+      } catch {
+        close(); // it cannot carry what was posted
+      }
     });
-    startPort(port1);
-    const all = [port2];
+    startPort(port);
+    const all = { __proto__: null, length: values.length + 1, 0: secondPort(pair) };
     for (let index = 0; index < values.length; index++) all[index + 1] = values[index];
     tell(portListeners[channel], all);
+  }
+
+  function dropPort(id) {
+    const port = ports[id];
+    delete ports[id];
+    if (port) closePort(port);
   }
 
   function freezeAll(value) {
@@ -168,15 +203,16 @@ function startBridge(bridgeArguments, runScript) {
         calls[id] = { __proto__: null, resolve, reject };
         send(`["call",${id},${stringify(`${channel}`)},${text}]`);
       }),
-    send: (channel, ...values) => void send(`["message",0,${stringify(`${channel}`)},${pack(values)}]`),
+    send: (channel, ...values) => void send(`["message",${stringify(`${channel}`)},${pack(values)}]`),
     listen: (channel, listener) => add(listeners, channel, listener),
     listenForPort: (channel, listener) => add(portListeners, channel, listener),
+    listenForDisconnect: (listener) => add(disconnectListeners, 'all', listener),
     expose(name, api) {
       freezeAll(api);
       defineProperty(page, name, { __proto__: null, value: api, enumerable: true });
     },
   };
   freezeAll(shell);
-  dispatchEvent(new MouseEvent('shell-bridge', { relatedTarget: node }));
+  dispatchEvent(new MouseEvent('shell-bridge', { relatedTarget: host }));
   runScript(shell);
 }

@@ -4,19 +4,22 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Message, Sender } from '../../types.ts';
 import type { Target } from '../contract.ts';
 import { ChromiumPage } from '../pages/page.ts';
+import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import { LIMITS } from './link.ts';
 import { createChannel } from './message-ports.ts';
 
 // What the program's own bridge scripts do: they hand the page a few functions and keep `shell` to themselves.
 const BRIDGE = `
-  const { invoke, send, listen, listenForPort } = shell;
+  const { invoke, send, listen, listenForPort, listenForDisconnect } = shell;
   shell.expose('bridge', {
     echo: (...values) => invoke('echo', ...values),
     fail: () => invoke('fail'),
-    wait: () => invoke('wait'),
+    wait: (...values) => invoke('wait', ...values),
     say: (value) => send('said', value),
     hear: (listener) => listen('news', listener),
     hearPort: (listener) => listenForPort('port', listener),
+    hearDisconnect: listenForDisconnect,
     names: { list: shell.arguments },
   });`;
 const PAGE = '<!doctype html><title>page</title><body>';
@@ -141,6 +144,11 @@ test('a page that changes the built-ins breaks only itself', async () => {
   // What the page could lay its hands on is none of the bridge's own.
   const kinds = `stolen.filter((it) => typeof it === 'function' || it instanceof Node || it instanceof MessagePort).length`;
   assert.equal(await evaluate(page, kinds), 0);
+  // Nor is it while something is delivered to the page.
+  await evaluate(page, `globalThis.during = []; bridge.hear(() => during.push(typeof event)); 0`);
+  page.send('news');
+  await evaluate(page, `bridge.echo()`);
+  assert.deepEqual(await evaluate(page, 'during'), ['undefined']);
   await evaluate(page, `Object.prototype.toJSON = () => 'forged'; bridge.say({}); 0`);
   await evaluate(page, `bridge.say('still here'); 0`);
   page.close();
@@ -160,23 +168,72 @@ test('an answer to a page that has gone on is dropped', async () => {
   page.close();
 });
 
-test('a flood waits in its page: main works on a bounded part, and others are served', async () => {
+test('nothing waits behind calls that wait, however many or large they are', async () => {
   const [page, neighbour] = [await openPage(), await openPage()];
   const waiting = Promise.withResolvers<void>();
-  let working = 0;
-  const undo = shell.ipc.handle('wait', () => {
-    working++;
-    return waiting.promise;
-  });
-  await evaluate(page, `globalThis.done = 0; for (let i = 0; i < 20000; i++) bridge.wait().then(() => done++); 0`);
-  for (let index = 0; index < 20; index++) await evaluate(neighbour, 'bridge.echo()');
-  assert.ok(working > 500 && working < 1100, `${working} calls at once`);
+  const undo = shell.ipc.handle('wait', () => waiting.promise);
+  await evaluate(page, `globalThis.large = bridge.wait('x'.repeat(6_000_000)); 0`);
+  await evaluate(page, `globalThis.small = []; for (let i = 0; i < 5000; i++) small.push(bridge.wait()); 0`);
+  for (const it of [neighbour, page]) assert.deepEqual(await evaluate(it, `bridge.echo('served')`), ['served']);
   waiting.resolve();
-  for (let tries = 0; (await evaluate(page, 'done')) !== 20_000 && tries < 200; tries++) await sleep(20);
-  assert.equal(working, 20_000);
+  assert.equal(await evaluate(page, 'Promise.all([large, ...small]).then((answers) => answers.length)'), 5001);
   undo();
   page.close();
   neighbour.close();
+});
+
+test('more calls than main can hold are refused, not kept waiting', async (t) => {
+  t.mock.property(LIMITS, 'unanswered', 0);
+  const page = await openPage();
+  const waiting = Promise.withResolvers<void>();
+  const undo = shell.ipc.handle('wait', () => waiting.promise);
+  const calls = 'globalThis.calls = [bridge.wait(), bridge.wait()];';
+  assert.equal(await evaluate(page, `${calls} calls[1].catch((error) => error.message)`), 'request failed');
+  waiting.resolve();
+  assert.equal(await evaluate(page, `calls[0].then(() => 'answered')`), 'answered');
+  undo();
+  page.close();
+});
+
+test('a message of too many values is refused before main reads it', async () => {
+  const page = await openPage();
+  const many = 'Object.fromEntries([...Array(100_000).keys()].map((it) => [it, 0]))';
+  assert.equal(await evaluate(page, `bridge.echo(${many}).catch(() => 'refused')`), 'refused');
+  assert.equal(await evaluate(page, `bridge.echo({ toJSON: () => (${many}) }).catch(() => 'refused')`), 'refused');
+  assert.deepEqual(senders, []);
+  const text = `'",[{'.repeat(200_000)`;
+  assert.equal(await evaluate(page, `bridge.echo(${text}).then(([it]) => it === ${text})`), true);
+  page.close();
+});
+
+test('a page that has not taken in too much learns that its calls are over, and is heard again', async (t) => {
+  t.mock.property(LIMITS, 'backlog', 50_000);
+  const page = await openPage();
+  const undo = shell.ipc.handle('wait', () => new Promise(() => {}));
+  await evaluate(
+    page,
+    `globalThis.told = [];
+    bridge.hear((text) => told.push(text.length));
+    bridge.hearDisconnect(() => told.push('disconnected'));
+    globalThis.call = bridge.wait().catch((error) => error.message);
+    bridge.echo()`,
+  );
+  for (let index = 0; index < 8; index++) page.send('news', 'x'.repeat(10_000));
+  page.send('news', 'new');
+  assert.equal(await evaluate(page, 'call'), 'request failed');
+  await evaluate(page, 'bridge.echo()');
+  assert.deepEqual(await evaluate(page, 'told'), [...Array(5).fill(10_000), 'disconnected', 10_000, 10_000, 3]);
+  assert.throws(() => page.send('news', 'x'.repeat(33_554_432)), RangeError);
+  undo();
+  page.close();
+});
+
+test('a page may change its title as often as it likes', async () => {
+  const page = await openPage();
+  await evaluate(page, `(async () => { for (let i = 0; i < 5000; i++) { document.title = i; await null; } })()`);
+  assert.deepEqual(await evaluate(page, `bridge.echo('heard')`), ['heard']);
+  assert.equal(page.title, '4999');
+  page.close();
 });
 
 test('a port joins main and the page, waits for its start and closes with its owner', async () => {
@@ -195,7 +252,7 @@ test('a port joins main and the page, waits for its start and closes with its ow
   await sleep(50);
   assert.deepEqual(heard, []);
   ours.start();
-  await sleep(0);
+  await until(() => heard.length === 2);
   assert.deepEqual(heard, [
     ['name', { early: new Uint8Array([7]) }],
     ['name', 'later'],
@@ -224,8 +281,9 @@ test('a message that main cannot read harms nobody', async () => {
     return protocol.send('Runtime.evaluate', { expression, contextId: world.executionContextId }, sessionId);
   };
   const deep = `[[["__proto__","x"],"AA=="]]`;
-  for (const text of ['[', '{', '["call"]', '["message",0,"said",1,2]', `["call",1,"echo",[{}],${deep}]`])
+  for (const text of ['[', '{', '["call"]', '["message","said",1,2]', `["call",1,"echo",[{}],${deep}]`]) {
     await tell(text);
+  }
   await evaluate(page, 'bridge.echo()');
   assert.deepEqual([({} as { x?: unknown }).x, said.length], [undefined, 0]);
   page.close();

@@ -2,16 +2,15 @@ import { Gate } from '../../gate.ts';
 import type { Ipc, Message, Sender, Undo } from '../../types.ts';
 
 type Handler = (sender: Sender, ...values: Message[]) => unknown;
-/** Null when the document that has sent the message is gone. */
-type Who = () => Sender | null;
 
 export class ChromiumIpc implements Ipc {
-  readonly #gate: Gate;
+  /** Closed while no message of any page may be served. */
+  readonly gate: Gate;
   readonly #handlers = new Map<string, Handler>();
   readonly #listeners = new Map<string, Set<Handler>>();
 
   constructor(gate = new Gate()) {
-    this.#gate = gate;
+    this.gate = gate;
   }
 
   handle(channel: string, handler: Handler): Undo {
@@ -29,22 +28,14 @@ export class ChromiumIpc implements Ipc {
     return () => void listeners.delete(own);
   }
 
-  /** What the handler gives, or null when the page learns of a failure and no more. */
-  async answer(who: Who, channel: string, values: Message[]): Promise<{ value: Message } | null> {
-    await this.#gate.passable();
-    const [sender, handler] = [who(), this.#handlers.get(channel)];
-    if (!sender || !handler) return null;
-    try {
-      return { value: await handler(sender, ...values) };
-    } catch {
-      return null;
-    }
+  /** Gives or throws what the handler does. */
+  call(sender: Sender, channel: string, values: Message[]): unknown {
+    const handler = this.#handlers.get(channel);
+    if (!handler) throw new Error('the channel has no handler');
+    return handler(sender, ...values);
   }
 
-  async say(who: Who, channel: string, values: Message[]): Promise<void> {
-    await this.#gate.passable();
-    const sender = who();
-    if (!sender) return;
+  say(sender: Sender, channel: string, values: Message[]): void {
     for (const listener of [...(this.#listeners.get(channel) ?? [])]) {
       try {
         listener(sender, ...values);

@@ -34,6 +34,7 @@ function takeApart(value: Message, path: (string | number)[], apart: Packed[1]):
   }
   let copy = value as Record<string, Message>;
   for (const [name, inner] of Object.entries(value)) {
+    if (inner !== undefined && (typeof inner !== 'object' || inner === null)) continue;
     const rest = takeApart(inner, [...path, name], apart);
     if (rest === undefined && path.length === 0) apart.push([[name], null]);
     if (rest === inner) continue;

@@ -1,53 +1,25 @@
 // Runs in every frame of every page before the page, in a world of its own: it shares the document with the page but no
-// variable and no built-in. It carries the messages of the page's bridge to main and back, and reports the title and
-// context menus.
+// variable and no built-in. It holds the page's end of the road to main, and reports the title and context menus.
 {
-  /** How much of a page may be under way or being worked on in main, in characters. The rest waits in the page. */
-  const WINDOW = 4 * 1024 * 1024;
-  /** What a message costs beside its text. It bounds the number of small ones at about 1000. */
-  const MESSAGE_COST = 4096;
-
-  const waiting = [];
-  let tell = null;
-  let documentId = 0;
-  let underWay = 0;
   let node = null; // known to this world and to the bridge only
+  let title = null; // as main knows it
 
-  /** Main calls it once it knows which document this is. */
-  globalThis.connect = (id) => {
-    tell = globalThis.tellShell;
-    documentId = id;
-    flush();
-  };
-
-  /** Messages of main for the document `id`, and how much of this page's own it has dealt with. */
-  globalThis.receive = (id, text, done) => {
-    if (id !== documentId) return; // meant for the document before this one
-    underWay -= done;
-    if (text) node.dispatchEvent(new CustomEvent('down', { detail: text }));
-    flush();
-  };
-
-  function put(text) {
-    waiting.push(text);
-    flush();
-  }
-
-  function flush() {
-    let sent = 0;
-    while (tell && underWay < WINDOW && sent < waiting.length) {
-      const text = waiting[sent++];
-      underWay += text.length + MESSAGE_COST;
-      tell(text);
-    }
-    waiting.splice(0, sent);
-  }
+  const end = new PageEnd({
+    carry: (text) => globalThis.tellShell(text),
+    deliver: (text) => node?.dispatchEvent(new CustomEvent('down', { detail: text })),
+    disconnected() {
+      node?.dispatchEvent(new CustomEvent('down', { detail: '["disconnected"]' }));
+      if (title !== null) tellTitle();
+    },
+  });
+  globalThis.connect = (connection) => end.connect(connection);
+  globalThis.receive = (connection, text, credit) => end.receive(connection, text, credit);
 
   // The bridge calls out with a node of its own before any script of the page could listen.
   const meet = (event) => {
     event.stopImmediatePropagation();
-    node = event.relatedTarget;
-    node.addEventListener('up', ({ detail }) => put(detail));
+    node = event.relatedTarget.shadowRoot;
+    node.addEventListener('up', ({ detail }) => end.send(detail));
   };
   if (window === top) {
     addEventListener('shell-bridge', meet, { once: true, capture: true });
@@ -55,15 +27,15 @@
   }
 
   function watchTitle() {
-    let told = null;
-    const tellTitle = () => {
-      const { title } = document;
-      if (title !== told) put(JSON.stringify({ title }));
-      told = title;
-    };
     tellTitle();
     const changes = { childList: true, subtree: true, characterData: true };
-    new MutationObserver(tellTitle).observe(document.head ?? document, changes);
+    const tellNew = () => document.title !== title && tellTitle();
+    new MutationObserver(tellNew).observe(document.head ?? document, changes);
+  }
+
+  function tellTitle() {
+    title = document.title;
+    end.send(JSON.stringify(['title', title]));
   }
 
   // Last in line, so that a page with a menu of its own has said so.

@@ -1,6 +1,7 @@
 import { Emitter } from '../../emitter.ts';
 import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, ViewOptions } from '../../types.ts';
 import type { ChromiumIpc } from '../bridge/ipc.ts';
+import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, WORLD, WORLD_SCRIPT } from '../bridge/page-bridge.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { ChromiumDebugger } from './debugger.ts';
@@ -167,8 +168,8 @@ export class ChromiumPage implements Page {
   }
 
   send(channel: string, ...values: Message[]): void {
-    const copy = structuredClone(values);
-    this.#do(() => this.#bridge?.send(channel, copy));
+    const text = messageText(channel, values);
+    this.#do(() => this.#bridge?.send(text));
   }
 
   postPort(channel: string, port: Port, ...values: Message[]): void {
@@ -185,7 +186,11 @@ export class ChromiumPage implements Page {
       throw new Error('the page is closed');
     }
     this.#navigation = new Navigation(this.#protocol, this.#events, target, this.#place);
-    this.#bridge = new PageBridge(this.#protocol, ipc, target, (frame) => ({ page: this, frame }));
+    this.#bridge = new PageBridge(this.#protocol, ipc, target, {
+      sender: (frame) => ({ page: this, frame }),
+      retitle: (title) => this.#navigation?.retitle(title),
+      disconnected: () => this.#events.emit('disconnected', undefined),
+    });
     const member = { page: this, applyRules: () => this.#applyRules(), end: () => this.#end() };
     this.#undo.push(
       this.#session.add(member, target.sessionId),
@@ -261,23 +266,14 @@ export class ChromiumPage implements Page {
       this.#bridge?.handle(method, params);
       if (method === 'Page.domContentEventFired') this.#navigation?.documentReady();
     }
-    if (method === 'Runtime.bindingCalled' && params.name === BINDING) this.#hear(params.payload);
-  }
-
-  /** What the layer's own script reports. The rest is for the bridge. */
-  #hear(text: string): void {
-    if (!/^\{"(title|menu)":/.test(text)) return;
-    try {
-      const { title, menu } = JSON.parse(text);
-      if (menu)
-        this.#reportMenu(menu).catch(() => {}); // the page is closed
-      else this.#navigation?.retitle(String(title));
-    } catch {
-      // Not from our script.
+    if (method === 'Runtime.bindingCalled' && params.name === BINDING && params.payload.startsWith('{"menu":')) {
+      this.#reportMenu(params.payload).catch(() => {}); // the page is closed, or it was not our script
     }
   }
 
-  async #reportMenu({ screen, ...menu }: Params): Promise<void> {
+  /** What the layer's own script tells of any frame. */
+  async #reportMenu(text: string): Promise<void> {
+    const { screen, ...menu } = JSON.parse(text).menu;
     if (screen) {
       const { x, y } = await this.#place.locate(screen);
       Object.assign(menu, { x: x / this.#zoom, y: y / this.#zoom });

@@ -144,6 +144,7 @@ function runBridgeScript(values: string[] = []) {
       listeners.set(channel, listener);
       return () => listeners.delete(channel);
     },
+    listenForDisconnect: (listener: () => void) => page.on('disconnected', listener),
     expose: (name: string, api: never) => {
       exposed[name] = api;
     },

@@ -45,12 +45,7 @@ export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, confirm, viewC
   const endStreamsWith = (page: Page) => {
     if (watching.has(page)) return;
     watching.add(page);
-    const close = () => dispatcher.closeOwner(page.id);
-    page.on('destroyed', close);
-    page.on('rendererGone', close);
-    page.on('navigationCommitted', ({ isMainFrame }) => {
-      if (isMainFrame) close();
-    });
+    page.on('disconnected', () => dispatcher.closeOwner(page.id));
   };
 
   ipc.handle(REGISTRY_CHANNELS.call, async (sender, message) => {

@@ -22,6 +22,11 @@ shell.listen(CHANNELS.event, (event) => {
   else deliver(stream, event);
 });
 
+shell.listenForDisconnect(() => {
+  // A stream without its reply ends with the refusal of its watch.
+  for (const stream of [...streams.values()]) if (!stream.pending) deliver(stream, { end: 'closed' });
+});
+
 function entryClient(target) {
   return {
     call: (name, args) => shell.invoke(CHANNELS.call, { ...target, name, args }),
