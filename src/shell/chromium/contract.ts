@@ -58,6 +58,8 @@ export interface PagePlace {
   /** A picture of the page, as `Page.captureScreenshot` gives it. */
   // biome-ignore lint/suspicious/noExplicitAny: as above
   capture(params: object, sessionId: string): Promise<any>;
+  /** What the page asks the user for. The engine refuses some wishes itself, such as notifications, and tells nobody. */
+  onPermissionRequest(isGranted: (permission: string) => boolean): Undo;
   /**
    * Call it with the page's session and that of each frame in another process, before anything of them runs.
    * Without it the frame's keys reach neither `onKey` nor the application menu.

@@ -5,6 +5,9 @@ import type { AddressInfo } from 'node:net';
 /** The host page's identity hangs on this name, and on that the stored data of every view. Never change it. */
 export const HOST_NAME = 'zivra-host.localhost';
 
+/** An installed host page keeps the manifest that it came with, so a changed one gets a new version. */
+export const HOST_VERSION = '1.1.0';
+
 /** An empty page of the same site as the user interface, whose views start there: the next page needs no new process. */
 export const START_HOST = 'start.app.localhost';
 
@@ -40,7 +43,7 @@ export async function serveHostPage(name: string): Promise<HostServer> {
   const manifest = JSON.stringify({
     name,
     short_name: name,
-    version: '1.0.0',
+    version: HOST_VERSION,
     id: '/',
     start_url: '/',
     scope: '/',
@@ -49,10 +52,15 @@ export async function serveHostPage(name: string): Promise<HostServer> {
     permissions_policy: {
       'controlled-frame': ['self'],
       'cross-origin-isolated': ['self'],
-      'clipboard-read': ['self'],
       'clipboard-write': ['self'],
       'screen-wake-lock': ['self'],
-      fullscreen: ['self'],
+      // What is allowed to every page here is still refused, but asks the host page first.
+      'clipboard-read': ['*'],
+      fullscreen: ['*'],
+      camera: ['*'],
+      microphone: ['*'],
+      geolocation: ['*'],
+      hid: ['*'],
     },
   });
   const server = createServer(async (request, response) => {

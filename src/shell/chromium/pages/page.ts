@@ -196,6 +196,7 @@ export class ChromiumPage implements Page {
       this.#session.add(member, target.sessionId),
       this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
       this.#place.onKey((key) => this.#offerKey(key)),
+      this.#place.onPermissionRequest((permission) => this.#session.grants({ page: this, permission })),
       // The engine forgets the zoom of a single view on its way to another site.
       this.on('navigationCommitted', ({ isMainFrame }) => isMainFrame && this.#zoom !== 1 && this.setZoom(this.#zoom)),
     );

@@ -5,6 +5,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { SchemeResponse } from '../../types.ts';
+import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
 
 let shell: TestPages;
@@ -129,6 +130,33 @@ test('a page gets no permission, no device, no download and no service worker', 
   for (const [name, request] of Object.entries(cases)) {
     assert.equal(await evaluate(page, `${request}.then(() => 'granted', () => 'refused')`), 'refused', name);
   }
+  page.close();
+});
+
+test('what a page asks the user for is up to the program', async () => {
+  const page = shell.openPage({ partition: 'asking' });
+  await page.load(shell.site.replace('127.0.0.1', 'localhost'));
+  const asked: string[] = [];
+  let mayFillScreen = false;
+  shell.session('asking').onPermissionRequest(({ page: asking, permission }) => {
+    asked.push(`${permission} ${asking === page}`);
+    return permission === 'fullscreen' && mayFillScreen;
+  });
+  const requests = [
+    'new Promise((resolve, reject) => navigator.geolocation.getCurrentPosition(resolve, reject))',
+    'navigator.clipboard.readText()',
+    'document.body.requestPointerLock()',
+  ];
+  for (const request of requests) {
+    assert.equal(await evaluate(page, `${request}.then(() => 'granted', () => 'refused')`), 'refused', request);
+  }
+  const fillScreen = () => evaluate(page, 'document.body.requestFullscreen().then(() => innerWidth)');
+  const width = await fillScreen();
+  await until(() => evaluate(page, 'document.fullscreenElement === null')); // it has to leave again
+  assert.deepEqual(asked, ['geolocation true', 'clipboardReadWrite true', 'pointerLock true', 'fullscreen true']);
+  mayFillScreen = true;
+  await fillScreen();
+  await until(() => evaluate(page, `innerWidth !== ${width}`));
   page.close();
 });
 

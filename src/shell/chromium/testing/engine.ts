@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { HostPage, PagePlace, Protocol } from '../contract.ts';
 import { type Engine, startEngine } from '../engine/engine.ts';
+import { HOST_VERSION } from '../engine/host-server.ts';
 import { WindowPlace } from '../window/places.ts';
 
 export interface TestEngine {
@@ -34,7 +35,8 @@ export async function startTestEngine({ headless = true } = {}): Promise<TestEng
   };
 }
 
-const READY_PROFILE = fileURLToPath(new URL('../../../../node_modules/.cache/zivra/engine-profile', import.meta.url));
+const CACHE = new URL('../../../../node_modules/.cache/zivra/', import.meta.url);
+const READY_PROFILE = fileURLToPath(new URL(`engine-profile-${HOST_VERSION}`, CACHE));
 
 /** Installing the host page takes seconds, so tests start from a copy of a profile that has it. */
 export async function copyReadyProfile(profile: string): Promise<void> {

@@ -97,6 +97,13 @@ export class WindowPlace implements PagePlace, KeyboardView {
     return whilePainting(host, () => protocol.send('Page.captureScreenshot', params, sessionId));
   }
 
+  onPermissionRequest(isGranted: (permission: string) => boolean): Undo {
+    const { host } = this.#engine;
+    return host.on('permissionRequested', (request: number, viewId: string, permission: string) => {
+      if (viewId === this.id) host.call('answerPermission', request, isGranted(permission)).catch(() => {});
+    });
+  }
+
   watchKeys(sessionId: string): Promise<void> {
     return this.#engine.keyboard.watch(this, sessionId);
   }
