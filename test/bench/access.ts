@@ -1,14 +1,10 @@
 /** What the Access screen costs main at every change while it is open, with many apps that all use everything. */
-import Database from 'better-sqlite3-multiple-ciphers';
 import { ACCESS_REGISTRATION } from '../../src/app/access-registration.ts';
-import { AccessService } from '../../src/platform/access/internal/access-service.ts';
-import { ACCESS_SCHEMA } from '../../src/platform/access/schema.ts';
+import { createTestAccess } from '../../src/platform/access/testing.ts';
 
 const APPS = 100;
 
-const db = new Database(':memory:').exec(ACCESS_SCHEMA);
-const access = new AccessService(() => db, ACCESS_REGISTRATION);
-access.ensureBuiltIns();
+const { access } = createTestAccess(ACCESS_REGISTRATION);
 const connectors = ACCESS_REGISTRATION.connectors.map((it) => it.id);
 for (let count = 0; count < APPS; count++) {
   const id = `app-${count}`;

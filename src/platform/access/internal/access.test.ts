@@ -3,9 +3,9 @@ import { beforeEach, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { Connection } from '../../db/index.ts';
 import type { EntryCaller } from '../../registry/index.ts';
-import { ACCESS_SCHEMA } from '../schema.ts';
+import { createTestAccess } from '../testing.ts';
 import { AccessRegistry } from './access-registry.ts';
-import { AccessService } from './access-service.ts';
+import type { AccessService } from './access-service.ts';
 import { accessCapEntries, accessPlatformEntries } from './entries.ts';
 import type { AccessApp, AccessConnection, AccessRegistration, ConnectorManifest } from './model.ts';
 import { ensureConnectionColumns, listConnections } from './store.ts';
@@ -49,11 +49,7 @@ let db: Connection;
 let access: AccessService;
 let changes: number;
 beforeEach(() => {
-  db = new Database(':memory:');
-  db.pragma('foreign_keys = ON');
-  db.exec(ACCESS_SCHEMA);
-  access = new AccessService(() => db, registration);
-  access.ensureBuiltIns();
+  ({ access, db } = createTestAccess(registration));
   changes = 0;
   access.onChange(() => {
     changes += 1;
