@@ -20,10 +20,21 @@
     event.stopImmediatePropagation();
     node = event.relatedTarget.shadowRoot;
     node.addEventListener('up', ({ detail }) => end.send(detail));
+    navigation.addEventListener('navigate', askToLeave);
   };
   if (window === top) {
     addEventListener('shell-bridge', meet, { once: true, capture: true });
     addEventListener('DOMContentLoaded', watchTitle);
+  }
+
+  // Main can hold a document that is requested. From any other, such as about:blank, it could only send the page back,
+  // which would lose its state. So a page of the program asks before it goes there.
+  function askToLeave(event) {
+    const { url, sameDocument } = event.destination;
+    const isHeld = sameDocument || /^https?:/.test(url) || event.downloadRequest !== null;
+    if (isHeld || !event.cancelable || !globalThis.tellShell) return;
+    event.preventDefault();
+    globalThis.tellShell(JSON.stringify({ leaveFor: url }));
   }
 
   function watchTitle() {

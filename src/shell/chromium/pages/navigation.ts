@@ -122,6 +122,15 @@ export class Navigation {
     });
   }
 
+  /** The page wants to go where no request leads. */
+  leaveFor(engineUrl: string): void {
+    void this.#inOrder(() => {
+      const url = fromEngine(engineUrl);
+      const isRefused = this.#events.ask('navigationRequested', { url, isMainFrame: true, isRedirect: false });
+      if (!isRefused) this.load(url).catch(() => {}); // the events tell
+    });
+  }
+
   /** An event of the page's session or of that of one of its frames. */
   handle(method: string, params: Params): void {
     if (method === 'Page.frameStartedNavigating') void this.#inOrder(() => this.#prepare(params));

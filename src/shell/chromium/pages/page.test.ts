@@ -120,6 +120,29 @@ test('a refused navigation leaves the page where it is, also in a frame and afte
   page.close();
 });
 
+test('a page of the program that may not leave keeps its state, also where no request leads', async () => {
+  const page = shell.openPage({ bridgeScript: '0' });
+  await page.load(`${shell.site}/start`);
+  const told = record(page, 'navigationRequested', 'navigationCommitted');
+  const undo = page.on('navigationRequested', (request) => request.refuse());
+  for (const go of [`location.href = 'about:blank#1'`, `location.replace('about:blank#2')`]) {
+    const asked = heard(page, 'navigationRequested');
+    await evaluate(page, `${go}; 0`);
+    await asked;
+  }
+  undo();
+  const arrived = heard(page, 'navigationCommitted');
+  await evaluate(page, `location.href = 'about:blank#3'; 0`);
+  await arrived;
+  assert.deepEqual(told, [
+    'navigationRequested about:blank#1',
+    'navigationRequested about:blank#2',
+    'navigationRequested about:blank#3',
+    'navigationCommitted about:blank#3',
+  ]);
+  page.close();
+});
+
 test('a load settles at its end and tells a failure from an interruption', async () => {
   const page = shell.openPage();
   const cases: { name: string; path: string; during?: () => unknown; aborted?: boolean }[] = [

@@ -267,14 +267,14 @@ export class ChromiumPage implements Page {
       this.#bridge?.handle(method, params);
       if (method === 'Page.domContentEventFired') this.#navigation?.documentReady();
     }
-    if (method === 'Runtime.bindingCalled' && params.name === BINDING && params.payload.startsWith('{"menu":')) {
-      this.#reportMenu(params.payload).catch(() => {}); // the page is closed, or it was not our script
+    if (method === 'Runtime.bindingCalled' && params.name === BINDING && params.payload.startsWith('{')) {
+      const { menu, leaveFor } = JSON.parse(params.payload);
+      if (menu) this.#reportMenu(menu).catch(() => {}); // the page is closed
+      if (leaveFor) this.#navigation?.leaveFor(leaveFor);
     }
   }
 
-  /** What the layer's own script tells of any frame. */
-  async #reportMenu(text: string): Promise<void> {
-    const { screen, ...menu } = JSON.parse(text).menu;
+  async #reportMenu({ screen, ...menu }: Params): Promise<void> {
     if (screen) {
       const { x, y } = await this.#place.locate(screen);
       Object.assign(menu, { x: x / this.#zoom, y: y / this.#zoom });
