@@ -2,7 +2,7 @@ import './platform/env/index.ts'; // first: several modules read their variables
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { peerConnectionSwitches, testModeFromEnv } from './app/boot.ts';
+import { peerConnectionSwitches, SEALED_FILES, testModeFromEnv } from './app/boot.ts';
 import { toChromeUserAgent } from './platform/window/user-agent.ts';
 import { createChromiumShell, ShellStartError } from './shell/chromium/index.ts';
 
@@ -14,7 +14,13 @@ const { version } = JSON.parse(readFileSync(join(appRoot, 'package.json'), 'utf8
 const isPackaged = !process.argv.includes('--unpackaged');
 const driver = process.argv.find((argument) => argument.startsWith('--driver='))?.slice('--driver='.length);
 
-const shell = createChromiumShell({ root: appRoot, version, isPackaged, ...(driver && { driver }) });
+const shell = createChromiumShell({
+  root: appRoot,
+  version,
+  isPackaged,
+  sealedFiles: SEALED_FILES,
+  ...(driver && { driver }),
+});
 const { app } = shell;
 const testMode = testModeFromEnv(isPackaged);
 app.registerSchemes([

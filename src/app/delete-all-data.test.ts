@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { Connection } from '../platform/db/index.ts';
 import { deleteAllData, exportAllData, runAll } from './delete-all-data.ts';
 import { APPS_SCHEMA, CHAT_SCHEMA, migrator, ZIVRA_SCHEMA } from './schema/index.ts';
+import { openDatabases } from './schema/testing.ts';
 
 function open(schema: readonly string[]): Connection {
   const db = new Database(':memory:');
@@ -60,6 +64,40 @@ test('while a phone could still be authorized, nothing is deleted', async () => 
   await assert.rejects(deleteAllData({ getDatabases: () => databases, resetRemoteAccess }), /a secret survives/);
   assert.equal(count(databases.zivra, 'settings'), 1);
 });
+
+const MARKER = 'a text that the user deletes';
+
+for (const hasKeyring of [true, false]) {
+  test(`no deleted text is left in ${hasKeyring ? 'encrypted' : 'plain'} files`, async (t) => {
+    const folder = mkdtempSync(join(tmpdir(), 'zivra-delete-'));
+    t.after(() => rmSync(folder, { recursive: true }));
+    using files = openDatabases(folder, { hasKeyring });
+    const databases = { zivra: files.zivra.get(), chat: files.chat.get(), apps: files.apps.get() };
+    for (const database of Object.values(databases)) {
+      database.pragma('secure_delete = OFF'); // earlier versions left free pages as they were
+      database.exec('CREATE TABLE IF NOT EXISTS settings (key TEXT PRIMARY KEY, value TEXT)');
+      const insert = database.prepare('INSERT INTO settings VALUES (?, ?)');
+      for (let row = 0; row < 200; row++) insert.run(row, MARKER.repeat(row));
+      database.pragma('wal_checkpoint(TRUNCATE)');
+      database.exec(`DELETE FROM settings WHERE key % 2; UPDATE settings SET value = '${MARKER}'`);
+    }
+    databases.zivra.exec(`INSERT INTO connections (id, connector_id, name, owner, ref, created_at)
+      VALUES ('c', 'x', '${MARKER}', 'user', 'c', '')`);
+    // Every page of a file as it is before encryption, in use or free.
+    const filesWithText = () => Object.values(databases).filter((database) => database.serialize().includes(MARKER));
+    assert.equal(filesWithText().length, 3);
+
+    await deleteAllData({
+      getDatabases: () => databases,
+      resetAccess: () => databases.zivra.exec('DELETE FROM connections'),
+    });
+    assert.equal(filesWithText().length, 0);
+    for (const name of readdirSync(join(folder, 'data'))) {
+      const content = readFileSync(join(folder, 'data', name));
+      assert.ok(name.endsWith('-wal') ? content.length === 0 : !content.includes(MARKER), name);
+    }
+  });
+}
 
 test('the export holds every row, bytes in Base64, and no key', () => {
   const archive = JSON.parse(exportAllData(filled(), () => ({ profile: { id: 'p' } })));

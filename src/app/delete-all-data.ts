@@ -4,6 +4,7 @@ import {
   type Connection,
   clearAllTables,
   deleteAllSettings,
+  purgeDeleted,
   readAllTables,
   transaction,
 } from '../platform/db/index.ts';
@@ -40,9 +41,15 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
     log.error('failed to delete agent sessions:', errorMessage(error));
   }
   await steps.closeWorkspaces?.();
-  wipeUserData(steps.getDatabases());
-  await steps.resetAccess?.();
-  await steps.clearLocalSecrets?.();
+  const databases = steps.getDatabases();
+  try {
+    wipeUserData(databases);
+    await steps.resetAccess?.();
+    await steps.clearLocalSecrets?.();
+  } finally {
+    // Last, since every step deletes something, and also for what a failed one has left done.
+    await runAll(Object.values(databases).map((database) => () => purgeDeleted(database)));
+  }
 }
 
 /** Runs every step, also after one has failed, and then passes on the first failure. */

@@ -37,7 +37,11 @@ export function wirePlatform(shell: Shell, testMode: boolean): PlatformWiring {
   nativeUi.setNativeUiTestMode(testMode);
 
   const { userData } = app.folders;
-  const resolveKeyHex = () => resolveDbKeyHex({ testMode, secrets, userData });
+  let keyHex: string | null | undefined; // asked for once, while no file is open yet
+  const resolveKeyHex = () => {
+    if (keyHex === undefined) keyHex = resolveDbKeyHex({ testMode, secrets, userData });
+    return keyHex;
+  };
   const connection = (name: DatabaseName, schema: readonly string[]) =>
     createDbConnection({ path: () => dataFile(userData, `${name}.db`), resolveKeyHex, migrate: migrator(schema) });
   return {

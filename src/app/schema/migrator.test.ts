@@ -91,11 +91,27 @@ for (const isOld of [false, true]) {
         const folder = newFolder();
         if (isOld) cpSync(oldFiles, folder, { recursive: true });
         await killAtLine(folder, line);
-        using files = openDatabases(folder);
+        const copy = newFolder();
+        cpSync(folder, copy, { recursive: true });
+        {
+          using files = openDatabases(folder);
+          assertMigrated(files, isOld);
+        }
+        startWithoutKeyring(copy);
+        using files = openDatabases(copy);
         assertMigrated(files, isOld);
       }),
     );
   });
+}
+
+/** It may say that it cannot open the files, but not make anything that a later start cannot open. */
+function startWithoutKeyring(folder: string): void {
+  try {
+    openDatabases(folder, { hasKeyring: false })[Symbol.dispose]();
+  } catch (error) {
+    assert.match(String(error), /the OS secure storage that opens them is missing or locked/);
+  }
 }
 
 /** Starts the program's databases in another process and kills it once it has logged so many lines. */

@@ -1,31 +1,26 @@
-import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
-import { createDbConnection, type DbConnection, resolveDbKeyHex } from '../../platform/db/index.ts';
+import type { DbConnection } from '../../platform/db/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
-import { APPS_SCHEMA, CHAT_SCHEMA, migrator, ZIVRA_SCHEMA } from './index.ts';
-
-const SCHEMAS = { zivra: ZIVRA_SCHEMA, chat: CHAT_SCHEMA, apps: APPS_SCHEMA };
+import { type DatabaseName, wirePlatform } from '../platform-wiring.ts';
 
 /** Opens and migrates the three files in a folder, as a start of the program does. */
-export function openDatabases(userData: string): Record<keyof typeof SCHEMAS, DbConnection> & Disposable {
-  mkdirSync(join(userData, 'data'), { recursive: true });
-  const { secrets } = createMemoryShell();
-  const open = (name: keyof typeof SCHEMAS) => {
-    const file = createDbConnection({
-      path: () => join(userData, 'data', `${name}.db`),
-      resolveKeyHex: () => resolveDbKeyHex({ testMode: false, secrets, userData }),
-      migrate: migrator(SCHEMAS[name]),
-    });
-    file.get();
-    return file;
+export function openDatabases(
+  userData: string,
+  { hasKeyring = true } = {},
+): Record<DatabaseName, DbConnection> & Disposable {
+  const shell = createMemoryShell({ folders: { userData, temp: userData, crashes: userData } });
+  if (!hasKeyring) shell.secrets.state = 'unavailable';
+  const { databases } = wirePlatform(shell, false);
+  const { zivra, chat, apps } = databases;
+  const close = () => {
+    for (const file of [apps, chat, zivra]) file.close();
   };
-  const files = { zivra: open('zivra'), chat: open('chat'), apps: open('apps') };
-  return {
-    ...files,
-    [Symbol.dispose]() {
-      for (const file of [files.apps, files.chat, files.zivra]) file.close();
-    },
-  };
+  try {
+    for (const file of [zivra, chat, apps]) file.get();
+  } catch (error) {
+    close();
+    throw error;
+  }
+  return { ...databases, [Symbol.dispose]: close };
 }
 
 // As a process of its own it is a start that a test can kill; it waits for that.

@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync } from 'node:fs';
+import { accessSync, constants, globSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { Gate } from '../gate.ts';
 import type {
@@ -43,6 +43,8 @@ export interface ChromiumShellOptions extends AppOptions {
   headless?: boolean;
   /** A socket through which a test driver may speak with the engine. */
   driver?: string;
+  /** Patterns of the files in the user's data that hold something sealed. While one exists, no new key is made. */
+  sealedFiles?: string[];
 }
 
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
@@ -195,9 +197,10 @@ class ChromiumShell implements Shell {
     const headless = this.#options.headless ?? !hasDisplay();
     if (headless) process.stderr.write(`There is no display, so ${name} runs without a window.\n`);
     const profile = join(folders.userData, 'engine');
+    const hasSealedFile = globSync(this.#options.sealedFiles ?? [], { cwd: folders.userData }).length > 0;
     const [engine] = await Promise.all([
       startEngine({ executable: mustFindChromium(), profile, name: PRODUCT, headless, switches }),
-      this.secrets.open(name),
+      this.secrets.open(name, !hasSealedFile),
     ]);
     const { userAgent } = await engine.protocol.send('Browser.getVersion');
     const wanted = this.app.userAgent(userAgent.replace('Headless', ''));

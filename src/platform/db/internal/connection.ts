@@ -72,6 +72,7 @@ function openAndMigrate(path: string, keyHex: string | null, migrate: (connectio
     const isNew = connection.pragma('page_count', { simple: true }) === 0;
     if (isNew) connection.pragma('journal_mode = WAL');
     connection.pragma('foreign_keys = ON');
+    connection.pragma('secure_delete = ON'); // the engine overwrites what is deleted by itself only with a key
     migrate(connection);
     if (!isNew) connection.pragma('journal_mode = WAL');
     return connection;

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
@@ -58,3 +58,45 @@ test('a stored key is never replaced', () => {
   assert.throws(() => resolve(secrets), /not sealed by this store/);
   assert.deepEqual(readdirSync(userData), ['data', 'db.key']);
 });
+
+/** What a start that ended early may leave behind, and what the next one makes of it. */
+const leftBehind: {
+  name: string;
+  hasKey?: true;
+  file?: 'plain' | 'encrypted' | 'empty';
+  hasStore: boolean;
+  result: 'the key' | 'a new key' | 'no key' | RegExp;
+}[] = [
+  { name: 'a key without files', hasKey: true, hasStore: true, result: 'the key' },
+  { name: 'a key without files, and the store is gone', hasKey: true, hasStore: false, result: 'no key' },
+  { name: 'plain files beside a key', hasKey: true, file: 'plain', hasStore: true, result: 'no key' },
+  { name: 'an empty file', file: 'empty', hasStore: true, result: 'a new key' },
+  { name: 'an empty file beside a key', hasKey: true, file: 'empty', hasStore: false, result: 'no key' },
+  {
+    name: 'encrypted files, and the store is gone',
+    hasKey: true,
+    file: 'encrypted',
+    hasStore: false,
+    result: /^Error: the database files are encrypted, and the OS secure storage that opens them is missing or locked$/,
+  },
+];
+
+for (const { name, hasKey, file, hasStore, result } of leftBehind) {
+  test(`left behind: ${name}`, () => {
+    const { secrets } = createMemoryShell();
+    const keyHex = 'ab'.repeat(32);
+    if (hasKey) writeFileSync(join(userData, 'db.key'), secrets.encrypt(keyHex));
+    writeFileSync(join(userData, 'db.key.tmp'), 'half a key');
+    if (file) {
+      const database = new Database(join(userData, 'data', 'zivra.db'));
+      if (file === 'encrypted') database.pragma(`key = "x'${keyHex}'"`);
+      if (file !== 'empty') database.pragma('user_version = 1');
+      database.close();
+    }
+    secrets.state = hasStore ? 'available' : 'unavailable';
+    if (result instanceof RegExp) assert.throws(() => resolve(secrets), result);
+    else if (result === 'a new key') assert.match(resolve(secrets)!, /^[0-9a-f]{64}$/);
+    else assert.equal(resolve(secrets), result === 'the key' ? keyHex : null);
+    assert.equal(existsSync(join(userData, 'db.key.tmp')), false);
+  });
+}

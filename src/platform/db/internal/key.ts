@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, linkSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SecretStore } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
-import { hasPlainHeader } from './header.ts';
+import { contentOf, type FileContent } from './header.ts';
 
 export interface KeySource {
   testMode: boolean;
@@ -14,25 +14,43 @@ export interface KeySource {
 
 const log = createLogger('db');
 
-/**
- * Folders known to hold plain files. Their files are read once, before any is open: under POSIX, closing one descriptor
- * of a file drops every lock of the process on it, and another program could then delete the WAL that is being written.
- */
-const plainFolders = new Set<string>();
+/** Where a new key lies until it is whole. */
+const unfinished = (path: string) => `${path}.tmp`;
 
-/** The one key of the database files as 64 hex characters, or null for files that are not encrypted. */
+/**
+ * The one key of the database files as 64 hex characters, or null for files that are not encrypted. To be asked before
+ * any of the files is open: it reads their headers, and under POSIX, closing one descriptor of a file drops every lock
+ * of the process on it. Another program could then delete the WAL that is being written.
+ */
 export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): string | null {
   if (testMode) {
     log.info('test mode — DB encryption disabled (plaintext)');
     return null;
   }
   const path = join(userData, 'db.key');
-  // Files that began without a key stay readable only without one.
-  if (!isAvailable(secrets) || (!existsSync(path) && hasPlainDatabase(join(userData, 'data')))) {
+  rmSync(unfinished(path), { force: true }); // a start that was killed may have left it behind
+  const content = contentOfAll(join(userData, 'data'));
+  if (!isAvailable(secrets)) {
+    if (content === 'encrypted' && existsSync(path)) {
+      throw new Error(
+        'the database files are encrypted, and the OS secure storage that opens them is missing or locked',
+      );
+    }
     log.warn('OS secure storage unavailable — opening the database files UNENCRYPTED at rest');
     return null;
   }
+  if (content === 'plain') {
+    // Also beside a key: files that began without one stay readable only without one.
+    log.warn('the database files were made without OS secure storage and stay UNENCRYPTED at rest');
+    return null;
+  }
   return existsSync(path) ? readKey(path, secrets) : createKey(path, secrets);
+}
+
+/** One encrypted file is enough: a plain one beside it is not the program's. */
+function contentOfAll(folder: string): FileContent {
+  const contents = globSync('*.db', { cwd: folder }).map((file) => contentOf(join(folder, file)));
+  return (['encrypted', 'plain'] as const).find((content) => contents.includes(content)) ?? 'new';
 }
 
 function isAvailable(secrets: SecretStore): boolean {
@@ -41,14 +59,6 @@ function isAvailable(secrets: SecretStore): boolean {
   } catch {
     return false;
   }
-}
-
-function hasPlainDatabase(folder: string): boolean {
-  if (plainFolders.has(folder)) return true;
-  if (!existsSync(folder)) return false;
-  const isPlain = readdirSync(folder).some((name) => name.endsWith('.db') && hasPlainHeader(join(folder, name)));
-  if (isPlain) plainFolders.add(folder);
-  return isPlain;
 }
 
 function readKey(path: string, secrets: SecretStore): string {
@@ -60,7 +70,7 @@ function readKey(path: string, secrets: SecretStore): string {
 
 function createKey(path: string, secrets: SecretStore): string {
   const keyHex = randomBytes(32).toString('hex');
-  const temporary = `${path}.${process.pid}`;
+  const temporary = unfinished(path);
   try {
     writeFileSync(temporary, secrets.encrypt(keyHex), { mode: 0o600, flush: true });
     linkSync(temporary, path); // unlike a rename it never replaces a key that came in between

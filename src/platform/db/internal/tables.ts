@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { Connection } from './connection.ts';
 import { transaction } from './transaction.ts';
 
@@ -17,6 +18,13 @@ export function clearAllTables(connection: Connection, keep: readonly string[] =
     connection.pragma('defer_foreign_keys = ON'); // so the order of the deletions does not matter
     for (const table of tables) connection.exec(`DELETE FROM ${quote(table)}`);
   });
+}
+
+/** Rewrites the file and empties its WAL, so that neither holds anything any more that was deleted or changed. */
+export function purgeDeleted(connection: Connection): void {
+  connection.exec('VACUUM');
+  const [result] = connection.pragma('wal_checkpoint(TRUNCATE)') as { busy: number }[];
+  if (result?.busy) throw new Error(`${basename(connection.name)} is in use, and its WAL still holds deleted data`);
 }
 
 /** Every row of every table, by table name, as they are at one moment. */

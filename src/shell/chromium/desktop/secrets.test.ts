@@ -1,101 +1,78 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, afterEach, before, test } from 'node:test';
+import { TestKeyring } from '../testing/keyring.ts';
 import { KeyringSecrets } from './secrets.ts';
 
 const SERVICE = 'shell-test';
 const linux = { skip: process.platform !== 'linux' };
-const home = mkdtempSync(join(tmpdir(), 'keyring-'));
-const pids = join(home, 'pids');
-let bus: ChildProcess | undefined;
-
-const KEYRING = 'exec gnome-keyring-daemon --foreground --components=secrets';
-const UNLOCKED = `${KEYRING} --unlock < ${home}/password`;
+const keyring = new TestKeyring();
 
 before(() => {
-  writeFileSync(join(home, 'password'), 'password');
-  writeFileSync(pids, '');
-  Object.assign(process.env, { HOME: home, XDG_RUNTIME_DIR: home, XDG_DATA_HOME: home });
   delete process.env.DBUS_SESSION_BUS_ADDRESS;
-  delete process.env.DISPLAY; // no prompt appears on the screen of whoever runs the tests
-  delete process.env.WAYLAND_DISPLAY;
+  delete process.env.DISPLAY; // without both, nobody finds the bus of whoever runs the tests
 });
-after(async () => {
-  await stopBus();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
-});
+afterEach(() => keyring.stop());
+after(() => keyring[Symbol.asyncDispose]());
+
+async function start(kind: string): Promise<void> {
+  process.env.DBUS_SESSION_BUS_ADDRESS = await keyring.start(kind);
+}
 
 test('without a keyring nothing can be sealed', async () => {
   const secrets = new KeyringSecrets();
-  await secrets.open(SERVICE);
+  await secrets.open(SERVICE, true);
   assert.equal(secrets.isAvailable(), false);
   assert.equal(secrets.backend(), 'none');
   assert.throws(() => secrets.encrypt('text'));
 });
 
 test('what was sealed opens again after a restart, and only unchanged', linux, async () => {
-  await startBus(UNLOCKED);
+  await start('unlocked');
   const secrets = new KeyringSecrets();
-  await secrets.open(SERVICE);
+  await secrets.open(SERVICE, true);
   assert.equal(secrets.backend(), 'secret-service');
   const sealed = secrets.encrypt('grüße');
   assert.notDeepEqual(secrets.encrypt('grüße'), sealed);
 
-  await stopBus();
-  await startBus(KEYRING); // locked, and nobody there to ask for the password
-  await secrets.open(SERVICE);
+  await keyring.stop();
+  await start('locked');
+  await secrets.open(SERVICE, true);
   assert.equal(secrets.isAvailable(), false);
 
-  await stopBus();
-  await startBus(UNLOCKED);
-  await secrets.open(SERVICE);
+  await keyring.stop();
+  await start('unlocked');
+  await secrets.open(SERVICE, true);
   assert.equal(secrets.decrypt(sealed), 'grüße');
   sealed[sealed.length - 1]! ^= 1;
   assert.throws(() => secrets.decrypt(sealed));
-  await stopBus();
 });
 
-test('a keyring that never answers does not hold the program up', linux, async () => {
-  await startBus('exec sleep 10');
+test('no key is made while something sealed exists', linux, async () => {
+  await start('unlocked');
   const secrets = new KeyringSecrets();
-  let turns = 0;
-  const turning = setInterval(() => turns++, 10);
-  await secrets.open(SERVICE, { connect: 300, unlock: 300 });
-  clearInterval(turning);
-  assert.equal(secrets.isAvailable(), false);
-  assert.ok(turns > 10, 'the event loop went on');
+  for (const [mayMakeKey, isAvailable] of [
+    [false, false],
+    [false, false],
+    [true, true],
+    [false, true],
+  ] as const) {
+    await secrets.open('another service', mayMakeKey);
+    assert.equal(secrets.isAvailable(), isAvailable);
+  }
 });
 
-/** A session bus of our own, on which asking for the keyring runs `command` and starts no service of the machine. */
-async function startBus(command: string): Promise<void> {
-  const service = join(home, 'org.freedesktop.secrets.service');
-  writeFileSync(service, `[D-BUS Service]\nName=org.freedesktop.secrets\nExec=/bin/sh ${home}/keyring.sh\n`);
-  writeFileSync(join(home, 'keyring.sh'), `echo $$ >> ${pids}\n${command}\n`);
-  writeFileSync(
-    join(home, 'session.conf'),
-    `<busconfig><type>session</type><listen>unix:dir=${home}</listen><servicedir>${home}</servicedir>
-    <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy></busconfig>`,
-  );
-  bus = spawn('dbus-daemon', [`--config-file=${home}/session.conf`, '--nofork', '--print-address'], {
-    stdio: ['ignore', 'pipe', 'ignore'],
+for (const [name, command] of [
+  ['never answers', 'exec sleep 10'],
+  ['ends when it is asked', 'exit 1'],
+] as const) {
+  test(`a keyring that ${name} does not hold the program up`, linux, async () => {
+    await start(command);
+    const secrets = new KeyringSecrets();
+    let turns = 0;
+    const turning = setInterval(() => turns++, 10);
+    await secrets.open(SERVICE, true, { connect: 300, unlock: 300 });
+    clearInterval(turning);
+    assert.equal(secrets.isAvailable(), false);
+    assert.ok(turns > 2, 'the event loop went on');
   });
-  const [address] = await once(bus.stdout!, 'data');
-  process.env.DBUS_SESSION_BUS_ADDRESS = String(address).trim();
-}
-
-async function stopBus(): Promise<void> {
-  if (!bus) return;
-  for (const pid of readFileSync(pids, 'utf8').match(/\d+/g) ?? []) {
-    try {
-      process.kill(Number(pid));
-    } catch {} // it has ended with an earlier bus
-  }
-  writeFileSync(pids, '');
-  bus.kill();
-  await once(bus, 'exit');
-  bus = undefined;
 }

@@ -6,9 +6,11 @@ const VERSION = 1;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-const CONNECT_LIMIT_MS = 5_000;
-/** The keyring may be locked, and then the system asks the user for its password. */
-const UNLOCK_LIMIT_MS = 120_000;
+/**
+ * Without the key the program cannot open its files, so a busy machine gets time to start the keyring. It may be locked,
+ * and then the system asks the user for its password.
+ */
+const LIMITS_MS = { connect: 20_000, unlock: 120_000 };
 
 const BACKENDS: Partial<Record<NodeJS.Platform, string>> = {
   linux: 'secret-service',
@@ -23,9 +25,12 @@ const BACKENDS: Partial<Record<NodeJS.Platform, string>> = {
 export class KeyringSecrets implements SecretStore {
   #key: Buffer | null = null;
 
-  /** Never rejects: without a keyring that answers, the store stays unavailable for this run. */
-  async open(service: string, limits = { connect: CONNECT_LIMIT_MS, unlock: UNLOCK_LIMIT_MS }): Promise<void> {
-    this.#key = await readKey(service, limits);
+  /**
+   * Never rejects: without a keyring that answers, the store stays unavailable for this run. `mayMakeKey` is false
+   * while anything sealed exists, since no new key could open it.
+   */
+  async open(service: string, mayMakeKey: boolean, limits = LIMITS_MS): Promise<void> {
+    this.#key = await readKey([service, String(mayMakeKey)], limits);
   }
 
   isAvailable(): boolean {
@@ -59,8 +64,8 @@ export class KeyringSecrets implements SecretStore {
 }
 
 /** In a process of its own: a keyring service that hangs blocks its caller, and a process can be ended. */
-function readKey(service: string, limits: { connect: number; unlock: number }): Promise<Buffer | null> {
-  const child = fork(`${import.meta.dirname}/secrets-process.ts`, [service], {
+function readKey(args: string[], limits: typeof LIMITS_MS): Promise<Buffer | null> {
+  const child = fork(`${import.meta.dirname}/secrets-process.ts`, args, {
     execArgv: [],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
