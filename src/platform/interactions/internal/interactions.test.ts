@@ -85,6 +85,10 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
   const redacted = `${no}, Note to ${miaMoe} and ${mia}: __PII_No_1__ ${no}`;
   assert.equal(service.redact(text), redacted);
   assert.equal(service.restore(redacted), text.replace(no, 'No'));
+
+  const last = await answer('Zoe');
+  db.close(); // what fails during the shutdown is still logged without private values
+  assert.equal(service.redact(`${text} Zoe`), `${redacted} ${last}`);
 });
 
 const expiries = [

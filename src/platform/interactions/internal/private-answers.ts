@@ -4,23 +4,31 @@ import type { Connection } from '../../db/index.ts';
 /** Anything that already stands for a private value. Such a piece of text is never changed. */
 const TOKEN = /(__PII_[A-Za-z0-9_]+__)/;
 
+interface StoredAnswer {
+  token: string;
+  value: string;
+}
+
 /** Keeps answers that the asking run must not see, and the tokens that stand for them. */
 export class PrivateAnswers {
   readonly #db: Connection;
+  #known: StoredAnswer[] = [];
 
   constructor(db: Connection) {
     this.#db = db;
+    this.#all();
   }
 
   /** The token that the run receives in place of the answer. */
   store(value: string): string {
     const token = `__PII_ANSWER_${randomUUID().replaceAll('-', '')}__`;
     this.#db.prepare('INSERT INTO interaction_private_values VALUES (?, ?)').run(token, value);
+    this.#known.push({ token, value });
     return token;
   }
 
   redact(text: string): string {
-    const answers = this.#all().sort((a, b) => b.value.length - a.value.length);
+    const answers = this.#all().toSorted((a, b) => b.value.length - a.value.length);
     return answers.reduce((redacted, { token, value }) => {
       if (!redacted.includes(value)) return redacted;
       // The split keeps the tokens at the odd places.
@@ -36,10 +44,12 @@ export class PrivateAnswers {
     return this.#all().reduce((restored, { token, value }) => restored.replaceAll(token, () => value), text);
   }
 
-  #all(): { token: string; value: string }[] {
-    return this.#db
-      .prepare<[], { token: string; value: string }>('SELECT token, value FROM interaction_private_values')
-      .all();
+  /** Those known last once the database has closed: what fails during the shutdown is told without them, too. */
+  #all(): StoredAnswer[] {
+    if (this.#db.open) {
+      this.#known = this.#db.prepare<[], StoredAnswer>('SELECT token, value FROM interaction_private_values').all();
+    }
+    return this.#known;
   }
 }
 
