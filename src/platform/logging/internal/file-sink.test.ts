@@ -55,6 +55,26 @@ test('writes again once a vanished folder is back', (t) => {
   assert.deepEqual(files(dir), { 'app.log': 'b\n' });
 });
 
+test('a line that was cut short takes no other along', (t) => {
+  const dir = temporaryFolder(t);
+  writeFileSync(join(dir, 'app.log'), 'whole\ncut by a cra');
+  const sink = createFileSink(dir);
+  t.after(() => sink.close());
+  sink.write('a');
+
+  // A disk that fills up takes as much as fits.
+  const append = t.mock.method(fs, 'appendFileSync', (file: number, text: string) => {
+    fs.writeSync(file, text.slice(0, 5));
+    throw new Error('no space left on device');
+  });
+  syncBuiltinESMExports();
+  for (const line of ['cut by a full disk', 'another']) sink.write(line);
+  append.mock.restore();
+  syncBuiltinESMExports();
+  sink.write('b');
+  assert.deepEqual(files(dir), { 'app.log': 'whole\ncut by a cra\na\nb\n' });
+});
+
 test('keeps the backups while no file can be opened', (t) => {
   const dir = temporaryFolder(t);
   const sink = createFileSink(dir, { maxBytes: 2 });

@@ -1,4 +1,14 @@
-import { appendFileSync, closeSync, existsSync, fstatSync, mkdirSync, openSync, renameSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  fstatSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -23,8 +33,9 @@ export class FileSink {
     this.filePath = filePath;
     this.#maxBytes = maxBytes;
     this.#backups = backups;
-    this.#file = openSync(filePath, 'a');
+    this.#file = openSync(filePath, 'a+');
     this.#bytes = fstatSync(this.#file).size;
+    if (isCut(this.#file, this.#bytes)) this.write(''); // or the first line would become a part of the last one
   }
 
   write(line: string): void {
@@ -37,6 +48,7 @@ export class FileSink {
       this.#bytes += size;
     } catch {
       // A full or vanished disk must not stop the program, and there is nowhere to report it.
+      this.#takeBack();
     }
   }
 
@@ -67,11 +79,26 @@ export class FileSink {
     return this.#file;
   }
 
+  /** A disk that fills up takes the begin of a line, and the next one would become a part of it. */
+  #takeBack(): void {
+    try {
+      if (this.#file !== null) ftruncateSync(this.#file, this.#bytes);
+    } catch {
+      // as above
+    }
+  }
+
   #closeFile(): void {
     const file = this.#file;
     this.#file = null; // first: a number whose closing failed may already belong to another file
     if (file !== null) closeSync(file);
   }
+}
+
+/** The program, or the computer, ended in the middle of a line. */
+function isCut(file: number, size: number): boolean {
+  const last = Buffer.alloc(1);
+  return size > 0 && readSync(file, last, 0, 1, size - 1) === 1 && last.toString() !== '\n';
 }
 
 function renameIfPresent(from: string, to: string): void {

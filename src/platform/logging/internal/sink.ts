@@ -5,8 +5,7 @@ import { forwardRemote, isRemoteLoggingActive } from './remote-logs.ts';
 const COLORS = { trace: 'gray', debug: 'gray', info: 'green', warn: 'yellow', error: 'red' } as const;
 const MAX_CAUSES = 5;
 
-// The argument alone makes a start unpackaged. The log begins before the shell can say so.
-const stdoutLine = process.stdout.isTTY && process.argv.includes('--unpackaged') ? prettyLine : jsonLine;
+const stdoutLine = process.stdout.isTTY ? prettyLine : jsonLine;
 let writeToFile: ((line: string) => void) | null = null;
 
 // The reader of a pipe may go away. Unheard, that error would be logged, which would raise it again.
