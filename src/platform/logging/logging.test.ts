@@ -73,6 +73,16 @@ test('failures that nobody handled are logged, redacted, and the program goes on
   );
 });
 
+test('a person at a terminal reads plain lines', { skip: process.platform !== 'linux' }, async () => {
+  const script = `import { createLogger } from ${INDEX}; createLogger('db').info('ready');`;
+  const command = `'${process.execPath}' --input-type=module --eval "$SCRIPT"`;
+  const terminal = spawn('script', ['--quiet', '--command', command, '/dev/null'], {
+    env: { ...process.env, SCRIPT: script, LOG_LEVEL: '', NO_COLOR: '1', FORCE_COLOR: undefined },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  assert.match(await text(terminal.stdout), /^\d\d:\d\d:\d\d info {2}db ready\r\n$/);
+});
+
 test('a reader of standard output that goes away does not end the program', async () => {
   const child = start(
     `import { setTimeout } from 'node:timers/promises';
