@@ -2,9 +2,13 @@ import './platform/env/index.ts'; // first: several modules read their variables
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { inspect } from 'node:util';
 import { peerConnectionSwitches, SEALED_FILES, testModeFromEnv } from './app/boot.ts';
+import { endFailedStart } from './app/failed-start.ts';
+import { isConnectorSelftest } from './platform/ingress/remote/connector-selftest.ts';
 import { toChromeUserAgent } from './platform/window/user-agent.ts';
-import { createChromiumShell, ShellStartError } from './shell/chromium/index.ts';
+import { StartError } from './shared/start-error.ts';
+import { createChromiumShell } from './shell/chromium/index.ts';
 
 const DEBUG_PORT = 9229;
 
@@ -35,12 +39,12 @@ if (!testMode && process.env.ZIVRA_DEBUG_PORT === '1') app.appendSwitch('remote-
 app.on('allWindowsClosed', () => app.quit());
 
 try {
-  const ready = app.whenReady();
+  // The self-test needs no engine, and its result is told also while the program is open.
+  const ready = isConnectorSelftest(process.env) ? null : app.whenReady();
   await setImmediate(); // by now the engine boots; the rest of the program loads meanwhile
   const [{ compose }] = await Promise.all([import('./app/index.ts'), ready]);
-  void compose({ shell, testMode, isDev: process.env.NODE_ENV === 'development' || !isPackaged, appRoot });
+  void compose({ shell, testMode, isDev: !isPackaged, appRoot });
 } catch (error) {
-  if (!(error instanceof ShellStartError)) throw error;
-  await shell.boxes.error('Zivra could not start', error.message);
-  app.exit(1);
+  if (!(error instanceof StartError)) process.stderr.write(`${inspect(error)}\n`); // a fault, which no log has yet
+  await endFailedStart(shell, error);
 }

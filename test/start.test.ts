@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, globSync, readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { packagedNode, program, root } from '../scripts/set-up.mjs';
 import { runApp, startApp } from './driver/index.ts';
 
 const ways = [
@@ -16,8 +17,9 @@ const ways = [
 
 for (const { mode, page } of ways) {
   test(`${mode} shows the first page and leaves nothing behind`, async () => {
-    // The environment of a plain start must not make a test of it.
-    await using app = await startApp({ mode, env: mode === 'start' ? { ZIVRA_TEST_MODE: '1' } : {} });
+    // The user's environment must not make a test of a plain start, nor load its pages from a port.
+    const env = { ZIVRA_TEST_MODE: '1', NODE_ENV: 'development' };
+    await using app = await startApp({ mode, ...(mode === 'start' && { env }) });
     const view = await app.view(page);
     assert.equal(await view.waitFor('document.querySelector("h1")?.textContent'), 'Zivra');
     assert.equal(await app.stop(), 0);
@@ -36,11 +38,14 @@ test('a killed program takes its engine along, and the next start has its data',
   const third = await runApp({ mode: 'start', userData });
   assert.equal(third.code, 0);
   assert.match(third.output, /running already/);
+  // The self-test stands beside the running program.
+  const selftest = await runApp({ mode: 'start', userData, env: { ZIVRA_CONNECTOR_SELFTEST: '1' } });
+  assert.deepEqual(selftest, { code: 1, output: 'connector-selftest: failed\n' });
   assert.equal(await second.stop(), 0);
   await rm(userData, { recursive: true });
 });
 
-test('ending npm ends the program', async () => {
+test('ending npm ends the program, without an error although it has just started', async () => {
   const userData = await mkdtemp(join(tmpdir(), 'zivra-'));
   const socket = join(userData, 'driver.sock');
   const env = { ...process.env, DISPLAY: undefined, WAYLAND_DISPLAY: undefined, XDG_CONFIG_HOME: userData };
@@ -48,6 +53,9 @@ test('ending npm ends the program', async () => {
   while (!existsSync(socket)) await sleep(50);
   npm.kill();
   while (existsSync(socket)) await sleep(50); // the program takes it along
+  for (const log of globSync('*/logs/app.log', { cwd: userData })) {
+    assert.doesNotMatch(readFileSync(join(userData, log), 'utf8'), /"level":"error"/);
+  }
   await rm(userData, { recursive: true, maxRetries: 5 });
 });
 
@@ -78,3 +86,20 @@ for (const { name, env, says } of failures) {
     assert.doesNotMatch(output, /^ +at /m);
   });
 }
+
+/** In a process of its own, which sees a disk of one megabyte in this folder. */
+const withSmallDisk = (folder: string, command: string[]) =>
+  spawnSync('unshare', ['-rm', 'sh', '-c', 'mount -t tmpfs -o size=1m tmpfs "$0" && exec "$@"', folder, ...command], {
+    encoding: 'utf8',
+    cwd: root,
+    env: { ...process.env, DISPLAY: undefined, WAYLAND_DISPLAY: undefined, XDG_CONFIG_HOME: folder },
+  });
+
+test('a start on a full disk says so', async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'zivra-'));
+  t.after(() => rm(folder, { recursive: true }));
+  if (withSmallDisk(folder, ['true']).status !== 0) return t.skip('this machine lets nobody mount a disk');
+  const { status, stderr } = withSmallDisk(folder, [packagedNode, ...program]);
+  assert.equal(status, 1, stderr);
+  assert.match(stderr, /The disk that holds \S+ is full\. Free some space/);
+});

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
+import { StartError } from '../shared/start-error.ts';
 import { createMemoryShell, type MemoryShell } from '../shell/memory/index.ts';
 import { compose } from './compose.ts';
 
@@ -63,6 +64,7 @@ test('a file that cannot be opened ends the start with a plain box, and stays as
   shell = createMemoryShell({ isPackaged: true, folders });
   shell.secrets.state = 'unavailable';
   await start();
+  assert.equal(shell.app.exitCode, 1);
   assert.deepEqual(shell.boxes.errors, [
     {
       title: 'Zivra could not start',
@@ -71,6 +73,40 @@ test('a file that cannot be opened ends the start with a plain box, and stays as
   ]);
   assert.equal(shell.windows.length, 0);
   assert.equal(readFileSync(path, 'utf8'), 'x'.repeat(5_000));
+});
+
+test('a start that fails late waits with its window gone until the user has read why', async () => {
+  shell.app.on('allWindowsClosed', () => shell.app.quit());
+  const handle = shell.ipc.handle.bind(shell.ipc);
+  shell.ipc.handle = (channel, handler) => {
+    if (channel === 'registry:call') throw new StartError('Something is missing. Bring it.');
+    return handle(channel, handler);
+  };
+  const shown = Promise.withResolvers<string>();
+  const read = Promise.withResolvers<void>();
+  shell.boxes.error = (_title, text) => {
+    shown.resolve(text);
+    return read.promise;
+  };
+  const started = start();
+  assert.equal(await shown.promise, 'Something is missing. Bring it.');
+  assert.equal(shell.windows[0]?.isDestroyed, true);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  assert.equal(shell.app.exitCode, null);
+  read.resolve();
+  await started;
+  assert.equal(shell.app.exitCode, 1);
+});
+
+test('a quit during the start is no failure', async () => {
+  const started = start();
+  shell.app.quit();
+  shell.createWindow = () => {
+    throw new Error('the engine is gone');
+  };
+  await started;
+  assert.deepEqual(shell.boxes.errors, []);
+  assert.equal(shell.app.exitCode, 0);
 });
 
 test('the self-test of the connector builds nothing', async () => {

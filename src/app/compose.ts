@@ -11,6 +11,7 @@ import { PLATFORM_ENTRY_NAMES } from '../shared/bridge/platform-entries.ts';
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { CLOSE_LIMIT_MS, Composition, INSTALL_ORDER } from './composition.ts';
+import { endFailedStart } from './failed-start.ts';
 import { installModules } from './modules.ts';
 import { prepareWindowPlatform, startLogging, wirePlatform } from './platform-wiring.ts';
 import { guardQuit } from './quit-guard.ts';
@@ -44,10 +45,22 @@ export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): 
     closeLimitMs: CLOSE_LIMIT_MS,
     log,
   });
-  guardQuit(app, () => composition.close(), log);
+  let ending: Promise<void> | null = null;
+  /** The program ends once, by a quit or by a failure; whichever comes later waits for the first. */
+  const endBy = (end: () => Promise<void>) => {
+    ending ??= end();
+    return ending;
+  };
+  guardQuit(app, () => endBy(() => composition.close()), log);
   const remoteAccess = new RemoteAccessSlot();
   const closeDatabases = () => {
     for (const database of [apps, chat, zivra]) database.close();
+  };
+  const giveUp = async (error: unknown) => {
+    log.error('platform startup failed:', errorMessage(error));
+    await composition.close();
+    closeDatabases(); // the databases may have failed halfway through their opening
+    await endFailedStart(shell, error);
   };
 
   try {
@@ -72,13 +85,6 @@ export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): 
     composition.start(); // only now does the user interface load, so it meets every entry
     log.info('window created, IPC handlers registered');
   } catch (error) {
-    log.error('platform startup failed:', errorMessage(error));
-    await composition.close();
-    closeDatabases(); // the databases may have failed halfway through their opening
-    await shell.boxes.error(
-      'Zivra could not start',
-      'A required service could not start. Restart Zivra and try again.',
-    );
-    app.quit();
+    await endBy(() => giveUp(error)); // during a quit, what has failed may just have been closed
   }
 }

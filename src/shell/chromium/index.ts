@@ -1,5 +1,6 @@
-import { accessSync, constants, globSync, mkdirSync } from 'node:fs';
+import { globSync } from 'node:fs';
 import { join } from 'node:path';
+import { StartError } from '../../shared/start-error.ts';
 import { Gate } from '../gate.ts';
 import type {
   AppWindow,
@@ -22,9 +23,9 @@ import { KeyringSecrets } from './desktop/secrets.ts';
 import { openDoor } from './engine/door.ts';
 import { type Engine, startEngine } from './engine/engine.ts';
 import { findChromium } from './engine/find-chromium.mjs';
+import { makeFolder } from './engine/folder.ts';
 import { watchHelpers } from './engine/helpers.ts';
 import { START_HOST } from './engine/host-server.ts';
-import { ShellStartError } from './engine/start-error.ts';
 import { ChromiumPage } from './pages/page.ts';
 import { ChromiumSession } from './pages/session.ts';
 import { type AppOptions, ChromiumApp } from './program/app.ts';
@@ -35,8 +36,6 @@ import { HostMenus } from './window/menus.ts';
 import { WindowPlace } from './window/places.ts';
 import { ChromiumView } from './window/view.ts';
 import { ChromiumWindow } from './window/window.ts';
-
-export { ShellStartError };
 
 export interface ChromiumShellOptions extends AppOptions {
   /** Without it, the display decides. */
@@ -240,18 +239,6 @@ class ChromiumShell implements Shell {
   }
 }
 
-function makeFolder(folder: string): void {
-  try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    accessSync(folder, constants.W_OK);
-  } catch (cause) {
-    throw new ShellStartError(
-      `The folder ${folder} cannot be written. Make it writable for your user, then start again.`,
-      { cause },
-    );
-  }
-}
-
 function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
@@ -260,7 +247,7 @@ function mustFindChromium(): string {
   const executable = findChromium();
   if (executable) return executable;
   const { ZIVRA_CHROMIUM: setting } = process.env;
-  throw new ShellStartError(
+  throw new StartError(
     setting
       ? `ZIVRA_CHROMIUM names ${setting}, which is no program. Correct it, or leave it out to use the installed Chromium.`
       : 'No Chromium or Chrome was found. Install one, or name it in ZIVRA_CHROMIUM, then start again.',

@@ -1,3 +1,3 @@
-export { isConnectorSelftest, runConnectorSelftest } from './internal/connector-selftest.ts';
+export { isConnectorSelftest, runConnectorSelftest } from './connector-selftest.ts';
 export { assertBundleOnly } from './internal/phone-bundle.ts';
 export { type InstalledRemoteAccess, RemoteAccessSlot } from './internal/remote-access-slot.ts';

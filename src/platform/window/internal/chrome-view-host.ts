@@ -29,7 +29,7 @@ export class ChromeViewHost {
       bridgeScript: readFileSync(opts.bridgeScriptPath, 'utf8'),
       bridgeArguments: opts.testMode && !shell.app.isPackaged ? ['--zivra-test-mode'] : [],
     });
-    lockPageToUi(this.page, 'chrome-view', opts.openExternal);
+    lockPageToUi(this.page, 'chrome-view', opts);
     window.addView(this.view);
     this.railOverlay = new RailOverlayHost(shell, window, this.page, opts);
     this.applyBoundsFromWindow();
@@ -45,7 +45,9 @@ export class ChromeViewHost {
     const { isDev, devPort } = this.opts;
     log.info(`chrome view host created (dev=${isDev})`);
     log.info(isDev ? `loading UI from dev server (port=${devPort})` : 'loading UI from app:// protocol');
-    void this.page.load(uiPageUrl(isDev, devPort));
+    void this.page.load(uiPageUrl(isDev, devPort)).catch((error) => {
+      if (!this.page.isDestroyed) throw error; // otherwise the program quits before its page is there
+    });
   }
 
   applyBoundsFromWindow(): void {

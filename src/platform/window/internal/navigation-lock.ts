@@ -8,9 +8,15 @@ const log = createLogger('shell');
  * Keeps a page on the user interface. It carries the bridge to every entry, so any other
  * page in its place would get that bridge. New windows go to the user's own browser.
  */
-export function lockPageToUi(page: Page, label: string, openExternal: (url: string) => void): void {
+export function lockPageToUi(
+  page: Page,
+  label: string,
+  { isDev, openExternal }: { isDev: boolean; openExternal(url: string): void },
+): void {
+  // Outside development the interface comes from no port, and whoever owns one must not take its place.
+  const isUi = (url: string) => isUiUrl(url) && (isDev || url.startsWith('app:'));
   page.on('navigationRequested', (request) => {
-    if (!request.isMainFrame || isUiUrl(request.url)) return;
+    if (!request.isMainFrame || isUi(request.url)) return;
     request.refuse();
     log.warn(`${label}: blocked navigation to ${siteOf(request.url)}`);
   });

@@ -70,6 +70,7 @@ test('the user interface fills the window and cannot leave its own pages', async
   assert.deepEqual(host.view.bounds, { x: 0, y: 0, width: 1000, height: 700 });
 
   assert.equal(await page.navigate('https://a.example/?q=secret'), false);
+  assert.equal(await page.navigate('http://localhost:5173/'), false, 'only in development');
   assert.equal(await page.navigate('https://a.example/', { isMainFrame: false }), true);
   const before = hiddenTabs;
   page.navigateWithin('app://local/settings');

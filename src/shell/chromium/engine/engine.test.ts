@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
+import fs from 'node:fs';
 import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { StartError } from '../../../shared/start-error.ts';
 import { startTestEngine, until } from '../testing/engine.ts';
 import { startEngine } from './engine.ts';
-import { ShellStartError } from './start-error.ts';
 
 const broken: { name: string; program: string; message: RegExp }[] = [
   { name: 'one that ends at once', program: 'exit 3', message: /does not start\. Try whether it opens by itself/ },
@@ -24,10 +26,7 @@ for (const { name, program, message } of broken) {
     await writeFile(executable, `#!/bin/sh\n${program}\n`);
     await chmod(executable, 0o755);
     const options = { executable, profile: join(folder, 'profile'), name: 'Test', headless: true, startLimitMs: 500 };
-    await assert.rejects(
-      startEngine(options),
-      (error) => error instanceof ShellStartError && message.test(error.message),
-    );
+    await assert.rejects(startEngine(options), (error) => error instanceof StartError && message.test(error.message));
     await rm(folder, { recursive: true });
   });
 }
@@ -35,6 +34,17 @@ for (const { name, program, message } of broken) {
 test('a profile that cannot be written is named', async () => {
   const options = { executable: 'true', profile: '/dev/null/profile', name: 'Test', headless: true };
   await assert.rejects(startEngine(options), /The folder \/dev\/null\/profile cannot be written\. Make it writable/);
+});
+
+test('a full disk is named', async (t) => {
+  const profile = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
+  t.after(() => rm(profile, { recursive: true }));
+  const { mock } = t.mock.method(fs, 'statfsSync', () => ({ bavail: 100, bsize: 4096 }));
+  syncBuiltinESMExports();
+  const start = startEngine({ executable: 'true', profile, name: 'Test', headless: true });
+  mock.restore();
+  syncBuiltinESMExports();
+  await assert.rejects(start, /The disk that holds .+ is full\. Free some space/);
 });
 
 test('200 views come and go, and nothing of them stays', async (t) => {

@@ -1,17 +1,18 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readlinkSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { StartError } from '../../../shared/start-error.ts';
 import type { Protocol, Target } from '../contract.ts';
 import { Keyboard } from '../keyboard/keyboard.ts';
+import { checkSpace, makeFolder } from './folder.ts';
 import { hostIdentity, type RunEngine } from './host-identity.ts';
 import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
 import { HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
 import { PipeProtocol } from './protocol.ts';
-import { ShellStartError } from './start-error.ts';
 
 const START_LIMIT_MS = 20_000;
 const END_LIMIT_MS = 5_000;
@@ -47,7 +48,7 @@ export interface Engine {
 }
 
 /**
- * Rejects with a `ShellStartError`, and then leaves nothing behind. What comes before the engine's process waits for no
+ * Rejects with a `StartError`, and then leaves nothing behind. What comes before the engine's process waits for no
  * input or output, so the process is there before its caller goes on to load the rest of the program.
  */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
@@ -83,13 +84,12 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
   try {
     const identity = await hostIdentity(profile, runUnseen);
-    forbidPrinting(profile);
     return await start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
       const hostTarget = await findHostPage(protocol, identity.origin);
       const host = await connectHostPage(protocol, hostTarget.sessionId);
       if (!(await host.call<boolean>('canHoldViews'))) {
-        throw new ShellStartError(
+        throw new StartError(
           `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
         );
       }
@@ -105,14 +105,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
 /** The profile is the engine's own; a program that was killed may have left an engine in it that is about to end. */
 async function prepareProfile(profile: string): Promise<void> {
-  try {
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
-    writeFileSync(join(profile, 'writable'), '');
-    rmSync(join(profile, 'writable'));
-  } catch (cause) {
-    const advice = 'Make it writable for your user or free some space, then start again.';
-    throw new ShellStartError(`The folder ${profile} cannot be written. ${advice}`, { cause });
-  }
+  makeFolder(profile);
+  checkSpace(profile);
   const lock = readLink(join(profile, 'SingletonLock'));
   if (!lock) return;
   const pid = lock.slice(lock.lastIndexOf('-') + 1);
@@ -122,19 +116,6 @@ async function prepareProfile(profile: string): Promise<void> {
     await sleep(20);
   }
   removeLock(profile);
-}
-
-/** Its window would lie over the whole program, also for a page that nobody sees, and only this setting keeps it away. */
-function forbidPrinting(profile: string): void {
-  const file = join(profile, 'Default', 'Preferences');
-  try {
-    const settings = JSON.parse(readFileSync(file, 'utf8'));
-    if (settings.printing?.enabled === false) return;
-    writeFileSync(`${file}.new`, JSON.stringify({ ...settings, printing: { ...settings.printing, enabled: false } }));
-    renameSync(`${file}.new`, file);
-  } catch {
-    // A damaged file is the engine's to mend. The next start forbids it.
-  }
 }
 
 async function isEngineOf(profile: string, pid: string): Promise<boolean> {
@@ -235,7 +216,7 @@ async function checkVersion<Result>(protocol: Protocol, work: Promise<Result>): 
   const { product } = await protocol.send('Browser.getVersion');
   const version = Number(/\/(\d+)/.exec(product)?.[1]);
   if (version >= OLDEST_VERSION) return work;
-  throw new ShellStartError(`The installed Chromium ${version} is too old. Update it to ${OLDEST_VERSION} or later.`);
+  throw new StartError(`The installed Chromium ${version} is too old. Update it to ${OLDEST_VERSION} or later.`);
 }
 
 async function inTime<Result>(engine: Spawned, limitMs: number, work: Promise<Result>): Promise<Result> {
@@ -243,14 +224,14 @@ async function inTime<Result>(engine: Spawned, limitMs: number, work: Promise<Re
   const elsewhere = 'or name another Chromium or Chrome in ZIVRA_CHROMIUM';
   const timer = setTimeout(() => {
     const advice = `Close other programs and start again, update it, ${elsewhere}.`;
-    reject(new ShellStartError(`Chromium was not ready within ${limitMs / 1000} seconds. ${advice}`));
+    reject(new StartError(`Chromium was not ready within ${limitMs / 1000} seconds. ${advice}`));
   }, limitMs);
   try {
     return await Promise.race([work, late]);
   } catch (cause) {
-    if (cause instanceof ShellStartError || !engine.protocol.isClosed) throw cause;
+    if (cause instanceof StartError || !engine.protocol.isClosed) throw cause;
     const { spawnfile } = engine.process;
-    throw new ShellStartError(`${spawnfile} does not start. Try whether it opens by itself, ${elsewhere}.`, { cause });
+    throw new StartError(`${spawnfile} does not start. Try whether it opens by itself, ${elsewhere}.`, { cause });
   } finally {
     clearTimeout(timer);
   }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { globSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -97,6 +97,7 @@ test('a killed engine ends the program with a plain sentence and a code', async 
 });
 
 test('a second start calls the first one and ends', async () => {
+  await writeFile(join(home, 'ZIVRA Shell Test', 'instance'), 'anything'); // only the file's lock counts
   const first = new Program();
   await first.says('start');
   const second = new Program();
@@ -124,6 +125,8 @@ test('a lost helper of the engine is told, and the program goes on', async () =>
 });
 
 test('what keeps the program from starting is said in one sentence', async () => {
+  const other = join(home, 'other');
+  await mkdir(join(other, 'ZIVRA Shell Test', 'instance'), { recursive: true });
   const cases: { env: Record<string, string>; message: RegExp }[] = [
     {
       env: { ZIVRA_CHROMIUM: '/no/such/program' },
@@ -133,6 +136,7 @@ test('what keeps the program from starting is said in one sentence', async () =>
       env: { XDG_CONFIG_HOME: '/dev/null' },
       message: /The folder \/dev\/null\/ZIVRA Shell Test cannot be written\. Make/,
     },
+    { env: { XDG_CONFIG_HOME: other }, message: /The file \S+ Shell Test\/instance cannot be used\. Remove it/ },
   ];
   for (const { env, message } of cases) {
     const program = new Program(env);

@@ -95,7 +95,10 @@ export class ChromiumApp implements ShellApp {
         });
       }
       this.#ready = this.#engine.start();
-      this.#ready.catch(() => {}); // whoever waits for it may begin to do so later
+      // Whoever waits for it may begin to do so later.
+      this.#ready.catch(() => {
+        this.#failureCode = 1;
+      });
     }
     return this.#ready;
   }

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { rmSync } from 'node:fs';
+import { rmSync, truncateSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { StartError } from '../../../shared/start-error.ts';
 
 /** A first start may hold the lock already and not listen yet. */
 const ANSWER_LIMIT_MS = 3_000;
@@ -17,13 +18,8 @@ export interface Instance {
  * crash leaves behind stops nobody. Null when another program holds it, which has been told to come to the front.
  */
 export async function claimFolder(folder: string, onCall: () => void): Promise<Instance | null> {
-  const lock = new Database(join(folder, 'instance'), { timeout: 0 });
-  try {
-    lock.pragma('journal_mode = MEMORY');
-    lock.exec('BEGIN EXCLUSIVE');
-  } catch (error) {
-    lock.close();
-    if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
+  const lock = takeLock(join(folder, 'instance'));
+  if (!lock) {
     await callOther(folder);
     return null;
   }
@@ -43,6 +39,40 @@ export async function claimFolder(folder: string, onCall: () => void): Promise<I
       lock.close();
     },
   };
+}
+
+/** Null while another program holds it. */
+function takeLock(path: string): Database.Database | null {
+  try {
+    return openLocked(path);
+  } catch (error) {
+    if (isBusy(error)) return null;
+  }
+  try {
+    // Only the lock counts, not what the file holds. It is emptied rather than replaced, since another start may
+    // have done so already and hold its lock.
+    truncateSync(path);
+    return openLocked(path);
+  } catch (cause) {
+    if (isBusy(cause)) return null;
+    throw new StartError(`The file ${path} cannot be used. Remove it, then start again.`, { cause });
+  }
+}
+
+function openLocked(path: string): Database.Database {
+  const lock = new Database(path, { timeout: 0 });
+  try {
+    lock.pragma('journal_mode = MEMORY');
+    lock.exec('BEGIN EXCLUSIVE');
+    return lock;
+  } catch (error) {
+    lock.close();
+    throw error;
+  }
+}
+
+function isBusy(error: unknown): boolean {
+  return (error as { code?: string }).code === 'SQLITE_BUSY';
 }
 
 async function callOther(folder: string): Promise<void> {

@@ -1,4 +1,4 @@
-import type { ShellApp } from '../../../../shell/types.ts';
+import type { ShellApp } from '../../../shell/types.ts';
 
 export function isConnectorSelftest(env: NodeJS.ProcessEnv): boolean {
   return env.ZIVRA_CONNECTOR_SELFTEST === '1';
