@@ -66,7 +66,7 @@ export class PageBridge {
       this.#frame = { ...this.#frame, url: fromEngine(params.url) };
     }
     // The context tells who speaks. Nothing in the message is asked for that.
-    if (method === 'Runtime.bindingCalled' && params.name === BINDING) {
+    if (method === 'Runtime.bindingCalled' && params.name === BINDING && params.payload.startsWith('[')) {
       if (params.executionContextId === this.#contextId) this.#end?.hear(params.payload);
     }
   }

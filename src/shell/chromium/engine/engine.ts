@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
-import { readlinkSync, rmSync } from 'node:fs';
+import { readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -84,6 +84,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
   try {
     const identity = await hostIdentity(profile, runUnseen);
+    forbidPrinting(profile);
     return await start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
       const hostTarget = await findHostPage(protocol, identity.origin);
@@ -116,6 +117,19 @@ async function prepareProfile(profile: string): Promise<void> {
     await sleep(20);
   }
   removeLock(profile);
+}
+
+/** Its window would lie over the whole program, also for a page that nobody sees, and only this setting keeps it away. */
+function forbidPrinting(profile: string): void {
+  const file = join(profile, 'Default', 'Preferences');
+  try {
+    const settings = JSON.parse(readFileSync(file, 'utf8'));
+    if (settings.printing?.enabled === false) return;
+    writeFileSync(`${file}.new`, JSON.stringify({ ...settings, printing: { ...settings.printing, enabled: false } }));
+    renameSync(`${file}.new`, file);
+  } catch {
+    // A damaged file is the engine's to mend. The next start forbids it.
+  }
 }
 
 async function isEngineOf(profile: string, pid: string): Promise<boolean> {

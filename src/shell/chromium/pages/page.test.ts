@@ -82,7 +82,7 @@ test('a navigation is asked about, begins if nobody refuses, and arrives', async
   assert.deepEqual(told.splice(0), ['navigationStarted /start', 'navigationCommitted /start']); // the program's own wish
   for (const { go, hears } of steps) {
     await evaluate(page, `${go}; 0`);
-    for (let tries = 0; told.length < hears.length && tries < 100; tries++) await sleep(20);
+    await until(() => told.length >= hears.length);
     assert.deepEqual(told.splice(0), hears);
   }
   page.close();
@@ -114,7 +114,7 @@ test('a refused navigation leaves the page where it is, also in a frame and afte
     await asked.promise;
     await sleep(50);
     const where = () => evaluate(page, 'location.pathname').catch(() => '');
-    for (let tries = 0; (await where()) !== '/start' && tries < 100; tries++) await sleep(20);
+    await until(async () => (await where()) === '/start');
     assert.equal(page.url, `${shell.site}/start`);
   }
   page.close();
@@ -268,7 +268,7 @@ test('a page can be zoomed, measured like another device and captured', async ()
   const width = Number(await evaluate(page, 'innerWidth'));
   page.setZoom(2);
   await page.load(`${other}/b`);
-  for (let tries = 0; (await evaluate(page, 'innerWidth')) === width && tries < 100; tries++) await sleep(10);
+  await until(async () => (await evaluate(page, 'innerWidth')) !== width);
   assert.equal(await evaluate(page, 'innerWidth'), width / 2);
   page.setZoom(1);
   await page.emulate({ width: 320, height: 200, scale: 2, mobile: true });
@@ -296,7 +296,7 @@ test('a context menu is reported, unless the page has one of its own', async () 
   page.on('contextMenu', (menu) => menus.push(menu));
   await click(30, 160); // the page has a menu of its own there
   await click(30, 30);
-  for (let tries = 0; menus.length === 0 && tries < 100; tries++) await sleep(10);
+  await until(() => menus.length > 0);
   assert.deepEqual(menus, [{ x: 30, y: 30, linkUrl: `${shell.site}/x`, selectionText: '', isEditable: false }]);
   page.close();
 });

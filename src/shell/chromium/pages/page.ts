@@ -42,6 +42,7 @@ export class ChromiumPage implements Page {
   /** The origin of the main document, where it is a private one. */
   #ownOrigin = '';
   #zoom = 1;
+  #isSeen = false;
   #isDestroyed = false;
   #toolsId: string | null = null;
 
@@ -177,6 +178,15 @@ export class ChromiumPage implements Page {
     this.#do(() => this.#bridge?.postPort(channel, port, copy));
   }
 
+  /** For its view. Nobody has asked for a dialog of a page that is not seen, and it would lie over the whole program. */
+  setSeen(isSeen: boolean): void {
+    if (isSeen === this.#isSeen) return;
+    this.#isSeen = isSeen;
+    for (const [sessionId, { type }] of this.#sessions) {
+      if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
+    }
+  }
+
   // ---- Opening
 
   async #open(ipc: ChromiumIpc, bridge: string | null): Promise<Target> {
@@ -212,13 +222,13 @@ export class ChromiumPage implements Page {
     const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
     const undo = this.#protocol.listen(sessionId, (method, params) => this.#handle(sessionId, method, params));
     this.#sessions.set(sessionId, { type, undo });
-    const hasDocument = type === 'page' || type === 'iframe';
     const steps = [
       this.#applyRulesTo(sessionId),
       send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ];
-    if (hasDocument) {
+    if (hasDocument(type)) {
       steps.push(
+        this.#cancelFileDialogs(sessionId),
         send('Page.enable'),
         send('Page.setDownloadBehavior', { behavior: 'deny' }),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
@@ -228,6 +238,11 @@ export class ChromiumPage implements Page {
     }
     if (type !== 'page') steps.push(send('Runtime.runIfWaitingForDebugger'));
     await Promise.all(steps);
+  }
+
+  async #cancelFileDialogs(sessionId: string): Promise<void> {
+    const command = { enabled: !this.#isSeen, cancel: true };
+    await this.#protocol.send('Page.setInterceptFileChooserDialog', command, sessionId);
   }
 
   #applyRules(): void {
@@ -368,4 +383,8 @@ export class ChromiumPage implements Page {
     this.#events.emit('destroyed', undefined);
     this.#events.clear(); // nothing comes after it
   }
+}
+
+function hasDocument(type: string): boolean {
+  return type === 'page' || type === 'iframe';
 }

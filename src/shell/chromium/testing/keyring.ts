@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -9,7 +9,6 @@ const DAEMON = 'exec gnome-keyring-daemon --foreground --components=secrets';
 /** A keyring of the test's own, on a session bus of its own that starts no service of the machine. */
 export class TestKeyring {
   readonly #home = mkdtempSync(join(tmpdir(), 'keyring-'));
-  readonly #pids = join(this.#home, 'pids');
   #bus: ChildProcess | null = null;
 
   /**
@@ -20,10 +19,9 @@ export class TestKeyring {
     const home = this.#home;
     const commands: Record<string, string> = { unlocked: `${DAEMON} --unlock < ${home}/password`, locked: DAEMON };
     writeFileSync(join(home, 'password'), 'password');
-    writeFileSync(this.#pids, '');
     const service = join(home, 'org.freedesktop.secrets.service');
     writeFileSync(service, `[D-BUS Service]\nName=org.freedesktop.secrets\nExec=/bin/sh ${home}/keyring.sh\n`);
-    writeFileSync(join(home, 'keyring.sh'), `echo $$ >> ${this.#pids}\n${commands[keyring] ?? keyring}\n`);
+    writeFileSync(join(home, 'keyring.sh'), commands[keyring] ?? keyring);
     writeFileSync(
       join(home, 'session.conf'),
       `<busconfig><type>session</type><listen>unix:dir=${home}</listen><servicedir>${home}</servicedir>
@@ -39,6 +37,7 @@ export class TestKeyring {
         WAYLAND_DISPLAY: undefined,
       },
       stdio: ['ignore', 'pipe', 'ignore'],
+      detached: true, // with the keyring in a process group of their own, which ends as one
     });
     const [address] = await once(this.#bus.stdout!, 'data');
     return String(address).trim();
@@ -47,12 +46,7 @@ export class TestKeyring {
   /** What the keyring holds stays for the next start. */
   async stop(): Promise<void> {
     if (!this.#bus) return;
-    for (const pid of readFileSync(this.#pids, 'utf8').match(/\d+/g) ?? []) {
-      try {
-        process.kill(Number(pid));
-      } catch {} // it has ended already
-    }
-    this.#bus.kill();
+    process.kill(-this.#bus.pid!);
     await once(this.#bus, 'exit');
     this.#bus = null;
   }

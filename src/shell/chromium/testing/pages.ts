@@ -17,8 +17,9 @@ export interface TestPages extends TestEngine {
 
 export async function startTestPages(
   answer: (request: IncomingMessage, response: ServerResponse) => void,
+  options?: { headless: boolean },
 ): Promise<TestPages> {
-  const engine = await startTestEngine();
+  const engine = await startTestEngine(options);
   const server: Server = createServer(answer);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { protocol, openPlace } = engine;

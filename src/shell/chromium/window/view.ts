@@ -1,17 +1,21 @@
 import type { Page, Rectangle, View } from '../../types.ts';
 import type { HostPage } from '../contract.ts';
 
+export interface ViewPage extends Page {
+  setSeen(isSeen: boolean): void;
+}
+
 export class ChromiumView implements View {
   /** Of its element in the host page. */
   readonly id: string;
-  readonly page: Page;
+  readonly page: ViewPage;
   readonly #host: HostPage;
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   #isVisible = true;
   /** Its place among the views of the window, or null outside of it. */
   #order: number | null = null;
 
-  constructor(host: HostPage, id: string, page: Page) {
+  constructor(host: HostPage, id: string, page: ViewPage) {
     this.#host = host;
     this.id = id;
     this.page = page;
@@ -48,6 +52,7 @@ export class ChromiumView implements View {
 
   #show(): void {
     const isShown = this.#isVisible && this.#order !== null;
+    this.page.setSeen(isShown);
     this.#host.call('showView', this.id, isShown, this.#order ?? 0).catch(() => {}); // the page is closed
   }
 

@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Page } from '../../types.ts';
 import { openTestDisplay } from '../testing/display.ts';
 import { startTestEngine, until } from '../testing/engine.ts';
 import { WindowPlace } from './places.ts';
-import { ChromiumView } from './view.ts';
+import { ChromiumView, type ViewPage } from './view.ts';
 import { ChromiumWindow } from './window.ts';
 
 const OPTIONS = { width: 1000, height: 700, minWidth: 900, minHeight: 600, title: 'Test window' };
@@ -53,7 +52,7 @@ test('views lie in their order, with round corners, transparent or not seen', as
   async function addView(color: string, x: number, transparent = false): Promise<ChromiumView> {
     const place = new WindowPlace(engine, { partition: 'colors', transparent });
     const { sessionId } = await place.open();
-    const page = { close() {} } as Page;
+    const page = { close() {}, setSeen() {} } as unknown as ViewPage;
     const view = new ChromiumView(host, place.id, page);
     view.setBounds({ x, y: 0, width: 200, height: 200 });
     window.addView(view);

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { after, before, test } from 'node:test';
+import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
+import { until } from '../testing/engine.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumPage } from './page.ts';
+
+let display: TestDisplay;
+let shell: TestPages;
+
+before(async () => {
+  display = await openTestDisplay();
+  process.env.DISPLAY = display.name;
+  const site = `<title>site</title><input type="file" oncancel="document.title = 'cancelled'">`;
+  const answer = { 'content-type': 'text/html' };
+  shell = await startTestPages((_, response) => response.writeHead(200, answer).end(site), { headless: false });
+});
+after(async () => {
+  await shell.close();
+  display.end();
+});
+
+async function chooseFile(page: ChromiumPage): Promise<void> {
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await page.debugger.send('Input.dispatchMouseEvent', { type, x: 30, y: 20, button: 'left', clickCount: 1 });
+  }
+}
+
+test('a page that nobody sees opens nothing over the program', async () => {
+  const page = shell.openPage();
+  await page.load(shell.site);
+  assert.equal(await evaluate(page, `print(); 'went on'`), 'went on');
+  await chooseFile(page);
+  await until(() => page.title === 'cancelled');
+
+  await page.load(shell.site);
+  page.setSeen(true);
+  await chooseFile(page);
+  await until(() => spawnSync('xdotool', ['search', '--name', '^Open File']).stdout.length > 0);
+  assert.equal(page.title, 'site');
+});
