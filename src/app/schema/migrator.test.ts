@@ -110,7 +110,7 @@ function startWithoutKeyring(folder: string): void {
   try {
     openDatabases(folder, { hasKeyring: false })[Symbol.dispose]();
   } catch (error) {
-    assert.match(String(error), /the OS secure storage that opens them is missing or locked/);
+    assert.match(String(error), /the OS secure storage that opens it is missing or locked/);
   }
 }
 

@@ -77,7 +77,7 @@ const leftBehind: {
     hasKey: true,
     file: 'encrypted',
     hasStore: false,
-    result: /^Error: the database files are encrypted, and the OS secure storage that opens them is missing or locked$/,
+    result: /^StartError: Your data is encrypted, and the OS secure storage that opens it is missing or locked/,
   },
 ];
 

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, globSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { StartError } from '../../../shared/start-error.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
 import { contentOf, type FileContent } from './header.ts';
@@ -32,8 +33,8 @@ export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): str
   const content = contentOfAll(join(userData, 'data'));
   if (!isAvailable(secrets)) {
     if (content === 'encrypted' && existsSync(path)) {
-      throw new Error(
-        'the database files are encrypted, and the OS secure storage that opens them is missing or locked',
+      throw new StartError(
+        'Your data is encrypted, and the OS secure storage that opens it is missing or locked. Unlock it, then start again.',
       );
     }
     log.warn('OS secure storage unavailable — opening the database files UNENCRYPTED at rest');
