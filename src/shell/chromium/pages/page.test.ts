@@ -132,7 +132,7 @@ test('a page of the program that may not leave keeps its state, also where no re
   }
   undo();
   const arrived = heard(page, 'navigationCommitted');
-  await evaluate(page, `location.href = 'about:blank#3'; 0`);
+  await evaluate(page, `setTimeout(() => (location.href = 'about:blank#3')); 0`); // once this has been answered
   await arrived;
   assert.deepEqual(told, [
     'navigationRequested about:blank#1',
