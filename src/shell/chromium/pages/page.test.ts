@@ -221,8 +221,7 @@ test('a new window never opens; who listens hears of it', async () => {
     await evaluate(page, `${open}; 0`);
     assert.deepEqual(await asked, { url: `${shell.site}/x`, disposition });
   }
-  await sleep(100);
-  assert.equal(await count(), before);
+  await until(async () => (await count()) === before);
   page.close();
 });
 
@@ -366,8 +365,7 @@ test('closing settles everything that is open, once', async () => {
   const early = shell.openPage();
   early.close();
   await assert.rejects(early.load(shell.site));
-  await sleep(50);
-  assert.equal(await count(), before);
+  await until(async () => (await count()) === before);
 });
 
 test('an outside client of the debugger has a session of its own, for this page only', async () => {

@@ -253,7 +253,7 @@ export class ChromiumPage implements Page {
     const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
     const type = this.#sessions.get(sessionId)?.type;
     const patterns = type === 'service_worker' ? [{ urlPattern: '*' }] : this.#session.patterns;
-    const steps = [send('Fetch.enable', { patterns })];
+    const steps = [send('Fetch.enable', { patterns, handleAuthRequests: true })];
     if (this.#session.isCutOff) {
       const offline = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
       steps.push(send('Network.enable'), send('Network.emulateNetworkConditions', offline));
@@ -268,7 +268,12 @@ export class ChromiumPage implements Page {
   #handle(sessionId: string, method: string, params: Params): void {
     if (method === 'Fetch.requestPaused')
       void this.#decide(sessionId, params).catch(() => {}); // given up by the page
-    else if (method === 'Target.attachedToTarget') {
+    else if (method === 'Fetch.authRequired') {
+      // The engine asks the user in a box of its own.
+      const authChallengeResponse = { response: this.#isSeen ? 'Default' : 'CancelAuth' };
+      const answer = { requestId: params.requestId, authChallengeResponse };
+      this.#protocol.send('Fetch.continueWithAuth', answer, sessionId).catch(() => {}); // given up by the page
+    } else if (method === 'Target.attachedToTarget') {
       this.#prepare(params.sessionId, params.targetInfo.type).catch(() => {}); // gone already
     } else if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
     else if (method === 'Page.frameNavigated') {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
 import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
 import { until } from '../testing/engine.ts';
@@ -13,8 +14,11 @@ before(async () => {
   display = await openTestDisplay();
   process.env.DISPLAY = display.name;
   const site = `<title>site</title><input type="file" oncancel="document.title = 'cancelled'">`;
-  const answer = { 'content-type': 'text/html' };
-  shell = await startTestPages((_, response) => response.writeHead(200, answer).end(site), { headless: false });
+  const headers = { 'content-type': 'text/html', 'www-authenticate': 'Basic realm="area"' };
+  const answer = ({ url }: IncomingMessage, response: ServerResponse) => {
+    response.writeHead(url === '/login' ? 401 : 200, headers).end(site);
+  };
+  shell = await startTestPages(answer, { headless: false });
 });
 after(async () => {
   await shell.close();
@@ -29,7 +33,8 @@ async function chooseFile(page: ChromiumPage): Promise<void> {
 
 test('a page that nobody sees opens nothing over the program', async () => {
   const page = shell.openPage();
-  await page.load(shell.site);
+  await page.load(`${shell.site}/login`); // it shows what the site says to those who do not log in
+  assert.equal(page.title, 'site');
   assert.equal(await evaluate(page, `print(); 'went on'`), 'went on');
   await chooseFile(page);
   await until(() => page.title === 'cancelled');
