@@ -409,6 +409,7 @@ export interface Ipc {
 /** What a bridge script is given. It stays out of the page's reach unless the script hands it on. */
 export interface BridgeShell {
   readonly arguments: readonly string[];
+  /** Always settles. It rejects when the handler failed, and when the call or its answer is too large or was lost. */
   invoke(channel: string, ...values: Message[]): Promise<unknown>;
   send(channel: string, ...values: Message[]): void;
   listen(channel: string, listener: (...values: Message[]) => void): Undo;

@@ -44,7 +44,10 @@ const body = '<!doctype html><h1>Zivra</h1>';
 shell.session().handleScheme('app', () => ({ status: 200, headers: { 'content-type': 'text/html' }, body }));
 shell.ipc.handle('bare', (_, value) => value);
 const bridgeScript = `${readFileSync(BRIDGE_SCRIPT_ENTRY, 'utf8')}
-  shell.expose('bare', { call: (value) => shell.invoke('bare', value) });`;
+  shell.expose('bare', {
+    call: (value) => shell.invoke('bare', value),
+    hear: (listener) => shell.listen('bare', listener),
+  });`;
 const page = shell.openPage({ bridgeScript });
 setupBridgeIpc({
   ipc: shell.ipc,
@@ -59,7 +62,7 @@ for (let round = 0; round < 7; round++) {
   times.entry.push(await calls('platform.call("settings.get", {})'));
   times.bare.push(await calls('bare.call({ bridge: "platform", name: "settings.get", args: {} })'));
 }
-const [entry, bare] = [times.entry, times.bare].map((it) => it.sort((a, b) => a - b)[3]!) as [number, number];
+const [entry, bare] = [median(times.entry), median(times.bare)];
 console.log(
   `settings.get from the page: ${entry.toFixed(2)} ms, ${(entry / bare).toFixed(2)} times a bare message's ${bare.toFixed(2)} ms (limit 1.5)`,
 );
@@ -78,6 +81,16 @@ console.log(
   `${VALUES} values in ${sent.toFixed(0)} ms: the page had all after ${(performance.now() - start).toFixed(0)} ms`,
 );
 
+// As fast as main can, beside messages that carry the same and no more.
+const bursts = { stream: [] as number[], bare: [] as number[] };
+await evaluate(page, 'bare.hear(() => { heard++; })');
+for (let round = 0; round < 7; round++) {
+  bursts.stream.push(await burst((count) => emit({ count })));
+  bursts.bare.push(await burst((count) => page.send('bare', { id: 'x'.repeat(38), data: { count } })));
+}
+const [value, message] = [median(bursts.stream), median(bursts.bare)];
+console.log(`a value of a stream: ${value.toFixed(3)} ms, a bare message: ${message.toFixed(3)} ms`);
+
 // A page that is busy: whatever comes meanwhile must not pile up in main.
 await watch('bench.latest');
 const busy = evaluate(page, 'for (const end = performance.now() + 3000; performance.now() < end; );');
@@ -94,6 +107,21 @@ console.log(`20000 values of 100 KB for a page that is busy: main holds ${Math.m
 await busy;
 await shell.close();
 process.exit();
+
+/** Milliseconds for one of many messages to the page. */
+async function burst(send: (count: number) => void): Promise<number> {
+  await evaluate(page, 'heard = 0');
+  const start = performance.now();
+  for (let count = 1; count <= VALUES; count++) send(count);
+  await evaluate(page, '0'); // comes after them
+  const time = (performance.now() - start) / VALUES;
+  if ((await evaluate(page, 'heard')) !== VALUES) throw new Error('the page has not heard them all');
+  return time;
+}
+
+function median(times: number[]): number {
+  return times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
+}
 
 /** Milliseconds for one of many calls in a row. */
 async function calls(call: string): Promise<number> {

@@ -28,16 +28,14 @@ export const LIMITS = {
   backlog: 64 * 1024 * 1024,
 };
 
-/** What a page tells. */
-type Told =
+type FromPage =
   | [kind: 'call', id: number, channel: string, ...Packed]
   | [kind: 'message', channel: string, ...Packed]
   | [kind: 'port-message', port: number, ...Packed]
   | [kind: 'port-closed', port: number]
   | [kind: 'title', title: string];
 
-/** What main tells. The page's own end adds `disconnected`. */
-type Answered =
+type FromMain =
   | [kind: 'reply', id: number, ...Packed]
   | [kind: 'refusal', id: number]
   | [kind: 'message', channel: string, ...Packed]
@@ -210,7 +208,7 @@ export class MainEnd {
       return;
     }
     try {
-      const told: Told = JSON.parse(text);
+      const told: FromPage = JSON.parse(text);
       if (told[0] === 'call') void this.#answer(told[1], told[2], unpack([told[3], told[4]]), costOf(text));
       else if (told[0] === 'message') this.#road.say(told[1], unpack([told[2], told[3]]));
       else if (told[0] === 'port-message') this.#ports.get(told[1])?.post(unpack([told[2], told[3]])[0]);
@@ -266,7 +264,7 @@ export function messageText(channel: string, values: Message[]): string {
   return textOf(['message', channel, ...pack(values)]);
 }
 
-function textOf(message: Answered): string {
+function textOf(message: FromMain): string {
   const text = JSON.stringify(message);
   if (text.length > LIMITS.text) throw new RangeError('the message is too long');
   return text;

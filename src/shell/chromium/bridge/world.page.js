@@ -37,15 +37,18 @@
     globalThis.tellShell(JSON.stringify({ leaveFor: url }));
   }
 
+  /** As much as a browser shows. */
+  const currentTitle = () => document.title.slice(0, 4096);
+
   function watchTitle() {
     tellTitle();
     const changes = { childList: true, subtree: true, characterData: true };
-    const tellNew = () => document.title !== title && tellTitle();
+    const tellNew = () => currentTitle() !== title && tellTitle();
     new MutationObserver(tellNew).observe(document.head ?? document, changes);
   }
 
   function tellTitle() {
-    title = document.title;
+    title = currentTitle();
     end.send(JSON.stringify(['title', title]));
   }
 

@@ -333,6 +333,23 @@ test('a stream ends with its reason, and its source is closed once', async () =>
   }
 });
 
+test('a value that cannot be carried to its reader ends the stream, at once or when its turn comes', async () => {
+  for (const delivery of [undefined, 'latest'] as const) {
+    const { opened, entry } = source('notes.large', { ...access, ...(delivery && { delivery }) });
+    const handle = cap.register([entry]);
+    const events: StreamEvent[] = [];
+    const send = (event: StreamEvent) => {
+      if ('data' in event) throw new RangeError('too long');
+      events.push(event);
+    };
+    await dispatcher.watch(7, { bridge: 'cap', name: 'notes.large', appId: 'notes', id: 'w' }, send);
+    opened.emit({ text: '2' });
+    dispatcher.acknowledge(7, 'w', 1, 0);
+    assert.deepEqual([events, opened.closes], [[{ id: 'w', end: 'internal' }], 1]);
+    handle.unregister();
+  }
+});
+
 test('what fails for one stream ends it, and neither its source nor another stream suffers', async () => {
   let isGone = false;
   const connectionOf = () => {

@@ -111,7 +111,7 @@ export class StreamTable {
     stream.budget = 0;
     const { held } = stream;
     stream.held = undefined;
-    if (held) this.#sendLatest(stream, held.value);
+    if (held) this.#attempt(stream, () => this.#sendLatest(stream, held.value));
   }
 
   close(owner: number, id: string): void {
@@ -136,11 +136,14 @@ export class StreamTable {
     this.#closeSource(stream);
   }
 
-  /** The source tells others of the same change, so what fails for one reader ends only that stream. */
   #emit(stream: BridgeStream, emitted: unknown): void {
-    if (stream.ended) return;
+    if (!stream.ended) this.#attempt(stream, () => this.#deliver(stream, emitted));
+  }
+
+  /** The source tells others of the same change, so what fails for one reader ends only that stream. */
+  #attempt(stream: BridgeStream, deliver: () => void): void {
     try {
-      this.#deliver(stream, emitted);
+      deliver();
     } catch (error) {
       this.#deps.warn(`${stream.entry.name}: event failed (${className(error)})`);
       this.end(stream, 'internal');
