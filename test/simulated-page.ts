@@ -65,7 +65,7 @@ export class SimulatedPage {
       if (this.#document?.world !== world) throw new Error('this document is gone');
       this.#tell('Runtime.bindingCalled', { name: BINDING, executionContextId: contextId, payload });
     };
-    const world = createContext({ ...shared, [BINDING]: tell });
+    const world = createContext({ ...shared, navigation: new EventTarget(), [BINDING]: tell });
     this.#document = { contextId, world };
     runInContext(`globalThis.window = globalThis.top = globalThis; ${WORLD_SCRIPT}`, world);
 

@@ -287,10 +287,18 @@ export class ChromiumPage implements Page {
       this.#bridge?.handle(method, params);
       if (method === 'Page.domContentEventFired') this.#navigation?.documentReady();
     }
-    if (method === 'Runtime.bindingCalled' && params.name === BINDING && params.payload.startsWith('{')) {
-      const { menu, leaveFor } = JSON.parse(params.payload);
+    if (method === 'Runtime.bindingCalled' && params.name === BINDING) this.#hear(params.payload);
+  }
+
+  /** What the layer's own script tells of any frame. The rest is for the bridge. */
+  #hear(text: string): void {
+    if (!text.startsWith('{')) return;
+    try {
+      const { menu, leaveFor } = JSON.parse(text);
       if (menu) this.#reportMenu(menu).catch(() => {}); // the page is closed
       if (leaveFor) this.#navigation?.leaveFor(leaveFor);
+    } catch {
+      // Not from our script.
     }
   }
 
