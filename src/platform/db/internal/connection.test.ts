@@ -57,6 +57,7 @@ test('a failed opening is tried again, and a plain file is never called encrypte
   assert.equal(connection.pragma('journal_mode', { simple: true }), 'wal');
   assert.equal(connection.pragma('foreign_keys', { simple: true }), 1);
   assert.equal(connection.pragma('secure_delete', { simple: true }), 1);
+  assert.equal(connection.pragma('temp_store', { simple: true }), 2, 'in memory');
   file.close();
   file.close();
   assert.notEqual(file.get(), connection);

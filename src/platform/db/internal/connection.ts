@@ -73,6 +73,7 @@ function openAndMigrate(path: string, keyHex: string | null, migrate: (connectio
     if (isNew) connection.pragma('journal_mode = WAL');
     connection.pragma('foreign_keys = ON');
     connection.pragma('secure_delete = ON'); // the engine overwrites what is deleted by itself only with a key
+    connection.pragma('temp_store = MEMORY'); // its temporary files are not encrypted, and hold rows that it sorts
     migrate(connection);
     if (!isNew) connection.pragma('journal_mode = WAL');
     return connection;
