@@ -1,7 +1,7 @@
 import Type from 'typebox';
 import { ACCESS_LEVELS } from '../../../shared/access-state.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
-import { type CapEntries, capContracts } from '../../../shared/sdk/index.ts';
+import { type CapEntries, capContracts, IdText, RequestKey } from '../../../shared/sdk/index.ts';
 import { AnyObject, EmptyArgs, type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
 import type { AccessService } from './access-service.ts';
 import { isAppScope } from './app-scope.ts';
@@ -10,7 +10,6 @@ import { STALE_VERSION } from './changes.ts';
 const MAX_CANDIDATES = 512;
 const DEFAULT_LIMIT = 20;
 
-const Id = Type.String({ minLength: 1, maxLength: 200 });
 const Version = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER });
 const Changed = Type.Object({ policyVersion: Type.Integer({ minimum: 0 }) }, { additionalProperties: false });
 
@@ -22,7 +21,7 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
     platformEntry('access.setDefault', {
       kind: 'mutate',
       owner: 'access',
-      args: Type.Object({ connectionId: Id, expectedVersion: Version }, { additionalProperties: false }),
+      args: Type.Object({ connectionId: IdText, expectedVersion: Version }, { additionalProperties: false }),
       result: Changed,
       run({ connectionId, expectedVersion }, caller) {
         if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');
@@ -49,14 +48,12 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
       owner: 'access',
       args: Type.Object(
         {
-          appId: Id,
-          connectionId: Id,
-          actionId: Type.Optional(Id),
+          appId: IdText,
+          connectionId: IdText,
+          actionId: Type.Optional(IdText),
           level: Type.Union(ACCESS_LEVELS.map((level) => Type.Literal(level))),
           expectedVersion: Version,
-          requestKey: Type.String({
-            pattern: '^[0-9a-fA-F]{8}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{4}-[0-9a-fA-F]{12}$',
-          }),
+          requestKey: RequestKey,
         },
         { additionalProperties: false },
       ),
