@@ -72,7 +72,7 @@ test('a line that was cut short takes no other along', (t) => {
   append.mock.restore();
   syncBuiltinESMExports();
   sink.write('b');
-  assert.deepEqual(files(dir), { 'app.log': 'whole\ncut by a cra\na\nb\n' });
+  assert.deepEqual(files(dir), { 'app.log': 'whole\ncut by a cra\na\ncut b\nb\n' });
 });
 
 test('keeps the backups while no file can be opened', (t) => {

@@ -1,14 +1,4 @@
-import {
-  appendFileSync,
-  closeSync,
-  existsSync,
-  fstatSync,
-  ftruncateSync,
-  mkdirSync,
-  openSync,
-  readSync,
-  renameSync,
-} from 'node:fs';
+import { appendFileSync, closeSync, existsSync, fstatSync, mkdirSync, openSync, readSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -27,6 +17,8 @@ export class FileSink {
   readonly #backups: number;
   #file: number | null;
   #bytes: number;
+  /** A crash or a full disk can cut a line short. The next one must not become a part of it. */
+  #mayBeCut = true;
   #closed = false;
 
   constructor(filePath: string, maxBytes: number, backups: number) {
@@ -35,7 +27,6 @@ export class FileSink {
     this.#backups = backups;
     this.#file = openSync(filePath, 'a+');
     this.#bytes = fstatSync(this.#file).size;
-    if (isCut(this.#file, this.#bytes)) this.write(''); // or the first line would become a part of the last one
   }
 
   write(line: string): void {
@@ -44,11 +35,13 @@ export class FileSink {
     const size = Buffer.byteLength(text);
     try {
       const file = this.#file === null || this.#bytes + size > this.#maxBytes ? this.#rotate() : this.#file;
+      if (this.#mayBeCut && isCut(file)) appendFileSync(file, '\n');
+      this.#mayBeCut = false;
       appendFileSync(file, text);
       this.#bytes += size;
     } catch {
       // A full or vanished disk must not stop the program, and there is nowhere to report it.
-      this.#takeBack();
+      this.#mayBeCut = true;
     }
   }
 
@@ -74,18 +67,9 @@ export class FileSink {
     } catch {
       // The log goes on in whatever file can be opened.
     }
-    this.#file = openSync(this.filePath, 'a');
+    this.#file = openSync(this.filePath, 'a+');
     this.#bytes = 0;
     return this.#file;
-  }
-
-  /** A disk that fills up takes the begin of a line, and the next one would become a part of it. */
-  #takeBack(): void {
-    try {
-      if (this.#file !== null) ftruncateSync(this.#file, this.#bytes);
-    } catch {
-      // as above
-    }
   }
 
   #closeFile(): void {
@@ -95,8 +79,8 @@ export class FileSink {
   }
 }
 
-/** The program, or the computer, ended in the middle of a line. */
-function isCut(file: number, size: number): boolean {
+function isCut(file: number): boolean {
+  const { size } = fstatSync(file);
   const last = Buffer.alloc(1);
   return size > 0 && readSync(file, last, 0, 1, size - 1) === 1 && last.toString() !== '\n';
 }
