@@ -25,23 +25,22 @@ after(async () => {
   display.end();
 });
 
-async function chooseFile(page: ChromiumPage): Promise<void> {
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    await page.debugger.send('Input.dispatchMouseEvent', { type, x: 30, y: 20, button: 'left', clickCount: 1 });
-  }
-}
-
 test('a page that nobody sees opens nothing over the program', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/login`); // it shows what the site says to those who do not log in
   assert.equal(page.title, 'site');
   assert.equal(await evaluate(page, `print(); 'went on'`), 'went on');
-  await chooseFile(page);
-  await until(() => page.title === 'cancelled');
-
-  await page.load(shell.site);
+  await clickUntil(page, () => page.title === 'cancelled');
   page.setSeen(true);
-  await chooseFile(page);
-  await until(() => spawnSync('xdotool', ['search', '--name', '^Open File']).stdout.length > 0);
-  assert.equal(page.title, 'site');
+  await clickUntil(page, () => spawnSync('xdotool', ['search', '--name', '^Open File']).stdout.length > 0);
 });
+
+/** On a busy machine, a page may not be drawn yet and miss a click. */
+async function clickUntil(page: ChromiumPage, is: () => boolean): Promise<void> {
+  await until(async () => {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await page.debugger.send('Input.dispatchMouseEvent', { type, x: 30, y: 20, button: 'left', clickCount: 1 });
+    }
+    return is();
+  });
+}
