@@ -136,6 +136,22 @@ test('the page finds the frozen object and nothing else; its frames find nothing
   plain.close();
 });
 
+test('a page without a bridge reaches main by none of its own making', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/plain`);
+  senders = [];
+  const forge = `new Promise((resolve) => {
+    const host = document.createElement('div');
+    const node = host.attachShadow({ mode: 'open' });
+    node.addEventListener('down', ({ detail }) => resolve(detail));
+    dispatchEvent(new MouseEvent('shell-bridge', { relatedTarget: host }));
+    node.dispatchEvent(new CustomEvent('up', { detail: '["call",1,"echo",[],[]]' }));
+  })`;
+  assert.equal(await evaluate(page, forge), '["refusal",1]');
+  assert.deepEqual(senders, []);
+  page.close();
+});
+
 test('a page that changes the built-ins breaks only itself', async () => {
   const page = await openPage(`${shell.site}/spoiled`);
   await evaluate(page, `bridge.say({ text: 'plain' }); 0`);
@@ -150,6 +166,8 @@ test('a page that changes the built-ins breaks only itself', async () => {
   await evaluate(page, `bridge.echo()`);
   assert.deepEqual(await evaluate(page, 'during'), ['undefined']);
   await evaluate(page, `Object.prototype.toJSON = () => 'forged'; bridge.say({}); 0`);
+  const unreadable = `bridge.echo({ bytes: new Uint8Array(1) }).catch((error) => error.message)`;
+  assert.equal(await evaluate(page, unreadable), 'request failed');
   await evaluate(page, `bridge.say('still here'); 0`);
   page.close();
 });
@@ -233,6 +251,10 @@ test('a page may change its title as often as it likes', async () => {
   await evaluate(page, `(async () => { for (let i = 0; i < 5000; i++) { document.title = i; await null; } })()`);
   assert.deepEqual(await evaluate(page, `bridge.echo('heard')`), ['heard']);
   assert.equal(page.title, '4999');
+  await evaluate(page, `document.documentElement.innerHTML = '<head><title>replaced</title></head>'; 0`);
+  await until(() => page.title === 'replaced');
+  await evaluate(page, `document.open(); document.write('<title>written</title>'); document.close(); 0`);
+  await until(() => page.title === 'written');
   page.close();
 });
 

@@ -202,12 +202,8 @@ export class MainEnd {
   }
 
   #serve(text: string): void {
-    if (!isReadable(text)) {
-      const id = /^\["call",(\d+),/.exec(text)?.[1];
-      if (id) this.#tell(textOf(['refusal', Number(id)]));
-      return;
-    }
     try {
+      if (!isReadable(text)) throw new RangeError('the message has too many values');
       const told: FromPage = JSON.parse(text);
       if (told[0] === 'call') void this.#answer(told[1], told[2], unpack([told[3], told[4]]), costOf(text));
       else if (told[0] === 'message') this.#road.say(told[1], unpack([told[2], told[3]]));
@@ -215,7 +211,9 @@ export class MainEnd {
       else if (told[0] === 'port-closed') this.#closePort(told[1]);
       else if (told[0] === 'title') this.#road.retitle(String(told[1]));
     } catch {
-      // Not from our script, so nobody waits for an answer.
+      // What the page's own `toJSON` gives may be anything.
+      const id = /^\["call",(\d+),/.exec(text)?.[1];
+      if (id) this.#tell(textOf(['refusal', Number(id)]));
     }
   }
 

@@ -32,7 +32,7 @@
   function askToLeave(event) {
     const { url, sameDocument } = event.destination;
     const isHeld = sameDocument || /^https?:/.test(url) || event.downloadRequest !== null;
-    if (isHeld || !event.cancelable || !globalThis.tellShell) return;
+    if (isHeld || !event.isTrusted || !event.cancelable || !globalThis.tellShell) return;
     event.preventDefault();
     globalThis.tellShell(JSON.stringify({ leaveFor: url }));
   }
@@ -41,10 +41,17 @@
   const currentTitle = () => document.title.slice(0, 4096);
 
   function watchTitle() {
-    tellTitle();
-    const changes = { childList: true, subtree: true, characterData: true };
-    const tellNew = () => currentTitle() !== title && tellTitle();
-    new MutationObserver(tellNew).observe(document.head ?? document, changes);
+    const observer = new MutationObserver(look);
+    look();
+
+    function look() {
+      if (currentTitle() !== title) tellTitle();
+      // The page may have replaced its head or all that it holds.
+      observer.disconnect();
+      const { documentElement, head } = document;
+      for (const parent of [document, documentElement]) if (parent) observer.observe(parent, { childList: true });
+      if (head) observer.observe(head, { childList: true, subtree: true, characterData: true });
+    }
   }
 
   function tellTitle() {

@@ -1,6 +1,6 @@
 import { Emitter } from '../../emitter.ts';
 import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, ViewOptions } from '../../types.ts';
-import type { ChromiumIpc } from '../bridge/ipc.ts';
+import { ChromiumIpc } from '../bridge/ipc.ts';
 import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, WORLD, WORLD_SCRIPT } from '../bridge/page-bridge.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
@@ -175,7 +175,7 @@ export class ChromiumPage implements Page {
 
   postPort(channel: string, port: Port, ...values: Message[]): void {
     const copy = structuredClone(values);
-    this.#do(() => this.#bridge?.postPort(channel, port, copy));
+    this.#target.then(() => this.#bridge!.postPort(channel, port, copy)).catch(() => port.close());
   }
 
   /** For its view. Nobody has asked for a dialog of a page that is not seen, and it would lie over the whole program. */
@@ -196,7 +196,9 @@ export class ChromiumPage implements Page {
       throw new Error('the page is closed');
     }
     this.#navigation = new Navigation(this.#protocol, this.#events, target, this.#place);
-    this.#bridge = new PageBridge(this.#protocol, ipc, target, {
+    // A page without a bridge could pretend to have one, so it reaches no channel at all.
+    const reachable = bridge ? ipc : new ChromiumIpc(ipc.gate);
+    this.#bridge = new PageBridge(this.#protocol, reachable, target, {
       sender: (frame) => ({ page: this, frame }),
       retitle: (title) => this.#navigation?.retitle(title),
       disconnected: () => this.#events.emit('disconnected', undefined),
@@ -296,7 +298,7 @@ export class ChromiumPage implements Page {
     try {
       const { menu, leaveFor } = JSON.parse(text);
       if (menu) this.#reportMenu(menu).catch(() => {}); // the page is closed
-      if (leaveFor) this.#navigation?.leaveFor(leaveFor);
+      if (leaveFor && this.#hasBridge) this.#navigation?.leaveFor(leaveFor);
     } catch {
       // Not from our script.
     }

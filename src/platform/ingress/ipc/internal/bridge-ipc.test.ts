@@ -33,6 +33,7 @@ beforeEach(async () => {
       name: 'a.watch',
       kind: 'subscribe',
       delivery: 'latest',
+      sandbox: ['app-view'],
       open(_args, _caller, send) {
         emit = send;
         openSources += 1;
@@ -150,7 +151,11 @@ function runBridgeScript(values: string[] = []) {
     },
   };
   const source = readFileSync(BRIDGE_SCRIPT_ENTRY, 'utf8');
-  new Function('shell', 'addEventListener', source)(bridge, () => {});
+  new Function('shell', 'addEventListener', 'reportError', source)(
+    bridge,
+    () => {},
+    () => {},
+  );
   const deliver = () => {
     for (const { channel, values: sent } of page.sent.splice(0)) listeners.get(channel)?.(sent[0] as never);
   };
@@ -184,6 +189,24 @@ test('a page hears every value in order, also after one that it could not handle
   platform.watch('a.missing', {}, onEvent, (code) => ends.push(code));
   await settled();
   assert.deepEqual(ends, ['not_found']);
+});
+
+test('when its connection to main is over, every stream of a page ends on both sides', async () => {
+  const { exposed } = runBridgeScript();
+  const views = exposed.appClient as unknown as { view(id: string): { platform: Client } };
+  const ends: string[] = [];
+  const onEnd = (code: string) => {
+    ends.push(code);
+    throw new Error('broken screen');
+  };
+  for (const client of [exposed.platform as unknown as Client, views.view('open').platform]) {
+    client.watch('a.watch', {}, () => {}, onEnd);
+  }
+  await settled();
+  assert.equal(openSources, 2);
+  page.events.emit('disconnected', undefined);
+  await settled();
+  assert.deepEqual([ends, openSources], [['closed', 'closed'], 0]);
 });
 
 test('the test bridge serves only test windows, and never the channels of others', async () => {

@@ -23,8 +23,15 @@ shell.listen(CHANNELS.event, (event) => {
 });
 
 shell.listenForDisconnect(() => {
-  // A stream without its reply ends with the refusal of its watch.
-  for (const stream of [...streams.values()]) if (!stream.pending) deliver(stream, { end: 'closed' });
+  for (const stream of [...streams.values()]) {
+    if (stream.pending) continue; // it ends with the refusal of its watch
+    unwatch(stream); // main has ended the page's own, but not those of an app view
+    try {
+      deliver(stream, { end: 'closed' });
+    } catch (error) {
+      reportError(error); // the others still hear
+    }
+  }
 });
 
 function entryClient(target) {
@@ -36,7 +43,6 @@ function entryClient(target) {
       // Events that overtake the reply wait here, so that the first value always comes first.
       const stream = { id, viewId: target.viewId, onEvent, onEnd, pending: [] };
       const isOpen = () => streams.get(id) === stream;
-      const unwatch = () => ignoreFailure(shell.invoke(CHANNELS.unwatch, { id, viewId: stream.viewId }));
       streams.set(id, stream);
       shell.invoke(CHANNELS.watch, { ...target, name, args, id }).then(
         (reply) => {
@@ -55,16 +61,20 @@ function entryClient(target) {
           if (!isOpen()) return;
           streams.delete(id);
           onEnd('internal');
-          unwatch();
+          unwatch(stream);
         },
       );
       return () => {
         if (!isOpen()) return;
         streams.delete(id);
-        unwatch();
+        unwatch(stream);
       };
     },
   };
+}
+
+function unwatch({ id, viewId }) {
+  ignoreFailure(shell.invoke(CHANNELS.unwatch, { id, viewId }));
 }
 
 function deliver({ id, viewId, onEvent, onEnd }, event) {
