@@ -26,19 +26,24 @@ export function unpack([values, apart]: Packed): Message[] {
   return values;
 }
 
+/** `path` leads to the value. It is changed on the way and copied only where something is found. */
 function takeApart(value: Message, path: (string | number)[], apart: Packed[1]): Message {
   if (typeof value !== 'object' || value === null) return value;
   if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) {
-    apart.push([path, base64(value)]);
+    apart.push([[...path], base64(value)]);
     return null;
   }
-  let copy = value as Record<string, Message>;
-  for (const [name, inner] of Object.entries(value)) {
-    if (inner !== undefined && (typeof inner !== 'object' || inner === null)) continue;
-    const rest = takeApart(inner, [...path, name], apart);
-    if (rest === undefined && path.length === 0) apart.push([[name], null]);
+  const owner = value as Record<string | number, Message>;
+  let copy = owner;
+  for (const name of Array.isArray(value) ? value.keys() : Object.keys(value)) {
+    const inner = owner[name];
+    if (inner === undefined && path.length === 0) apart.push([[name], null]);
+    if (typeof inner !== 'object' || inner === null) continue;
+    path.push(name);
+    const rest = takeApart(inner, path, apart);
+    path.pop();
     if (rest === inner) continue;
-    if (copy === value) copy = (Array.isArray(value) ? [...value] : { ...value }) as Record<string, Message>;
+    if (copy === owner) copy = (Array.isArray(value) ? [...value] : { ...value }) as typeof owner;
     copy[name] = rest;
   }
   return copy;
