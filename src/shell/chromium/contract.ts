@@ -35,9 +35,7 @@ export interface PagePlace {
   /** Makes the target at `about:blank` and attaches to it; nothing of a page has run yet. */
   open(): Promise<Target>;
   close(): Promise<void>;
-  /** Trusted key input goes to the view that has the window's focus, so it is lent for the time of one input. */
-  withFocus<Result>(input: () => Promise<Result>): Promise<Result>;
-  /** Moves the window's focus here for good. */
+  /** Makes it the user's choice: the view has the keyboard as soon as it is seen. */
   focus(): Promise<void>;
   /** Loads the document again. The engine's own command would do it to the whole window. Settles once it has begun. */
   reload(): Promise<void>;
@@ -50,8 +48,8 @@ export interface PagePlace {
   /** Before the sheets of the page, so that every layer of theirs comes later. */
   insertCss(css: string): Promise<void>;
   /**
-   * Sends a command of the protocol's `Input` domain as the program's own. It lends the focus where the input needs it,
-   * and waits while the user is typing. An outside client's input comes through here too.
+   * Sends a command of the protocol's `Input` domain as the program's own. It borrows the keyboard where the input needs
+   * it, and waits while the user is typing. An outside client's input comes through here too.
    */
   // biome-ignore lint/suspicious/noExplicitAny: as above
   input(method: string, params: object, sessionId: string): Promise<any>;

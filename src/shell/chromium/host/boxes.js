@@ -48,8 +48,8 @@
   }
 
   function panelOf(id, { kind, title, message, detail, buttons, defaultId, cancelId }) {
-    const answer = (index) => {
-      if (performance.now() - shown.since < UNREAD_MS) return;
+    const answer = (index, { timeStamp }) => {
+      if (timeStamp - shown.since < UNREAD_MS) return;
       host.closeBox(id);
       host.report('boxAnswered', id, index);
     };
@@ -58,7 +58,11 @@
     const choices = buttons.map((label, index) =>
       make(
         'button',
-        { type: 'button', className: index === defaultId ? 'choice primary' : 'choice', onclick: () => answer(index) },
+        {
+          type: 'button',
+          className: index === defaultId ? 'choice primary' : 'choice',
+          onclick: (event) => answer(index, event),
+        },
         label,
       ),
     );
@@ -79,8 +83,8 @@
       if (event.target === backdrop) event.preventDefault(); // the focus stays in the box
     };
     backdrop.onkeydown = (event) => {
-      if (event.key === 'Escape') answer(cancelId);
-      else if (event.key === 'Enter' && event.target.localName !== 'button') answer(defaultId);
+      if (event.key === 'Escape') answer(cancelId, event);
+      else if (event.key === 'Enter' && event.target.localName !== 'button') answer(defaultId, event);
       else if (event.key === 'Enter' && event.repeat) event.preventDefault();
       else if (event.key === 'Tab') floating.move(choices, event.shiftKey ? -1 : 1);
       else if (event.key === 'ArrowLeft' || event.key === 'ArrowUp') floating.move(choices, -1);

@@ -1,4 +1,4 @@
-// What the shell's own boxes and menus share: a layer above all views, and the loan of the window's focus.
+// What the shell's own boxes and menus share: a layer above all views, which has the keyboard while anything floats.
 
 function make(name, properties, ...children) {
   const element = Object.assign(document.createElement(name), properties);
@@ -8,17 +8,15 @@ function make(name, properties, ...children) {
 
 globalThis.floating = {
   layer: document.body.appendChild(make('div', { id: 'floating' })),
-  /** Where the focus goes once nothing floats. */
-  focusAfter: null,
   hasBox: false,
+  focused: null,
 
   enter(element) {
-    this.focusAfter ??= host.focused;
     element.focus();
+    host.report('floats', true);
   },
   leave() {
-    this.focusAfter?.focus();
-    this.focusAfter = null;
+    host.report('floats', false);
   },
 
   /** The next element in the order as read, round at the ends. */
@@ -28,12 +26,11 @@ globalThis.floating = {
   },
 };
 
-// A view that is given the focus while something floats has it afterwards.
-const { focusView } = host;
-host.focusView = (id) => {
-  if (floating.focusAfter) floating.focusAfter = views.get(id) ?? floating.focusAfter;
-  else focusView(id);
-};
+// A view to which the program turns the keyboard takes the focus away from here.
+floating.layer.addEventListener('focusin', ({ target }) => {
+  floating.focused = target;
+});
+host.takeKeyboard = () => floating.focused?.focus();
 
 // The engine's own menu would offer to reload or inspect the window.
 addEventListener('contextmenu', (event) => event.preventDefault());

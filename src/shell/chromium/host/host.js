@@ -5,7 +5,6 @@ const pixel = document.getElementById('pixel');
 let unsent = [];
 let userAgent = null; // of every view, where it is not the engine's own
 let painters = 0;
-let loan = null; // who has the user's focus while the program borrows it
 
 globalThis.host = {
   isReady: false,
@@ -52,16 +51,15 @@ globalThis.host = {
     view.className = isShown ? 'shown' : '';
     view.tabIndex = isShown ? 0 : -1;
     view.style.zIndex = order;
-    if (isShown && host.focused === document.body) view.focus({ preventScroll: true });
+    host.report('seen', id, isShown);
   },
   styleView(id, style) {
     Object.assign(views.get(id)?.style ?? {}, style);
   },
   removeView(id) {
-    const hadFocus = host.focused === views.get(id);
     views.get(id)?.remove();
     views.delete(id);
-    if (hadFocus) stage.querySelector('.shown')?.focus({ preventScroll: true });
+    host.report('seen', id, false);
   },
 
   /** Where a point of the screen lies in a view. The window's frame is as wide below as at the sides. */
@@ -93,34 +91,6 @@ globalThis.host = {
     painters += isWanted ? 1 : -1;
     if (isWanted && painters === 1) paint();
   },
-
-  focusView(id) {
-    views.get(id)?.focus({ preventScroll: true });
-  },
-  /** The element that has the user's focus, also while the program borrows it. */
-  get focused() {
-    return loan?.owner ?? document.activeElement;
-  },
-  focusOwner: () => host.focused.id,
-  lendFocus(id) {
-    const view = views.get(id);
-    const owner = document.activeElement;
-    if (owner !== view) {
-      loan = { owner, view };
-      view.focus({ preventScroll: true });
-      if (document.activeElement !== view) throw new Error('the view does not take the focus');
-    }
-    return owner.id;
-  },
-  returnFocus() {
-    const { owner, view } = loan ?? {};
-    // The user may have gone elsewhere in the meantime.
-    if (view && document.activeElement === view) {
-      if (owner === document.body || !owner.isConnected) view.blur();
-      else owner.focus({ preventScroll: true });
-    }
-    loan = null;
-  },
 };
 
 /** The engine takes the commands of a view in order, so once it answers it has taken those before. */
@@ -146,18 +116,13 @@ function sizes() {
   ];
 }
 
-for (const type of ['focus', 'blur']) {
-  addEventListener(
-    type,
-    (event) => {
-      if (event.target !== window) return;
-      if (loan)
-        event.stopImmediatePropagation(); // nobody hears of it
-      else if (type === 'focus' || !document.activeElement?.matches('controlledframe')) host.report(type);
-    },
-    true,
-  );
-}
+// The Tab key leaves a view for the next one. Past the last one it comes to an edge, which leads round to the first.
+const [start, end] = document.querySelectorAll('.edge');
+addEventListener('focusin', ({ target }) => {
+  const shown = [...stage.querySelectorAll('.shown')];
+  const next = target === start ? shown.at(-1) : target === end ? shown[0] : views.get(target.id);
+  if (next) host.report('reached', next.id);
+});
 document.addEventListener('visibilitychange', () => document.hidden && host.report('hidden'));
 addEventListener('resize', () => host.report('resize', ...sizes()));
 matchMedia('(display-mode: fullscreen)').addEventListener('change', ({ matches }) =>

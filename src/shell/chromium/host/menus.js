@@ -100,6 +100,4 @@
     const inTurn = [...items.slice(after), ...items.slice(0, after)];
     inTurn.find((item) => item.textContent.toLowerCase().startsWith(letter.toLowerCase()))?.focus();
   }
-
-  addEventListener('blur', () => close(null));
 }

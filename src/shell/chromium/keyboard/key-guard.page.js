@@ -1,14 +1,23 @@
-// Runs in every frame of every view, in a world of its own and before the page. It catches the keys that are not for
-// this page, or not for it first: shortcuts, and what the user types while the program has borrowed the focus. In the
-// host page, a key that meets a view's element was on its way into that view.
+// Runs in every frame of every view and in the host page, in a world of its own and before the page. The user types in
+// one frame, and only there the guard is open: it lets through what is no shortcut. Everything else that the user
+// presses is caught and told to main, which hands it on to where it belongs. The host page gets what is pressed in its
+// boxes and menus, which see to shortcuts themselves.
 {
+  /** A key that main sends has a twin with this code ahead of it. It takes the same way, and only the guard sees it. */
+  const TWIN_CODE = 100_001;
+  const isHostPage = location.protocol === 'isolated-app:';
   const isMac = navigator.platform.startsWith('Mac');
+  const MODIFIER = /^(Control|Meta|Shift|AltGraph)$/;
   const EDITING = /^(Arrow(Left|Right|Up|Down)|Home|End|Backspace|Delete|Insert|Enter)$/;
-  let isCatching = false;
+  let isOpen = false;
+  let wasAway = false; // the keyboard, in another view
+  let isRegaining = false;
   let caught = 0;
-  let expected = []; // key events of the program's own input, on their way
+  let announced = ''; // by the last twin
+  let isComposing = false; // an accented letter, or a word with the system's input method
   let early = []; // reports from before main listens
   let claims = 0;
+  let clock = performance.timeOrigin;
 
   /** Called by main once the binding is there, and again after `document.open`, which takes every listener away. */
   globalThis.connectKeyGuard = () => {
@@ -17,32 +26,73 @@
     early = null;
   };
 
-  const tell = (report) => (early ? early.push(report) : globalThis.tellKeyboard(report));
-
-  /** Called by main. The guard goes on catching while main does not know of every caught key. Gives their number. */
-  globalThis.setKeyGuard = (catching, known, keys) => {
-    isCatching = catching || known !== caught;
-    expected = keys;
-    return caught;
+  /** Called by main. It stays closed while a caught key is on its way, so that none is overtaken. */
+  globalThis.openKeyGuard = (known) => {
+    isOpen = known === caught;
+    if (wasAway) regainInputMethod();
+    wasAway = false;
   };
+  globalThis.closeKeyGuard = () => {
+    isOpen = false;
+    wasAway = true;
+  };
+
+  /**
+   * The system's input method serves the field that has last told of a change, in whichever view. A field that was left
+   * and found again as it was tells of none, and what the user composes would be lost. So it has another mode for a
+   * moment, which only a touch keyboard would show.
+   */
+  function regainInputMethod() {
+    const field = document.activeElement;
+    if (isRegaining || !(field?.matches('input, textarea') || field?.isContentEditable)) return;
+    const mode = field.getAttribute('inputmode');
+    field.inputMode = mode === 'search' ? 'text' : 'search';
+    isRegaining = true;
+    const restore = () => {
+      isRegaining = false;
+      if (mode === null) field.removeAttribute('inputmode');
+      else field.setAttribute('inputmode', mode);
+    };
+    requestAnimationFrame(() => setTimeout(restore));
+  }
+
+  function tell(report) {
+    const text = JSON.stringify(report);
+    if (early) early.push(text);
+    else globalThis.tellKeyboard(text);
+  }
 
   function receive(event) {
     if (!event.isTrusted) return;
-    const { type, key } = event;
-    const own = expected.findIndex((it) => it.type === type && (it.key === undefined || it.key === key));
-    if (own >= 0) {
-      expected.splice(own, 1);
-    } else if (event.isComposing || event.keyCode === 229 || key === 'Dead') {
-      tell('{}'); // the system's input method has it
-    } else if (isCatching || isShortcut(event) || event.target.localName === 'controlledframe') {
-      isCatching = true; // what follows must not overtake it
+    const { type, key, keyCode } = event;
+    const name = `${type} ${key}`;
+    if (keyCode === TWIN_CODE) {
+      announced = name;
+      stop(event);
+    } else if (name === announced) {
+      announced = '';
+    } else if (isComposing || event.isComposing || keyCode === 229 || key === 'Dead') {
+      // Only the system knows what comes of it, so it cannot be handed on.
+      if (type === 'keydown' && !MODIFIER.test(key)) compose(key === 'Dead' || event.isComposing);
+      tell({ hasTyped: true });
+    } else if (isHostPage ? event.target.closest('#floating') : isOpen && !isShortcut(event)) {
+      if (type === 'keydown') tell({ hasTyped: true });
+    } else {
+      isOpen = false; // what follows must not overtake it
       caught++;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      tell(JSON.stringify({ caught: describe(event) }));
-    } else if (type === 'keydown') {
-      tell('{}');
+      stop(event);
+      tell({ caught: describe(event), count: caught, at: timeOf(event) });
     }
+  }
+
+  function stop(event) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
+  function compose(isGoingOn) {
+    if (isGoingOn !== isComposing) tell({ isComposing: isGoingOn });
+    isComposing = isGoingOn;
   }
 
   /** Keys that the program, or else the engine's own window, may take. Those that edit text stay with the page. */
@@ -50,7 +100,7 @@
     const { type, key, ctrlKey, metaKey, altKey, shiftKey } = event;
     if (type === 'keyup') return key === 'Alt';
     if (/^(F\d+|Escape|Alt|Browser.*)$/.test(key)) return true;
-    if (/^(Control|Meta|Shift|AltGraph)$/.test(key) || event.getModifierState('AltGraph')) return false;
+    if (MODIFIER.test(key) || event.getModifierState('AltGraph')) return false;
     if (ctrlKey || metaKey) return !EDITING.test(key) && !(shiftKey ? /^[zv]$/i : /^[acvxzy]$/i).test(key);
     return altKey && !isMac; // there, Alt types characters and moves by words
   }
@@ -67,17 +117,31 @@
     };
   }
 
-  /** A page may move the focus about without end, and main need not hear of it each time. */
-  function claimFocus() {
-    if (claims === 0) setTimeout(() => (claims = 0), 100);
-    if (++claims <= 10) tell('{"hasFocus":true}');
+  /** On the clock that all pages share. The page's own one stands still while the computer sleeps. */
+  function timeOf({ timeStamp }) {
+    const now = Date.now() - performance.now();
+    if (Math.abs(now - clock) > 20) clock = now;
+    return clock + timeStamp;
   }
 
   function listen() {
     addEventListener('keydown', receive, true);
     addEventListener('keyup', receive, true);
-    addEventListener('focusin', claimFocus, true);
-    addEventListener('pointerdown', claimFocus, true);
+    addEventListener('compositionstart', startComposing, true);
+    addEventListener('compositionend', endComposing, true);
+    addEventListener('pointerdown', reportPress, true);
+    addEventListener('focusin', reportFocus, true);
   }
+
+  const startComposing = (event) => event.isTrusted && compose(true);
+  const endComposing = (event) => event.isTrusted && compose(false);
+  const reportPress = (event) => event.isTrusted && tell({ isPressed: true, at: timeOf(event) });
+
+  /** A page may move the focus about without end, and main need not hear of it each time. */
+  function reportFocus() {
+    if (claims === 0) setTimeout(() => (claims = 0), 100);
+    if (++claims <= 10) tell({ hasFocus: true });
+  }
+
   listen();
 }

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PagePlace, Target } from '../contract.ts';
+import type { Target } from '../contract.ts';
 import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
+import type { WindowPlace } from '../window/places.ts';
 
 let engine: TestEngine;
 before(async () => {
@@ -11,7 +12,7 @@ before(async () => {
 after(() => engine?.close());
 
 interface Field {
-  place: PagePlace;
+  place: WindowPlace;
   target: Target;
   evaluate(expression: string): Promise<unknown>;
   value(): Promise<unknown>;
@@ -21,12 +22,13 @@ interface Field {
 
 /** A view with a text field that has the focus within the page and notes what the page hears of the focus. */
 async function openField(partition?: string): Promise<Field> {
-  const { protocol } = engine;
+  const { protocol, host } = engine;
   const place = engine.openPlace(partition);
   const target = await place.open();
   const { sessionId } = target;
   await protocol.send('Page.enable', {}, sessionId);
   await place.watchKeys(sessionId);
+  await host.call('showView', place.id, true, 1);
   const evaluate = async (expression: string) => {
     const answer = await protocol.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId);
     assert.equal(answer.exceptionDetails, undefined);

@@ -1,196 +1,266 @@
-import { readFileSync } from 'node:fs';
 import type { KeyPress } from '../../types.ts';
 import type { HostPage, Protocol } from '../contract.ts';
+import { type CaughtKey, eventOf, type KeyEvent, sendKey } from './key-events.ts';
+import { type GuardReport, guardFrames, type KeyGuard } from './key-guards.ts';
 
-/** How long the user's last key must be past before the program borrows the focus. */
+/** How long the user's last key must be past before the program borrows the keyboard. */
 const PAUSE_MS = 60;
 /** Whoever types without a pause does not stop the program's work; caught keys are handed on. */
 const PATIENCE_MS = 250;
-/** A page that hangs keeps nobody's focus longer than this. */
+/** A loan would end a composition with half a word, so the program waits longer for it. */
+const COMPOSING_PATIENCE_MS = 5_000;
+/** A page that hangs keeps the keyboard no longer than this. */
 const ANSWER_LIMIT_MS = 500;
-
-const GUARD = readFileSync(new URL('./key-guard.page.js', import.meta.url), 'utf8');
-const WORLD = 'keyboard';
-const BINDING = 'tellKeyboard';
-const MODIFIER_BITS = { alt: 1, control: 2, meta: 4, shift: 8 };
-
-interface CaughtKey extends Pick<KeyPress, 'key' | 'code' | 'modifiers'> {
-  type: 'keydown' | 'keyup';
-  keyCode: number;
-  location: number;
-  repeat: boolean;
-  isShortcut: boolean;
-  text?: string;
-  turn: number;
-}
-
-interface ExpectedKey {
-  type: 'keydown' | 'keyup';
-  key?: string;
-}
-
-/** The guard of one frame. */
-interface Guard {
-  readonly sessionId: string;
-  readonly contextId: number;
-  /** Keys it has reported. */
-  caught: number;
-}
-
-interface Loan {
-  view: KeyboardView;
-  keys: ExpectedKey[];
-  since: number;
-  use: () => Promise<void>;
-  fail: (error: Error) => void;
-}
+/** Pages at work may tell of the user's clicks in another order, but not later than this. */
+const DISORDER_MS = 1_000;
+/** By then a page has told of the program's click, if it ever does. */
+const PRESS_LIMIT_MS = 1_000;
 
 /** One view's share in the keyboard. */
 export interface KeyboardView {
   readonly id: string;
+  /** Of its page. */
+  readonly sessionId: string;
   /** The guard of the frame that has the focus within the view. */
-  guard: Guard | null;
+  guard: KeyGuard | null;
   /** True when somebody took the key, so that the page does not get it. */
   offerKey(key: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>): boolean;
 }
 
+/** A key of the user that its view has still to get. */
+interface WaitingKey {
+  /** The owner of the keyboard when it was pressed. */
+  view: KeyboardView;
+  event: KeyEvent;
+  pressedAt: number;
+  shortcut: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'> | null;
+}
+
+/** What an input does with the keyboard: it types, it presses the pointer, which turns the keyboard, or neither. */
+export type InputKind = 'typing' | 'press' | 'other';
+
+interface Loan {
+  view: KeyboardView;
+  kind: InputKind;
+  since: number;
+  /** Settles once the engine has passed the input on; after a press, once the page has had it. */
+  use: () => Promise<void>;
+}
+
 /**
- * The window has one keyboard focus, and trusted input goes where it is. The user owns it. The program borrows it for
- * one input at a time; what the user types meanwhile is caught and handed on in order.
+ * The window has one keyboard, which the engine turns to one view at a time: to the one that was pressed last, be it by
+ * the user or by the program.
+ *
+ * It belongs to the view that the user chose last, among those that are seen; while a box or a menu floats above them,
+ * to the host page. The program borrows it for one input at a time. What the user presses meanwhile, or for whatever
+ * reason in another view than the owner, is caught there and given to the owner in the order in which it was pressed.
  */
 export class Keyboard {
   readonly #protocol: Protocol;
   readonly #host: HostPage;
   readonly #hostView: KeyboardView;
-  readonly #views = new Map<string, KeyboardView>();
-  readonly #catching = new Set<Guard>();
-  #caught: CaughtKey[] = [];
-  #borrower: KeyboardView | null = null;
-  #stage: 'moving' | 'lent' | 'returned' = 'returned';
+  /** The user's last choice comes first, then the oldest. */
+  #views: KeyboardView[] = [];
+  #preferredAt = 0;
+  readonly #seen = new Set<string>();
+  #isHostInFront = false;
+  /** False when the engine may have turned the keyboard to another view than its owner. */
+  #isTurned = false;
+  /** The one guard that lets the user's typing through. */
+  #openGuard: KeyGuard | null = null;
+  #waiting: WaitingKey[] = [];
+  /** False when there is something to do for the owner. */
+  #isSettled = false;
   #loans: Loan[] = [];
+  readonly #hanging = new Set<KeyboardView>();
+  /** Presses of the program that their pages have not told of yet. */
+  readonly #presses = new Set<{ view: KeyboardView }>();
   #isWorking = false;
   #typedAt = 0;
+  /** The view in which the user is about to compose a letter or a word. */
+  #composing: KeyboardView | null = null;
   #wake: () => void = () => {};
 
   constructor(protocol: Protocol, host: HostPage, hostSession: string) {
     this.#protocol = protocol;
     this.#host = host;
-    this.#hostView = { id: '', guard: null, offerKey: () => false };
-    // Boxes and menus have the focus there, and it passes by there on its way from one view to another.
-    this.watch(this.#hostView, hostSession).catch(() => {});
+    this.#hostView = { id: '', sessionId: hostSession, guard: null, offerKey: () => false };
+    host.on('seen', (id: string, isSeen: boolean) => {
+      if (isSeen) this.#seen.add(id);
+      else this.#seen.delete(id);
+      this.#turn();
+    });
+    host.on('floats', (isInFront: boolean) => {
+      this.#isHostInFront = isInFront;
+      this.#turn();
+    });
+    // The Tab key has left the view before it.
+    host.on('reached', (id: string) => {
+      this.#prefer(id);
+      this.#turn();
+    });
+    this.watch(this.#hostView, hostSession).catch(() => {}); // the engine is gone
   }
 
   add(view: KeyboardView): void {
-    this.#views.set(view.id, view);
+    this.#views.push(view);
   }
 
   remove(view: KeyboardView): void {
-    this.#views.delete(view.id);
+    this.#views = this.#views.filter((it) => it !== view);
+    if (view === this.#composing) this.#composing = null;
+    this.#turn();
   }
 
-  /**
-   * Guards one session's frames. Call it before anything of them runs, with the events of `Page` enabled. A page could
-   * tell that the `Runtime` domain is enabled, so it is not, and every document needs its binding anew.
-   */
-  async watch(view: KeyboardView, sessionId: string): Promise<void> {
-    const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
-    const guards = new Map<number, Guard>();
-    const connect = async (frame: { id: string; parentId?: string }) => {
-      const [{ executionContextId: contextId }] = await Promise.all([
-        send('Page.createIsolatedWorld', { frameId: frame.id, worldName: WORLD }), // gives the one that is there
-        send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
-      ]);
-      const guard = guards.get(contextId) ?? { sessionId, contextId, caught: 0 };
-      guards.set(contextId, guard);
-      if (!frame.parentId) view.guard = guard;
-      await send('Runtime.evaluate', { expression: 'connectKeyGuard()', contextId });
-    };
-    const [{ frameTree }] = await Promise.all([
-      send('Page.getFrameTree'),
-      send('Page.addScriptToEvaluateOnNewDocument', { source: GUARD, worldName: WORLD, runImmediately: true }),
-    ]);
-    this.#protocol.listen(sessionId, (method, params) => {
-      // In another process, the engine counts its contexts from the start.
-      if (method === 'Page.frameNavigated' && params.frame.id === frameTree.frame.id) guards.clear();
-      if (method === 'Page.frameNavigated' || method === 'Page.documentOpened') {
-        connect(params.frame).catch(() => {}); // the frame has gone on
-      } else if (method === 'Runtime.bindingCalled' && params.name === BINDING) {
-        const guard = guards.get(params.executionContextId);
-        if (guard) this.#hear(view, guard, JSON.parse(params.payload));
-      }
+  /** Makes the view the user's choice. It has the keyboard as soon as it is seen and nothing floats above it. */
+  focus(view: KeyboardView): Promise<void> {
+    this.#prefer(view.id);
+    this.#turn();
+    return new Promise((resolve) => {
+      this.#lendSoon({ view, kind: 'other', since: Date.now(), use: async () => resolve() });
     });
-    await connect(frameTree.frame);
   }
 
-  #hear(view: KeyboardView, guard: Guard, { caught, hasFocus }: { caught?: CaughtKey; hasFocus?: boolean }): void {
-    if (hasFocus || caught) view.guard = guard;
-    if (!hasFocus) this.#typedAt = Date.now();
-    if (!caught) return;
-    guard.caught++;
-    this.#catching.add(guard);
-    this.#caught.push({ ...caught, turn: this.#turnOf(view) });
+  /** Guards the frames of one session of the view. Call it before anything of them runs. */
+  watch(view: KeyboardView, sessionId: string): Promise<void> {
+    return guardFrames(this.#protocol, sessionId, {
+      onDocument: (guard) => {
+        view.guard = guard;
+        if (view === this.#composing) this.#composing = null;
+        if (view === this.#owner) this.#settle();
+      },
+      onReport: (guard, report) => this.#hear(view, guard, report),
+    });
+  }
+
+  /** Sends one input of the program to this view. A view's inputs keep their order. */
+  input<Result>(view: KeyboardView, kind: InputKind, send: () => Promise<Result>): Promise<Result> {
+    if (kind === 'other' && !this.#loans.some((loan) => loan.view === view)) return send();
+    return new Promise((resolve, reject) => {
+      const use = async () => {
+        const sent = send();
+        sent.then(resolve, reject);
+        if (kind === 'press') await this.#expectPress(view, sent);
+      };
+      this.#lendSoon({ view, kind, since: Date.now(), use });
+    });
+  }
+
+  /** Presses a key for the user, such as the one of a menu's "Paste", in the view that has the keyboard. */
+  pressForUser(event: KeyEvent): void {
+    this.#waiting.push({ view: this.#owner, event, pressedAt: Date.now(), shortcut: null });
+    this.#settle();
+  }
+
+  // ---- The owner
+
+  get #owner(): KeyboardView {
+    if (this.#isHostInFront) return this.#hostView;
+    return this.#views.find(({ id }) => this.#seen.has(id)) ?? this.#hostView;
+  }
+
+  #prefer(id: string, at = Date.now()): void {
+    if (at < this.#preferredAt && at > this.#preferredAt - DISORDER_MS) return;
+    this.#preferredAt = at;
+    const chosen = this.#views.find((view) => view.id === id);
+    if (chosen) this.#views = [chosen, ...this.#views.filter((view) => view !== chosen)];
+  }
+
+  #turn(): void {
+    this.#isTurned = false;
+    this.#settle();
+  }
+
+  #settle(): void {
+    this.#isSettled = false;
     this.#wake();
     void this.#work();
   }
 
-  /** Runs one input of the program with the focus in this view. `keys` tells its own key events from the user's. */
-  borrow<Result>(view: KeyboardView, input: () => Promise<Result>, keys: ExpectedKey[] = []): Promise<Result> {
-    return new Promise((resolve, reject) => {
-      const use = async () => {
-        const running = input();
-        running.then(resolve, reject);
-        await settled(running);
-      };
-      this.#queue({ view, keys, since: Date.now(), use, fail: reject });
-    });
+  #hear(view: KeyboardView, guard: KeyGuard, report: GuardReport): void {
+    const { caught, hasTyped, isComposing, isPressed, at = Date.now() } = report;
+    if (caught || hasTyped) this.#typedAt = Date.now();
+    if (isComposing !== undefined) this.#composing = isComposing ? view : null;
+    if (hasTyped || isComposing !== undefined) return;
+
+    view.guard = guard;
+    if (caught) this.#waiting.push({ view: this.#owner, pressedAt: at, ...keyOf(caught) });
+    // The engine has turned the keyboard to what the user pressed.
+    if (isPressed && !this.#isOwnPress(view)) this.#prefer(view.id, at);
+    if (view === this.#owner) this.#settle();
+    else if (caught) this.#turn();
   }
 
-  /** Runs an input of the user's own, such as a menu's "Paste", in the view that has the user's focus. */
-  async inputForUser<Result>(input: () => Promise<Result>, keys: ExpectedKey[]): Promise<Result> {
-    const owner = this.#viewOf(await this.#host.call<string>('focusOwner'));
-    return owner === this.#hostView ? input() : this.borrow(owner, input, keys);
+  /** Gives the keyboard to its owner and each view the keys that were meant for it. */
+  async #give(): Promise<void> {
+    this.#isSettled = true;
+    const owner = this.#owner;
+    const keys = this.#waiting.splice(0).sort((a, b) => a.pressedAt - b.pressedAt);
+    const earlier = new Set(keys.map(({ view }) => view).filter((view) => view !== owner));
+    if (earlier.size > 0) this.#isTurned = false;
+    if (!this.#isTurned || this.#openGuard !== owner.guard) await settled(this.#openGuard?.close());
+    for (const view of earlier) {
+      if (await settled(this.#turnTo(view))) await this.#press(view, keys);
+    }
+    if (!this.#isTurned && !(await this.#turnBack())) {
+      this.#waiting.unshift(...keys.filter(({ view }) => view === owner));
+      return;
+    }
+    await this.#press(owner, keys);
+    if (this.#waiting.length > 0) return; // nothing may overtake these
+    this.#openGuard = owner.guard;
+    await settled(owner.guard?.open());
   }
 
-  #queue(loan: Loan): void {
+  /** False for an owner that hangs. It has the keyboard when it answers. */
+  async #turnBack(): Promise<boolean> {
+    this.#isTurned = true; // unless there is another owner by the end
+    const turned = this.#turnTo(this.#owner);
+    if (await settled(turned)) return true;
+    this.#isTurned = false;
+    const tryAgain = () => this.#turn();
+    turned.then(tryAgain, tryAgain);
+    return false;
+  }
+
+  async #press(view: KeyboardView, keys: WaitingKey[]): Promise<void> {
+    const own = keys.filter((key) => key.view === view && !(key.shortcut && view.offerKey(key.shortcut)));
+    await settled(Promise.all(own.map(({ event }) => sendKey(this.#protocol, event, view.sessionId))));
+  }
+
+  // ---- Loans
+
+  #lendSoon(loan: Loan): void {
     this.#loans.push(loan);
     void this.#work();
-  }
-
-  /**
-   * Pages report at their own pace, so keys may arrive in another order than they were pressed. What the owner reports
-   * during a loan is from before it; then come the keys that the focus met on its way, and those of the borrower.
-   */
-  #turnOf(view: KeyboardView): number {
-    if (view === this.#borrower) return 2;
-    if (view === this.#hostView) return this.#stage === 'moving' ? 1 : 2;
-    return this.#stage === 'returned' ? 3 : 0;
-  }
-
-  #viewOf(elementId: string): KeyboardView {
-    return this.#views.get(elementId) ?? this.#hostView;
   }
 
   async #work(): Promise<void> {
     if (this.#isWorking) return;
     this.#isWorking = true;
-    while (this.#caught.length > 0 || this.#loans.length > 0) {
-      const loan = this.#loans[0];
-      const pause = loan ? Math.min(this.#typedAt + PAUSE_MS, loan.since + PATIENCE_MS) - Date.now() : 0;
-      if (this.#protocol.isClosed) this.#abandon();
-      else if (this.#caught.length > 0)
-        await this.#handOn().catch(() => this.#caught.splice(0)); // the window is gone
-      else if (pause > 0) await this.#rest(pause);
-      else await this.#lend(this.#loans.shift()!);
+    try {
+      while (true) {
+        const loan = this.#loans.find(({ view }) => !this.#hanging.has(view));
+        const pause = loan ? this.#pauseBefore(loan) : 0;
+        if (!this.#isSettled) await this.#give();
+        else if (!loan) break;
+        else if (pause > 0) await this.#rest(pause);
+        else await this.#lend(loan);
+      }
+    } finally {
+      this.#isWorking = false;
     }
-    this.#isWorking = false;
   }
 
-  #abandon(): void {
-    this.#caught = [];
-    for (const { fail } of this.#loans.splice(0)) fail(new Error('the engine is gone'));
+  #pauseBefore({ kind, since }: Loan): number {
+    if (kind === 'other' || this.#protocol.isClosed) return 0;
+    const until = this.#composing
+      ? since + COMPOSING_PATIENCE_MS
+      : Math.min(this.#typedAt + PAUSE_MS, since + PATIENCE_MS);
+    return until - Date.now();
   }
 
-  /** A caught key ends it early. */
+  /** What the user does ends it early. */
   async #rest(ms: number): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
     this.#wake = resolve;
@@ -200,95 +270,69 @@ export class Keyboard {
   }
 
   async #lend(loan: Loan): Promise<void> {
-    const { view, use, fail } = loan;
-    this.#borrower = view;
-    this.#stage = 'moving';
-    try {
-      const guarded = this.#setGuard(view.guard, true, loan.keys);
-      if (!(await settled(guarded))) {
-        // It hangs. Its turn comes again when it answers; until then it gets no focus.
-        void guarded.then(() => this.#queue(loan));
-        return;
-      }
-      const owner = this.#viewOf(await this.#host.call<string>('lendFocus', view.id));
-      this.#stage = 'lent';
-      await Promise.all([use(), owner !== view && settled(this.#setGuard(owner.guard, true))]);
-      this.#stage = 'returned';
-      await this.#host.call('returnFocus');
-      await this.#handOn();
-    } catch (error) {
-      fail(error as Error); // the view or the window is gone
-    } finally {
-      this.#borrower = null;
-    }
+    const { view, kind } = loan;
+    const use = () => {
+      this.#loans.splice(this.#loans.indexOf(loan), 1);
+      return loan.use();
+    };
+    if (kind === 'other') return use();
+    if (!(await this.#isAnswered(view, view.guard?.answer()))) return;
+    if (view === this.#owner) return use();
+    this.#composing = null; // whoever was not done by now has lost it
+    const closed = this.#openGuard?.close();
+    if (kind === 'press' || (await this.#isAnswered(view, this.#turnTo(view)))) await use();
+    await settled(closed); // before the user's next key arrives there
+    await Promise.all([this.#turnBack(), settled(view.guard?.tellAll())]);
+    this.#isSettled = false;
   }
 
-  /** Gives the caught keys to the view that has the user's focus, in the order in which they were pressed. */
-  async #handOn(): Promise<void> {
-    const owner = this.#viewOf(await this.#host.call<string>('focusOwner'));
-    const others = [...this.#catching].filter((guard) => guard !== owner.guard);
-    // The owner's guard goes last: while it catches, no later key can overtake one that still comes from elsewhere.
-    await settled(Promise.all(others.map((guard) => this.#setGuard(guard, false))));
-    do {
-      while (this.#caught.length > 0) await this.#press(owner);
-      await settled(this.#setGuard(owner.guard, false));
-    } while (this.#caught.length > 0);
+  /** False for a page that hangs. It gets no keyboard until it answers, and its inputs wait. */
+  async #isAnswered(view: KeyboardView, answer: Promise<void> | undefined): Promise<boolean> {
+    if (await settled(answer)) return true;
+    const goOn = () => {
+      this.#hanging.delete(view);
+      void this.#work();
+    };
+    this.#hanging.add(view);
+    answer?.then(goOn, goOn);
+    return false;
   }
 
-  async #press(owner: KeyboardView): Promise<void> {
-    const pressed = this.#caught.splice(0).sort((a, b) => a.turn - b.turn);
-    const keys = pressed.filter(({ type, key, code, modifiers, isShortcut }) => {
-      const press = { type: type === 'keydown' ? 'keyDown' : 'keyUp', key, code, modifiers } as const;
-      return !isShortcut || !owner.offerKey(press);
-    });
-    await settled(this.#setGuard(owner.guard, true, keys));
-    const sessionId = owner.guard?.sessionId ?? this.#hostView.guard?.sessionId;
-    await settled(
-      Promise.all(keys.map((key) => this.#protocol.send('Input.dispatchKeyEvent', commandFor(key), sessionId))),
-    );
+  /** Settles once the page has had the press. It tells of it as of one of the user's, perhaps a little later. */
+  async #expectPress(view: KeyboardView, sent: Promise<unknown>): Promise<void> {
+    const press = { view };
+    this.#presses.add(press);
+    const forget = () => setTimeout(() => this.#presses.delete(press), PRESS_LIMIT_MS).unref();
+    sent.then(forget, forget);
+    await settled(sent);
   }
 
-  async #setGuard(guard: Guard | null, isCatching: boolean, keys: ExpectedKey[] = []): Promise<void> {
-    if (!guard) return;
-    this.#catching.add(guard);
-    const known = guard.caught;
-    const expected = JSON.stringify(keys.map(({ type, key }) => ({ type, key })));
-    const expression = `setKeyGuard(${isCatching}, ${known}, ${expected})`;
-    const answer = this.#protocol
-      .send('Runtime.evaluate', { expression, contextId: guard.contextId, returnByValue: true }, guard.sessionId)
-      .then(({ result }) => !isCatching && result.value === known)
-      .catch(() => true); // the page has gone elsewhere
-    if (await answer) this.#catching.delete(guard);
+  #isOwnPress(view: KeyboardView): boolean {
+    const press = [...this.#presses].find((it) => it.view === view);
+    return press !== undefined && this.#presses.delete(press);
+  }
+
+  async #turnTo(view: KeyboardView): Promise<void> {
+    if (view === this.#hostView) return this.#host.call('takeKeyboard');
+    // The engine turns the keyboard to the page that is pressed. Without a button, the page does not hear of it.
+    const press = { type: 'mousePressed', x: 0, y: 0, button: 'none', clickCount: 0 };
+    await this.#protocol.send('Input.dispatchMouseEvent', press, view.sessionId);
   }
 }
 
-/** What the program's own input makes the page hear. */
-export function expectedKeys(method: string, { type, key }: { type?: string; key?: string }): ExpectedKey[] {
-  if (method !== 'Input.dispatchKeyEvent' || type === 'char') return [];
-  return [{ type: type === 'keyUp' ? 'keyup' : 'keydown', ...(key && { key }) }];
-}
-
-function commandFor({ type, text, keyCode, repeat, modifiers, isShortcut: _, turn: __, ...key }: CaughtKey): object {
-  return {
-    ...key,
-    ...(type === 'keyup' ? { type: 'keyUp' } : text ? { type: 'keyDown', text } : { type: 'rawKeyDown' }),
-    windowsVirtualKeyCode: keyCode,
-    autoRepeat: repeat,
-    modifiers: bitsOf(modifiers),
-  };
-}
-
-function bitsOf(modifiers: KeyPress['modifiers']): number {
-  return Object.entries(MODIFIER_BITS).reduce((bits, [name, bit]) => bits + (modifiers[name as 'alt'] ? bit : 0), 0);
+function keyOf(caught: CaughtKey): Pick<WaitingKey, 'event' | 'shortcut'> {
+  const { type, key, code, modifiers, isShortcut } = caught;
+  const shortcut = { type: type === 'keydown' ? 'keyDown' : 'keyUp', key, code, modifiers } as const;
+  return { event: eventOf(caught), shortcut: isShortcut ? shortcut : null };
 }
 
 /** Waits for the end, whatever it is, but not for a page that hangs. False when the limit came first. */
-async function settled(work: Promise<unknown>): Promise<boolean> {
+async function settled(work: Promise<unknown> | undefined): Promise<boolean> {
   const { promise: late, resolve } = Promise.withResolvers<boolean>();
   const timer = setTimeout(resolve, ANSWER_LIMIT_MS, false);
   const isSettled = await Promise.race([
     late,
-    work.then(
+    Promise.resolve(work).then(
       () => true,
       () => true,
     ),

@@ -1,11 +1,14 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
+import { promisify } from 'node:util';
 
 /** A screen that nobody sees, with as much of a window manager as tests need. */
 export interface TestDisplay {
   /** For `DISPLAY`. */
   readonly name: string;
+  /** Moves, presses and types as the user does: `input('mousemove', 10, 20, 'click', 1, 'key', 'ctrl+f')`. */
+  input(...steps: (string | number)[]): Promise<string>;
   /** As the close button of every window does. */
   closeWindows(): Promise<void>;
   end(): void;
@@ -17,6 +20,10 @@ export async function openTestDisplay(): Promise<TestDisplay> {
   const number = Number(String((await once(screen.stdout, 'data'))[0]));
   return {
     name: `:${number}`,
+    async input(...steps) {
+      const env = { ...process.env, DISPLAY: `:${number}` };
+      return (await promisify(execFile)('xdotool', steps.map(String), { env })).stdout.trim();
+    },
     closeWindows: () => closeWindows(`/tmp/.X11-unix/X${number}`),
     end: () => screen.kill(),
   };

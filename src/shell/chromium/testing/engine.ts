@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import type { HostPage, PagePlace, Protocol } from '../contract.ts';
+import type { HostPage, Protocol } from '../contract.ts';
 import { type Engine, startEngine } from '../engine/engine.ts';
 import { HOST_VERSION } from '../engine/host-server.ts';
 import { WindowPlace } from '../window/places.ts';
@@ -14,7 +14,7 @@ export interface TestEngine {
   readonly protocol: Protocol;
   readonly host: HostPage;
   /** A place in the window whose page is not opened yet. */
-  openPlace(partition?: string): PagePlace;
+  openPlace(partition?: string): WindowPlace;
   close(): Promise<void>;
 }
 

@@ -1,9 +1,11 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import type { ViewOptions } from '../../types.ts';
+import type { Page, ViewOptions } from '../../types.ts';
 import { ChromiumIpc } from '../bridge/ipc.ts';
 import { ChromiumPage } from '../pages/page.ts';
 import { ChromiumSession } from '../pages/session.ts';
+import type { WindowPlace } from '../window/places.ts';
+import { ChromiumView } from '../window/view.ts';
 import { startTestEngine, type TestEngine } from './engine.ts';
 
 /** A real engine with sessions, pages and a web site for them. */
@@ -13,6 +15,8 @@ export interface TestPages extends TestEngine {
   readonly site: string;
   session(partition?: string): ChromiumSession;
   openPage(options?: ViewOptions): ChromiumPage;
+  /** One that the user sees, once it has its bounds and order. */
+  openView(options?: ViewOptions): ChromiumView;
 }
 
 export async function startTestPages(
@@ -22,7 +26,7 @@ export async function startTestPages(
   const engine = await startTestEngine(options);
   const server: Server = createServer(answer);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { protocol, openPlace } = engine;
+  const { protocol, host, openPlace } = engine;
   const ipc = new ChromiumIpc();
   const sessions = new Map<string, ChromiumSession>();
   const session = (partition = 'persist:test') => {
@@ -31,19 +35,18 @@ export async function startTestPages(
     sessions.set(partition, made);
     return made;
   };
+  const openIn = (place: WindowPlace, options: ViewOptions) =>
+    new ChromiumPage({ protocol, place, session: session(options.partition), ipc, options });
   return {
     ...engine,
     ipc,
     site: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     session,
-    openPage: (options = {}) =>
-      new ChromiumPage({
-        protocol,
-        place: openPlace(options.partition),
-        session: session(options.partition),
-        ipc,
-        options,
-      }),
+    openPage: (options = {}) => openIn(openPlace(options.partition), options),
+    openView(options = {}) {
+      const place = openPlace(options.partition);
+      return new ChromiumView(host, place.id, openIn(place, options));
+    },
     async close() {
       await engine.close();
       server.close();
@@ -53,7 +56,7 @@ export async function startTestPages(
 }
 
 /** Runs a script in the page's own world, as the page itself would. */
-export async function evaluate(page: ChromiumPage, expression: string): Promise<unknown> {
+export async function evaluate(page: Page, expression: string): Promise<unknown> {
   if (!page.debugger.isAttached) await page.debugger.attach();
   const answer = (await page.debugger.send('Runtime.evaluate', {
     expression,

@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Gate } from '../../gate.ts';
 import type { AppWindow, MessageBox } from '../../types.ts';
-import { startTestEngine, type TestEngine } from '../testing/engine.ts';
+import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
 import { HostBoxes } from './boxes.ts';
 
 const BOX: MessageBox = {
@@ -65,19 +65,29 @@ test('boxes wait their turn, a blocking one goes first and stops the messages of
   assert.equal(await second, 0);
 });
 
-test('assistive technology hears what the box asks, and the focus returns to where it was', async () => {
-  await evaluate('document.body.append(make("input", { id: "before" })), document.getElementById("before").focus()');
+test('assistive technology hears what the box asks, and the keyboard returns to where it was', async () => {
+  const { protocol, host } = engine;
+  const place = engine.openPlace();
+  const { sessionId } = await place.open();
+  const inView = async (expression: string) =>
+    (await protocol.send('Runtime.evaluate', { expression }, sessionId)).result;
+  await protocol.send('Page.enable', {}, sessionId);
+  await place.watchKeys(sessionId);
+  await host.call('showView', place.id, true, 1);
+  await inView(`document.body.innerHTML = '<input>'; document.querySelector('input').focus()`);
   const abort = new AbortController();
   const answered = boxes.ask(null, { ...BOX, detail: 'Connection: Work mail', signal: abort.signal });
   await shown('Allow access?');
-  const { nodes } = await engine.protocol.send('Accessibility.getFullAXTree', {}, engine.engine.hostTarget.sessionId);
+  const { nodes } = await protocol.send('Accessibility.getFullAXTree', {}, engine.engine.hostTarget.sessionId);
   const dialog = nodes.find((node: { role?: { value: string } }) => node.role?.value === 'alertdialog');
   assert.equal(dialog.name.value, 'Allow access?');
   assert.match(dialog.description.value, /^Let Notes send message\?\s*Connection: Work mail$/);
+  await press('x');
   abort.abort();
   await answered;
   await shown(null);
-  assert.equal(await evaluate('document.activeElement.id'), 'before');
+  await press('y');
+  await until(async () => (await inView('document.querySelector("input").value')).value === 'y');
 });
 
 test('the file dialog gives the paths of the chosen files', async () => {
@@ -121,7 +131,7 @@ async function shown(title: string | null): Promise<void> {
 }
 
 async function press(key: string): Promise<void> {
-  const text = key === 'Enter' ? '\r' : undefined;
+  const text = key === 'Enter' ? '\r' : key.length === 1 ? key : undefined;
   const session = engine.engine.hostTarget.sessionId;
   const params = { key, code: key, text, windowsVirtualKeyCode: { Enter: 13, Escape: 27, Tab: 9 }[key] };
   await engine.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', ...params }, session);

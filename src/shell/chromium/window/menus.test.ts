@@ -34,6 +34,8 @@ before(async () => {
     view.sessionId,
     `document.body.innerHTML = '<input value="some text">'; document.querySelector('input').focus()`,
   );
+  await place.watchKeys(view.sessionId);
+  await engine.host.call('showView', place.id, true, 1);
   await place.focus();
 });
 after(() => engine.close());

@@ -92,12 +92,10 @@ export class HostMenus {
     else if (item.role) this.#actions[item.role]?.();
   }
 
-  /** Editing commands travel with keys, and so to the view that has the focus. */
+  /** Editing commands travel with keys, and so to the view that has the keyboard. */
   async #edit(command: string): Promise<void> {
-    const { protocol, keyboard, hostTarget } = await this.#engine;
-    const event = { type: 'rawKeyDown', commands: [command] };
-    const press = () => protocol.send('Input.dispatchKeyEvent', event, hostTarget.sessionId);
-    await keyboard.inputForUser(press, [{ type: 'keydown' }]);
+    const { keyboard } = await this.#engine;
+    keyboard.pressForUser({ type: 'rawKeyDown', commands: [command] });
   }
 }
 

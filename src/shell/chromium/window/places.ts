@@ -2,7 +2,8 @@ import type { KeyPress, Undo } from '../../types.ts';
 import type { PagePlace, Point, Target } from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
-import { expectedKeys, type KeyboardView } from '../keyboard/keyboard.ts';
+import { type KeyEvent, sendKey } from '../keyboard/key-events.ts';
+import type { InputKind, KeyboardView } from '../keyboard/keyboard.ts';
 
 let lastId = 0;
 
@@ -16,6 +17,7 @@ export interface WindowPlaceOptions {
 /** A place in the window: an element of the host page that holds a page of its own. */
 export class WindowPlace implements PagePlace, KeyboardView {
   readonly id = `view-${++lastId}`;
+  sessionId = '';
   guard: KeyboardView['guard'] = null;
   readonly #engine: Engine;
   readonly #options: WindowPlaceOptions;
@@ -47,9 +49,9 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const targetId = await Promise.race([found, protocol.closed]);
     stop();
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
-    // No page hears of the focus that the program borrows for its input.
-    await protocol.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId);
+    this.sessionId = sessionId;
     keyboard.add(this);
+    await this.#keepFocus(sessionId);
     return { targetId: targetId!, sessionId };
   }
 
@@ -58,12 +60,8 @@ export class WindowPlace implements PagePlace, KeyboardView {
     await this.#engine.host.call('removeView', this.id);
   }
 
-  withFocus<Result>(input: () => Promise<Result>): Promise<Result> {
-    return this.#engine.keyboard.borrow(this, input);
-  }
-
-  async focus(): Promise<void> {
-    await this.#engine.host.call('focusView', this.id);
+  focus(): Promise<void> {
+    return this.#engine.keyboard.focus(this);
   }
 
   async reload(): Promise<void> {
@@ -87,9 +85,12 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   input(method: string, params: object, sessionId: string): Promise<unknown> {
-    const send = () => this.#engine.protocol.send(method, params, sessionId);
-    if (!needsFocus(method, params)) return send();
-    return this.#engine.keyboard.borrow(this, send, expectedKeys(method, params));
+    const { keyboard, protocol } = this.#engine;
+    return keyboard.input(this, kindOf(method, params), () =>
+      method === 'Input.dispatchKeyEvent'
+        ? sendKey(protocol, params as KeyEvent, sessionId)
+        : protocol.send(method, params, sessionId),
+    );
   }
 
   capture(params: object, sessionId: string): Promise<unknown> {
@@ -104,8 +105,13 @@ export class WindowPlace implements PagePlace, KeyboardView {
     });
   }
 
-  watchKeys(sessionId: string): Promise<void> {
-    return this.#engine.keyboard.watch(this, sessionId);
+  async watchKeys(sessionId: string): Promise<void> {
+    await Promise.all([this.#keepFocus(sessionId), this.#engine.keyboard.watch(this, sessionId)]);
+  }
+
+  /** No page hears that the program borrows the keyboard or that the user looks elsewhere. */
+  async #keepFocus(sessionId: string): Promise<void> {
+    await this.#engine.protocol.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId);
   }
 
   onKey(listener: (key: KeyPress) => void): Undo {
@@ -127,7 +133,9 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 }
 
-/** Moving the pointer and turning its wheel leave the focus alone; pressing a button takes it. */
-function needsFocus(method: string, { type }: { type?: string }): boolean {
-  return type !== 'mouseMoved' && type !== 'mouseWheel' && method !== 'Input.synthesizeScrollGesture';
+function kindOf(method: string, { type }: { type?: string }): InputKind {
+  if (/^Input\.(dispatchKeyEvent|insertText|imeSetComposition)$/.test(method)) return 'typing';
+  return type === 'mousePressed' || type === 'touchStart' || method === 'Input.synthesizeTapGesture'
+    ? 'press'
+    : 'other';
 }

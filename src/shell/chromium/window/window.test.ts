@@ -111,3 +111,28 @@ test('its close button asks, and the program may refuse', { skip: process.platfo
   await until(() => window.isDestroyed);
   assert.equal(asked, 2);
 });
+
+test('it tells when the user goes to another program and returns, whichever view has the keyboard', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const display = await openTestDisplay();
+  t.after(() => display.end());
+  process.env.DISPLAY = display.name;
+  const { engine, openPlace, close } = await startTestEngine({ headless: false });
+  t.after(close);
+  const window = new ChromiumWindow(engine, OPTIONS);
+  const place = openPlace();
+  await place.open();
+  await engine.host.call('showView', place.id, true, 1);
+  await place.focus();
+  const heard: string[] = [];
+  for (const event of ['focus', 'blur'] as const) window.on(event, () => heard.push(event));
+  const own = await display.input('getwindowfocus');
+  const [root] = (await display.input('search', '--maxdepth', 0, '--name', '.*')).split('\n');
+
+  await display.input('mousemove', 1399, 899, 'windowfocus', root!);
+  await until(() => heard.length > 0);
+  await display.input('windowfocus', own);
+  await until(() => heard.length > 1);
+  assert.deepEqual(heard, ['blur', 'focus']);
+});

@@ -28,6 +28,7 @@ export class ChromiumWindow implements AppWindow {
   #size: Size;
   #isVisible = true;
   #isFullScreen = false;
+  #isMinimized = false;
   #isDestroyed = false;
   #isReloading = false;
   #tooSmall: NodeJS.Timeout | undefined;
@@ -38,7 +39,7 @@ export class ChromiumWindow implements AppWindow {
     this.#size = engine.host.contentSize;
     const { host, hostTarget, protocol } = engine;
     host.on('resize', (content: Size, outer: Size) => this.#resize(content, outer));
-    host.on('focus', () => this.#events.emit('focus', undefined));
+    host.on('focus', () => !this.#isMinimized && this.#events.emit('focus', undefined));
     host.on('blur', () => this.#events.emit('blur', undefined));
     host.on('hidden', () => this.#paintUnseen().catch(() => {})); // the window has closed
     host.on('fullScreen', (on: boolean) => {
@@ -158,13 +159,17 @@ export class ChromiumWindow implements AppWindow {
 
   /** The pages of a minimized window would stop painting, and a picture of one would never come. */
   async #paintUnseen(): Promise<void> {
-    const { protocol, hostTarget } = this.#engine;
+    const { host, protocol, hostTarget } = this.#engine;
     const emulate = (enabled: boolean) => {
       return protocol.send('Emulation.setFocusEmulationEnabled', { enabled }, hostTarget.sessionId);
     };
+    this.#isMinimized = true; // and inactive, whatever the host page believes in the meantime
+    this.#events.emit('blur', undefined);
     await emulate(true);
     while ((await this.#place()).bounds.windowState === 'minimized') await sleep(LOOK_AGAIN_MS, null, { ref: false });
     await emulate(false);
+    this.#isMinimized = false;
+    if (await host.call<boolean>('isActive')) this.#events.emit('focus', undefined);
   }
 
   #end(): void {

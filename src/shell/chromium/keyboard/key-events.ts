@@ -1,0 +1,49 @@
+import type { KeyPress } from '../../types.ts';
+import type { Protocol } from '../contract.ts';
+
+/** As the guard of a frame describes a key that it has caught. */
+export interface CaughtKey extends Pick<KeyPress, 'key' | 'code' | 'modifiers'> {
+  type: 'keydown' | 'keyup';
+  keyCode: number;
+  location: number;
+  repeat: boolean;
+  isShortcut: boolean;
+  text?: string;
+}
+
+/** The parameters of `Input.dispatchKeyEvent`, as far as they matter here. */
+export interface KeyEvent {
+  type: 'keyDown' | 'keyUp' | 'rawKeyDown' | 'char';
+  [name: string]: unknown;
+}
+
+/** By this code the guard knows a key that only announces another. No keyboard has it. */
+const TWIN_CODE = 100_001;
+const MODIFIER_BITS = { alt: 1, control: 2, meta: 4, shift: 8 };
+
+/**
+ * Sends a key past the guard of the frame that gets it. Nothing may be sent between the two, so that both go to the
+ * same frame.
+ */
+export function sendKey(protocol: Protocol, event: KeyEvent, sessionId: string): Promise<unknown> {
+  if (event.type !== 'char') {
+    const { text: _, unmodifiedText: __, commands: ___, ...twin } = event;
+    const type = event.type === 'keyUp' ? 'keyUp' : 'rawKeyDown';
+    const announcement = { ...twin, type, windowsVirtualKeyCode: TWIN_CODE };
+    protocol.send('Input.dispatchKeyEvent', announcement, sessionId).catch(() => {}); // the key itself reports it
+  }
+  return protocol.send('Input.dispatchKeyEvent', event, sessionId);
+}
+
+export function eventOf({ type, key, code, keyCode, location, repeat, modifiers, text }: CaughtKey): KeyEvent {
+  return {
+    type: type === 'keyup' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
+    ...{ key, code, location, text },
+    windowsVirtualKeyCode: keyCode,
+    autoRepeat: repeat,
+    modifiers: Object.entries(MODIFIER_BITS).reduce(
+      (bits, [name, bit]) => bits + (modifiers[name as keyof typeof MODIFIER_BITS] ? bit : 0),
+      0,
+    ),
+  };
+}

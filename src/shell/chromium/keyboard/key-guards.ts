@@ -1,0 +1,111 @@
+import { readFileSync } from 'node:fs';
+import type { Protocol } from '../contract.ts';
+import type { CaughtKey } from './key-events.ts';
+
+const SCRIPT = readFileSync(new URL('./key-guard.page.js', import.meta.url), 'utf8');
+const WORLD = 'keyboard';
+const BINDING = 'tellKeyboard';
+
+/** What the guard of a frame tells, one of these at a time. */
+export interface GuardReport {
+  caught?: CaughtKey;
+  /** Goes with `caught`: how many it has caught so far. */
+  count?: number;
+  /** When the caught key or the pointer was pressed, on a clock that all pages share. */
+  at?: number;
+  /** The user has pressed a key, which the page got. */
+  hasTyped?: true;
+  isComposing?: boolean;
+  /** The pointer was pressed, by the user or the program. */
+  isPressed?: true;
+  /** An element of the frame has got the focus within the page. */
+  hasFocus?: true;
+}
+
+/** Main's end of the script `key-guard.page.js` in one frame. */
+export class KeyGuard {
+  readonly #protocol: Protocol;
+  readonly #sessionId: string;
+  readonly #contextId: number;
+  #caught = 0;
+
+  constructor(protocol: Protocol, sessionId: string, contextId: number) {
+    this.#protocol = protocol;
+    this.#sessionId = sessionId;
+    this.#contextId = contextId;
+  }
+
+  /** Lets the user's typing through, unless it has caught a key that main has not heard of. */
+  open(): Promise<void> {
+    return this.#call(`openKeyGuard(${this.#caught})`);
+  }
+
+  close(): Promise<void> {
+    return this.#call('closeKeyGuard()');
+  }
+
+  /** Settles when the page does something. */
+  answer(): Promise<void> {
+    return this.#call('');
+  }
+
+  /** Settles when the page has had all input until now, and main has heard what was caught of it. */
+  async tellAll(): Promise<void> {
+    // Input has a queue of its own. The page does not hear of this one.
+    const last = { type: 'mouseReleased', x: 0, y: 0, button: 'none', clickCount: 0 };
+    await this.#protocol.send('Input.dispatchMouseEvent', last, this.#sessionId).catch(() => {});
+    await this.answer();
+  }
+
+  hear({ count }: GuardReport): void {
+    this.#caught = count ?? this.#caught;
+  }
+
+  async #call(expression: string): Promise<void> {
+    const params = { expression, contextId: this.#contextId };
+    await this.#protocol.send('Runtime.evaluate', params, this.#sessionId).catch(() => {}); // the page has gone elsewhere
+  }
+}
+
+export interface GuardListener {
+  /** A new document has taken the place of the view's page. */
+  onDocument(guard: KeyGuard): void;
+  onReport(guard: KeyGuard, report: GuardReport): void;
+}
+
+/**
+ * Guards one session's frames. Call it before anything of them runs, with the events of `Page` enabled. A page could
+ * tell that the `Runtime` domain is enabled, so it is not, and every document needs its binding anew.
+ */
+export async function guardFrames(protocol: Protocol, sessionId: string, listener: GuardListener): Promise<void> {
+  const send = (method: string, params: object = {}) => protocol.send(method, params, sessionId);
+  const guards = new Map<number, KeyGuard>();
+  const connect = async (frame: { id: string; parentId?: string }) => {
+    const [{ executionContextId: contextId }] = await Promise.all([
+      send('Page.createIsolatedWorld', { frameId: frame.id, worldName: WORLD }), // gives the one that is there
+      send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+    ]);
+    const guard = guards.get(contextId) ?? new KeyGuard(protocol, sessionId, contextId);
+    guards.set(contextId, guard);
+    await send('Runtime.evaluate', { expression: 'connectKeyGuard()', contextId });
+    if (!frame.parentId) listener.onDocument(guard);
+  };
+  const [{ frameTree }] = await Promise.all([
+    send('Page.getFrameTree'),
+    send('Page.addScriptToEvaluateOnNewDocument', { source: SCRIPT, worldName: WORLD, runImmediately: true }),
+  ]);
+  protocol.listen(sessionId, (method, params) => {
+    // In another process, the engine counts its contexts from the start.
+    if (method === 'Page.frameNavigated' && params.frame.id === frameTree.frame.id) guards.clear();
+    if (method === 'Page.frameNavigated' || method === 'Page.documentOpened') {
+      connect(params.frame).catch(() => {}); // the frame has gone on
+    } else if (method === 'Runtime.bindingCalled' && params.name === BINDING) {
+      const guard = guards.get(params.executionContextId);
+      if (!guard) return;
+      const report: GuardReport = JSON.parse(params.payload);
+      guard.hear(report);
+      listener.onReport(guard, report);
+    }
+  });
+  await connect(frameTree.frame);
+}

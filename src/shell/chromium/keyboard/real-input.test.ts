@@ -1,0 +1,176 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { after, afterEach, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from '../../types.ts';
+import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
+import { until } from '../testing/engine.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumView } from '../window/view.ts';
+
+const skip = process.platform !== 'linux';
+const WIDTH = 300;
+
+let display: TestDisplay;
+let shell: TestPages;
+/** Of the window's content on the screen. */
+let corner: { x: number; y: number };
+const views: ChromiumView[] = [];
+
+before(async () => {
+  if (skip) return;
+  display = await openTestDisplay();
+  process.env.DISPLAY = display.name;
+  process.env.LC_ALL = 'C.UTF-8'; // otherwise no letter is composed of several keys
+  shell = await startTestPages(answer, { headless: false });
+  const expression = '[screenX, screenY, outerWidth - innerWidth, outerHeight - innerHeight]';
+  const { hostTarget, protocol } = shell.engine;
+  const place = await protocol.send('Runtime.evaluate', { expression, returnByValue: true }, hostTarget.sessionId);
+  const [x, y, sides, height] = place.result.value;
+  corner = { x: x + sides / 2, y: y + height - sides / 2 };
+});
+afterEach(() => {
+  for (const { page } of views.splice(0)) page.close();
+});
+after(async () => {
+  await shell?.close();
+  display?.end();
+});
+
+/** A page with a text field, or with a frame that has one. `typed` is what the field holds. */
+function answer({ url, headers }: IncomingMessage, response: ServerResponse): void {
+  const elsewhere = `http://other.localhost:${headers.host?.split(':')[1]}`;
+  const frame = (address: string) =>
+    `<iframe src="${address}" style="width: 280px; height: 300px; border: 0"></iframe>`;
+  const field = `<input style="display: block; width: 200px; height: 40px">
+    <script>
+      addEventListener('input', ({ target }) => top.postMessage({ typed: target.value }, '*'));
+      addEventListener('click', () => top.postMessage({ isClicked: true }, '*'));
+    </script>`;
+  const bodies: Record<string, string> = { '/frame': frame('/field'), '/foreign-frame': frame(`${elsewhere}/field`) };
+  response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html><body style="margin: 0">
+    <script>
+      typed = ''; keys = [];
+      addEventListener('message', ({ data }) => Object.assign(window, data));
+      addEventListener('keydown', ({ key }) => keys.push(key));
+    </script>${bodies[url ?? ''] ?? field}`);
+}
+
+/** Beside the ones that are open. */
+async function open(path = '/field', partition?: string): Promise<ChromiumView> {
+  const view = shell.openView({ partition });
+  view.setBounds({ x: views.length * WIDTH, y: 0, width: WIDTH, height: 600 });
+  views.push(view);
+  view.setOrder(views.length);
+  await view.page.load(shell.site + path);
+  return view;
+}
+
+/** More than once if need be: the engine drops what is pressed in a page that is not drawn yet. */
+async function untilClicked(page: Page, press: () => Promise<unknown>): Promise<void> {
+  await evaluate(page, 'isClicked = false');
+  await until(async () => {
+    await press();
+    return evaluate(page, 'new Promise((resolve) => setTimeout(() => resolve(isClicked), 100))');
+  });
+}
+
+function click({ page, bounds }: ChromiumView): Promise<void> {
+  const [x, y] = [corner.x + bounds.x + 50, corner.y + 20];
+  return untilClicked(page, () => display.input('mousemove', x, y, 'click', 1));
+}
+
+function programClicks(page: Page): Promise<void> {
+  const left = { x: 50, y: 20, button: 'left', clickCount: 1 };
+  // Together, as clients do.
+  return untilClicked(page, () =>
+    Promise.all([
+      page.debugger.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...left }),
+      page.debugger.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...left }),
+    ]),
+  );
+}
+
+const typed = (page: Page) => evaluate(page, 'typed');
+const typedIs = (page: Page, text: string) => until(async () => (await typed(page)) === text);
+
+async function programTypes(page: Page, text: string): Promise<void> {
+  for (const key of text) await page.debugger.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+}
+
+test('the keyboard goes back when the clicked view vanishes', { skip }, async () => {
+  const [first, label, closing] = [await open(), await open(), await open()];
+  await click(first);
+  await display.input('key', 'a');
+  await typedIs(first.page, 'a');
+  await click(label);
+  label.setVisible(false);
+  await until(async () => {
+    await display.input('key', 'b');
+    return (await typed(first.page)) !== 'a';
+  });
+  await click(closing);
+  await display.input('key', 'c');
+  await typedIs(closing.page, 'c');
+  closing.page.close();
+  const before = await typed(first.page);
+  await until(async () => {
+    await display.input('key', 'd');
+    return (await typed(first.page)) !== before;
+  });
+  assert.match(String(await typed(first.page)), /^ab+d+$/);
+});
+
+test('a shortcut arrives once in the view that was clicked last', { skip }, async () => {
+  const [first, second] = [await open(), await open()];
+  await click(first);
+  await click(second);
+  await display.input('key', 'Escape', 'key', 'F5', 'key', 'ctrl+f', 'key', 'Alt_L', 'key', 'z');
+  await typedIs(second.page, 'z');
+  assert.equal(await evaluate(second.page, 'keys.join(" ")'), 'Escape F5 Control f Alt z');
+  assert.equal(await evaluate(first.page, 'keys.join(" ")'), '');
+});
+
+for (const path of ['/field', '/frame', '/foreign-frame']) {
+  test(`the program clicks and types in ${path} while the user types elsewhere`, { skip }, async () => {
+    const [user, tab] = [await open('/foreign-frame'), await open(path)];
+    await click(user);
+    await programClicks(tab.page);
+    await Promise.all([
+      programTypes(tab.page, 'PROGRAM'),
+      display.input('type', '--delay', 40, 'the user types on and on'),
+    ]);
+    await typedIs(tab.page, 'PROGRAM');
+    await typedIs(user.page, 'the user types on and on');
+  });
+}
+
+test('letters are composed whatever the program does elsewhere', { skip }, async () => {
+  const [user, tab] = [await open(), await open()];
+  await click(user);
+  await programClicks(tab.page);
+  await programTypes(tab.page, 'P');
+  await until(async () => {
+    await display.input('key', 'ctrl+shift+u'); // begins to compose once the field has the input method back
+    await sleep(100);
+    return (await typed(user.page)) === 'u';
+  });
+  await display.input('key', 'e');
+  await typedIs(user.page, 'ue');
+  const program = programTypes(tab.page, 'Q'); // waits until the letter is there
+  await display.input('key', '9', 'key', 'space');
+  await program;
+  await typedIs(user.page, 'é');
+  await typedIs(tab.page, 'PQ');
+});
+
+test('the Tab key leads from view to view and round', { skip }, async () => {
+  const [first, second] = [await open(), await open()];
+  await click(first);
+  for (const page of [second.page, first.page]) {
+    await until(async () => {
+      await display.input('key', 'Tab', 'key', 'x');
+      return (await typed(page)) !== '';
+    });
+  }
+});
