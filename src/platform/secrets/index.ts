@@ -1,0 +1,1 @@
+export { isSecretStoreUsable } from './internal/usable.ts';
