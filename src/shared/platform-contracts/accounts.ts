@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { mutate, read, subscribe } from '../sdk/contract.ts';
 import { closed, integer, LowerUuid, oneOf, orNull, Slug, text } from '../sdk/schemas.ts';
 
-const Label = text(1, 160, '^[^\\x00\\r\\n]+$');
+export const Label = text(1, 160, '^[^\\x00\\r\\n]+$');
 
 export const AccountSummary = closed({
   id: LowerUuid,

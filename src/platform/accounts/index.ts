@@ -1,0 +1,9 @@
+export type {
+  AuthorizationCode,
+  ProviderAdapter,
+  ProviderHttp,
+  ProviderRequest,
+  ProviderResponse,
+  SignedInAs,
+} from './internal/provider.ts';
+export { ReconnectRequired } from './internal/provider.ts';
