@@ -1,2 +1,3 @@
 export { PROFILE_CONNECTION, PROFILE_CONNECTOR } from './connector.ts';
-export { deleteProfileData } from './delete-profile-data.ts';
+export * as profileRepo from './internal/profile-repo.ts';
+export { deleteProfileData, exportProfileData } from './internal/whole-profile.ts';
