@@ -11,7 +11,8 @@ export interface AppConfig {
   google: { clientId: string | null };
   marketplaceUrl: string;
   remoteAccess: RemoteAccessConfig;
-  remoteAccount: { issuerUrl: string; publishableKey: string };
+  /** Null when the program runs the service itself; only then does its address come later. */
+  remoteAccount: { issuerUrl: string; publishableKey: string } | null;
   zivraAccount: { codeMinutes: number; supportEmail: string; termsUrl: string; privacyUrl: string };
   liveView: boolean;
 }
@@ -22,13 +23,13 @@ export interface RemoteAccessConfig {
   autoApprovePairing: boolean;
 }
 
-const { marketplaceUrl, accessApiUrl, issuerUrl, publishableKey, supportEmail, termsUrl, privacyUrl } = BUILD_SETTINGS;
+const { marketplaceUrl, accessApiUrl, remoteAccount, supportEmail, termsUrl, privacyUrl } = BUILD_SETTINGS;
 
 const PRODUCTION: AppConfig = {
   google: { clientId: null },
   marketplaceUrl,
   remoteAccess: { environment: 'production', accessApiUrl: accessApiUrl.production, autoApprovePairing: false },
-  remoteAccount: { issuerUrl, publishableKey },
+  remoteAccount,
   zivraAccount: { codeMinutes: 60, supportEmail, termsUrl, privacyUrl },
   liveView: false,
 };

@@ -8,9 +8,11 @@ export const BUILD_SETTINGS = {
     development: 'https://access-development.zivra.invalid',
     production: 'https://access.zivra.invalid',
   },
-  /** The product account's service and the key that names this program to it. The key is no secret. */
-  issuerUrl: 'https://account.zivra.invalid',
-  publishableKey: 'zv_publishable_PLACEHOLDER_00000000000000_0000',
+  /**
+   * The product account's service and the key that names this program to it; the key is no secret. With null the
+   * program runs `services/account` by itself, for its own user.
+   */
+  remoteAccount: null as { issuerUrl: string; publishableKey: string } | null,
   supportEmail: 'support@zivra.invalid',
   termsUrl: 'https://zivra.invalid/terms',
   privacyUrl: 'https://zivra.invalid/privacy',
