@@ -2,7 +2,15 @@ import Type from 'typebox';
 import { ACCESS_LEVELS } from '../../../shared/access-state.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { type CapEntries, capContracts, IdText, RequestKey } from '../../../shared/sdk/index.ts';
-import { AnyObject, EmptyArgs, type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
+import {
+  AnyObject,
+  EmptyArgs,
+  type Entry,
+  type EntryCaller,
+  EntryError,
+  entryFactory,
+  requireUserInterface,
+} from '../../registry/index.ts';
 import type { AccessService } from './access-service.ts';
 import { isAppScope } from './app-scope.ts';
 import { STALE_VERSION } from './changes.ts';
@@ -24,7 +32,7 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
       args: Type.Object({ connectionId: IdText, expectedVersion: Version }, { additionalProperties: false }),
       result: Changed,
       run({ connectionId, expectedVersion }, caller) {
-        if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');
+        requireUserInterface(caller);
         if (access.policyVersion() !== expectedVersion) throw new EntryError('invalid_args', STALE_VERSION);
         try {
           access.setDefault(connectionId);

@@ -1,6 +1,6 @@
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { interactionsContracts } from '../../../shared/sdk/index.ts';
-import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
+import { type Entry, entryFactory, requireUserInterface } from '../../registry/index.ts';
 import type { InteractionService } from './interaction-service.ts';
 
 const entry = entryFactory<PlatformEntries>();
@@ -14,7 +14,7 @@ export function interactionEntries(service: InteractionService): Entry[] {
       owner: 'interactions',
       delivery: 'latest',
       open(_args, caller, emit) {
-        refuseOthers(caller);
+        requireUserInterface(caller);
         const list = () => ({ interactions: service.pending() });
         return { initial: list(), close: service.onChange(() => emit(list)) };
       },
@@ -24,13 +24,9 @@ export function interactionEntries(service: InteractionService): Entry[] {
       kind: 'mutate',
       owner: 'interactions',
       run(reply, caller) {
-        refuseOthers(caller);
+        requireUserInterface(caller);
         return service.resolve(reply);
       },
     }),
   ];
-}
-
-function refuseOthers(caller: EntryCaller): void {
-  if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');
 }

@@ -1,4 +1,5 @@
 import Type, { type TSchema } from 'typebox';
+import { EntryError } from './entry-error.ts';
 
 export type EntryKind = 'read' | 'mutate' | 'subscribe';
 export type SandboxCallerKind = 'app-view' | 'app-script';
@@ -95,4 +96,9 @@ export function entryFactory<Types extends { [Name in keyof Types]: { args: unkn
     name: Name,
     spec: WithoutName<Entry<Types[Name]['args'], Types[Name]['result']>>,
   ): Entry => ({ ...spec, name }) as Entry;
+}
+
+/** For entries that serve the desktop's user interface alone, not the apps in it. */
+export function requireUserInterface(caller: EntryCaller): void {
+  if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');
 }
