@@ -15,9 +15,11 @@ import { createLogger, setCrashRedactor } from '../platform/logging/index.ts';
 import type { EntryRegistry } from '../platform/registry/index.ts';
 import { install as installUpdates } from '../platform/updates/index.ts';
 import { install as installWindow, type TabManager, uiDevPort } from '../platform/window/index.ts';
+import { install as installZivraAccount } from '../platform/zivra-account/index.ts';
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
+import { accountIssuer } from './account-issuer.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import type { Composition } from './composition.ts';
 import { runAll } from './delete-all-data.ts';
@@ -59,8 +61,15 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const { databases, nativeUi } = platform;
   const late: LateBindings = { liveness: {} };
 
-  getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
-  await placeholders(composition, 'zivra-account', { platform: ['onboarding', 'zivraAccount'] });
+  const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
+  const zivraAccount = await composition.install(
+    'zivra-account',
+    (ctx) => installZivraAccount(ctx, { secrets: shell.secrets }),
+    {
+      config: { issuer: accountIssuer(shell), onboarding: config.zivraAccount },
+      close: (installed) => installed.close(),
+    },
+  );
   const access = await composition.install('access', (ctx) =>
     installAccess(ctx, { registration: ACCESS_REGISTRATION }),
   );
@@ -153,6 +162,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       resetRemoteAccess: () => remoteAccess.resetAllData(),
       clearAgentSessions: () => runAll([() => interactions.close()]),
       resetAccess: () => access.reset(),
+      clearLocalSecrets: () => runAll([() => zivraAccount.reset()]),
     }),
   );
   try {

@@ -1,0 +1,67 @@
+import type { SecretStore } from '../../../../shell/types.ts';
+import type { TestModeRegistrar } from '../../../context/index.ts';
+import type { IssuerPort, ZivraAccountService } from '../account-service.ts';
+import type { AccountSession, AccountStore } from '../account-store.ts';
+import { AccountError, type AccountTokens } from '../issuer-client.ts';
+
+export const TEST_CODE = '123456';
+
+export const TEST_SESSION = {
+  accountId: '00000000-0000-4000-8000-000000000001',
+  email: 'user@example.test',
+  refreshToken: 'test-refresh-token',
+} as const satisfies AccountSession;
+
+const SEAL = 'test:';
+
+/** Seals nothing, so that test mode never touches the keyring. What one of the two has sealed, the other cannot open. */
+export const TEST_STORAGE: SecretStore = {
+  isAvailable: () => true,
+  backend: () => 'test',
+  encrypt: (text) => Buffer.from(SEAL + text),
+  decrypt(sealed) {
+    const text = sealed.toString();
+    if (!text.startsWith(SEAL)) throw new Error('not sealed by the test vault');
+    return text.slice(SEAL.length);
+  },
+};
+
+/** An account service without a network: it sends no mail and knows one code. */
+export function createTestModeAuth(): IssuerPort {
+  return {
+    async startEmail() {
+      const { promise, reject } = Promise.withResolvers<never>();
+      return { session: promise, cancel: () => reject(new AccountError('cancelled')) };
+    },
+    async verifyCode(email, code) {
+      if (code !== TEST_CODE) throw new AccountError('invalid_code');
+      return tokensFor(email);
+    },
+    refresh: async () => tokensFor(TEST_SESSION.email),
+    async signOut() {},
+  };
+}
+
+/** Signed in and past the first screens, at the start and after every reset. */
+export function registerZivraAccountTestMode(
+  registrar: TestModeRegistrar,
+  { service, store }: { service: ZivraAccountService; store: AccountStore },
+): void {
+  seed();
+  registrar.handle('test:onboarding_reset', () => service.reset());
+  registrar.onReset(() => {
+    service.reset();
+    seed();
+  });
+
+  function seed(): void {
+    store.save(TEST_SESSION);
+    store.setDone(true);
+    service.reload();
+  }
+}
+
+function tokensFor(email: string): AccountTokens {
+  const { accountId, refreshToken } = TEST_SESSION;
+  return { accessToken: 'test-access-token', refreshToken, accountId, email, expiresAt: Number.MAX_SAFE_INTEGER };
+}
