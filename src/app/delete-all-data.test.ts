@@ -100,8 +100,8 @@ for (const hasKeyring of [true, false]) {
 }
 
 test('the export holds every row, bytes in Base64, and no key', () => {
-  const archive = JSON.parse(exportAllData(filled(), () => ({ profile: { id: 'p' } })));
-  assert.deepEqual(archive.profile, { id: 'p' });
+  const archive = JSON.parse(exportAllData(filled()));
+  assert.equal(archive.profile.fields[0].value, 'Ann');
   assert.deepEqual(archive.archivedStores.chat['a "b'], [{ value: { $base64: 'AQI=' } }]);
   assert.ok(!('workload_image_key' in archive.archivedStores.chat));
 });

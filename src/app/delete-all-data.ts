@@ -1,4 +1,4 @@
-import { deleteProfileData } from '../capabilities/profile/index.ts';
+import { deleteProfileData, exportProfileData } from '../capabilities/profile/index.ts';
 import { deleteWorkspaceData } from '../capabilities/workspace/index.ts';
 import {
   type Connection,
@@ -78,10 +78,7 @@ export function wipeUserData({ zivra, chat, apps }: Databases): void {
 }
 
 /** A failure anywhere passes on: a partial archive must never look like a complete one. */
-export function exportAllData(
-  { zivra, chat, apps }: Databases,
-  exportProfileData: (db: Connection) => { profile: unknown },
-): string {
+export function exportAllData({ zivra, chat, apps }: Databases): string {
   const { profile } = exportProfileData(zivra);
   return JSON.stringify({ profile, archivedStores: { zivra: {}, chat: archive(chat), apps: archive(apps) } }, null, 2);
 }

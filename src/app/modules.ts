@@ -1,4 +1,5 @@
 import { loadWorkloadImageKey } from '../capabilities/harness/index.ts';
+import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
 import { getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
 import {
@@ -73,7 +74,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const access = await composition.install('access', (ctx) =>
     installAccess(ctx, { registration: ACCESS_REGISTRATION }),
   );
-  await placeholders(composition, 'profile', { cap: ['profile'] });
+  await composition.install('profile', installProfile);
   await placeholders(composition, 'native-sources', { platform: ['nativeSources'] });
   await placeholders(composition, 'calendar', { cap: ['calendar'] });
   await placeholders(composition, 'health', { cap: ['health'] });

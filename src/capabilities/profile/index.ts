@@ -1,3 +1,4 @@
 export { PROFILE_CONNECTION, PROFILE_CONNECTOR } from './connector.ts';
+export { install } from './internal/install.ts';
 export * as profileRepo from './internal/profile-repo.ts';
 export { deleteProfileData, exportProfileData } from './internal/whole-profile.ts';

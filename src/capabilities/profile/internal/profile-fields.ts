@@ -36,8 +36,8 @@ export function saveAllFields(
   db: Connection,
   profileId: string,
   fields: readonly Omit<ProfileField, 'profileId' | 'sortOrder'>[],
+  now = new Date().toISOString(),
 ): void {
-  const now = new Date().toISOString();
   const insert = db.prepare(`INSERT INTO profile_fields
     (id, profile_id, label, field_type, value, options, pii_type, sort_order, created_at, updated_at)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`);
@@ -58,7 +58,7 @@ export function seedDefaultFields(db: Connection, profileId: string): void {
     profileId,
     DEFAULT_FIELDS.map((it) => ({ ...it, id: randomUUID(), options: it.options && [...it.options] })),
   );
-  log.info(`${DEFAULT_FIELDS.length} default fields seeded`);
+  log.info(`default fields seeded: ${DEFAULT_FIELDS.length}`);
 }
 
 /**
@@ -78,8 +78,7 @@ export function reconcileDefaultFields(db: Connection, profileId: string): void 
       refreshed++;
       if (canonical.value !== row.value) migrated++;
     }
-    if (refreshed > 0)
-      log.info(`reconcile: ${refreshed} fields refreshed${migrated ? `, ${migrated} values migrated` : ''}`);
+    if (refreshed > 0) log.info(`reconcile: fields=${refreshed}${migrated > 0 ? `, migrated values=${migrated}` : ''}`);
   });
 }
 

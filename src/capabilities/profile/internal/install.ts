@@ -1,0 +1,46 @@
+import type { ModuleContext } from '../../../platform/context/index.ts';
+import type { Connection } from '../../../platform/db/index.ts';
+import type { Logger } from '../../../platform/logging/index.ts';
+import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
+import { type CapEntries, profileContracts } from '../../../shared/sdk/index.ts';
+import { ensureProfileExists, getProfile, updateProfile } from './profile-repo.ts';
+import { resetProfileTestData } from './testing/reset-profile-test-data.ts';
+
+export function install(ctx: ModuleContext): void {
+  const getDb = () => ctx.db.zivra.get();
+  ctx.entries.cap.register(profileEntries(getDb, ctx.log));
+  ctx.testMode?.onReset(() => resetProfileTestData(getDb()));
+}
+
+const entry = entryFactory<CapEntries>();
+const base = { owner: 'profile', sandbox: ['app-view', 'app-script'] } as const;
+
+function profileEntries(getDb: () => Connection, log: Logger): Entry[] {
+  return [
+    entry('profile.get', {
+      ...base,
+      ...profileContracts['profile.get'],
+      kind: 'read',
+      access: { action: 'profile.read' },
+      read: () => ({ profile: getProfile(getDb()) }),
+    }),
+    entry('profile.ensure', {
+      ...base,
+      ...profileContracts['profile.ensure'],
+      kind: 'mutate',
+      access: { action: 'profile.save' },
+      run: () => ensureProfileExists(getDb()),
+    }),
+    entry('profile.update', {
+      ...base,
+      ...profileContracts['profile.update'],
+      kind: 'mutate',
+      access: { action: 'profile.save' },
+      run(edit) {
+        const saved = updateProfile(getDb(), edit, new Date());
+        log.info(`profile updated (fields=${edit.profile.fields.length})`);
+        return saved;
+      },
+    }),
+  ];
+}
