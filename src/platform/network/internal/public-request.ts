@@ -1,0 +1,82 @@
+import type { LookupAddress } from 'node:dns';
+import { lookup } from 'node:dns/promises';
+import type { ClientRequest, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { request, type RequestOptions } from 'node:https';
+import { isPublicAddress } from './public-url.ts';
+
+/** The two ways out of this computer, for whoever must lead them elsewhere. */
+export interface Internet {
+  /** Every address of the name, in the resolver's own order. */
+  resolve(host: string): Promise<LookupAddress[]>;
+  request(url: URL, options: RequestOptions): ClientRequest;
+}
+
+export const internet: Internet = {
+  resolve: (host) => lookup(host, { all: true, order: 'verbatim' }),
+  request,
+};
+
+export interface PublicRequest {
+  method?: string;
+  headers: OutgoingHttpHeaders;
+  body?: string;
+  signal: AbortSignal;
+  maxHeaderSize?: number;
+}
+
+/** The addresses of the URL's host. Null when there is none, or when a single one of them is not public. */
+export async function publicAddresses(url: URL, { resolve }: Internet): Promise<[LookupAddress, ...LookupAddress[]] | null> {
+  const [first, ...others] = await resolve(url.hostname.replace(/^\[|\]$/g, ''));
+  if (!first || ![first, ...others].every(({ address }) => isPublicAddress(address))) return null;
+  return [first, ...others];
+}
+
+/**
+ * Sends one request over a connection of its own and gives the head of the answer, whatever its status. The connection
+ * goes to the address that was checked, since a second lookup could answer otherwise; the certificate must still be
+ * that of the URL's host.
+ */
+export function requestFrom(
+  { address, family }: LookupAddress,
+  url: URL,
+  { body, ...options }: PublicRequest,
+  { request }: Internet,
+): Promise<IncomingMessage> {
+  const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
+  request(url, {
+    ...options,
+    agent: false,
+    autoSelectFamily: false, // it would ask the lookup for a list
+    lookup: (_host, _options, found) => found(null, address, family),
+  })
+    .on('response', resolve)
+    .on('error', reject)
+    .end(body);
+  return promise;
+}
+
+/** What an answer says of its body. */
+export function bodyKind({ headers }: IncomingMessage): { mediaType: string; isUtf8: boolean; isCompressed: boolean } {
+  const type = headers['content-type'] ?? '';
+  const charset = /;\s*charset\s*=\s*["']?([^\s;"']*)/i.exec(type)?.[1];
+  return {
+    mediaType: type.split(';', 1)[0]!.trim().toLowerCase(),
+    isUtf8: charset === undefined || /^(?:utf-?8|us-ascii)$/i.test(charset),
+    isCompressed: (headers['content-encoding'] ?? 'identity').toLowerCase() !== 'identity',
+  };
+}
+
+/** Null as soon as the body proves longer than allowed; the connection is closed then. */
+export async function readBody(response: IncomingMessage, maxBytes: number): Promise<Buffer | null> {
+  if (Number(response.headers['content-length']) > maxBytes) {
+    response.destroy();
+    return null;
+  }
+  const body = Buffer.allocUnsafe(maxBytes); // one piece: a body can arrive byte by byte
+  let size = 0;
+  for await (const piece of response) {
+    if (size + piece.length > maxBytes) return null;
+    size += piece.copy(body, size);
+  }
+  return body.subarray(0, size);
+}
