@@ -8,4 +8,3 @@ export {
   requestFrom,
 } from './internal/public-request.ts';
 export { isPublicAddress, publicUrl } from './internal/public-url.ts';
-export { untilAborted } from './internal/until-aborted.ts';

@@ -1,7 +1,7 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import type { ClientRequest, IncomingMessage, OutgoingHttpHeaders } from 'node:http';
-import { request, type RequestOptions } from 'node:https';
+import { type RequestOptions, request } from 'node:https';
 import { isPublicAddress } from './public-url.ts';
 
 /** The two ways out of this computer, for whoever must lead them elsewhere. */
@@ -25,7 +25,10 @@ export interface PublicRequest {
 }
 
 /** The addresses of the URL's host. Null when there is none, or when a single one of them is not public. */
-export async function publicAddresses(url: URL, { resolve }: Internet): Promise<[LookupAddress, ...LookupAddress[]] | null> {
+export async function publicAddresses(
+  url: URL,
+  { resolve }: Internet,
+): Promise<[LookupAddress, ...LookupAddress[]] | null> {
   const [first, ...others] = await resolve(url.hostname.replace(/^\[|\]$/g, ''));
   if (!first || ![first, ...others].every(({ address }) => isPublicAddress(address))) return null;
   return [first, ...others];
@@ -34,7 +37,7 @@ export async function publicAddresses(url: URL, { resolve }: Internet): Promise<
 /**
  * Sends one request over a connection of its own and gives the head of the answer, whatever its status. The connection
  * goes to the address that was checked, since a second lookup could answer otherwise; the certificate must still be
- * that of the URL's host.
+ * that of the URL's host. Abort the signal in the end: that closes the connection of an answer not read to its end.
  */
 export function requestFrom(
   { address, family }: LookupAddress,
@@ -46,8 +49,7 @@ export function requestFrom(
   request(url, {
     ...options,
     agent: false,
-    autoSelectFamily: false, // it would ask the lookup for a list
-    lookup: (_host, _options, found) => found(null, address, family),
+    lookup: (_host, { all }, found) => (all ? found(null, [{ address, family }]) : found(null, address, family)),
   })
     .on('response', resolve)
     .on('error', reject)
@@ -66,12 +68,9 @@ export function bodyKind({ headers }: IncomingMessage): { mediaType: string; isU
   };
 }
 
-/** Null as soon as the body proves longer than allowed; the connection is closed then. */
+/** Null as soon as the body proves longer than allowed. */
 export async function readBody(response: IncomingMessage, maxBytes: number): Promise<Buffer | null> {
-  if (Number(response.headers['content-length']) > maxBytes) {
-    response.destroy();
-    return null;
-  }
+  if (Number(response.headers['content-length']) > maxBytes) return null;
   const body = Buffer.allocUnsafe(maxBytes); // one piece: a body can arrive byte by byte
   let size = 0;
   for await (const piece of response) {
