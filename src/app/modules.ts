@@ -1,7 +1,7 @@
 import { loadWorkloadImageKey } from '../capabilities/harness/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
-import { getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
+import { ACCOUNT_SMTP, getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
 import {
   type Confirm,
   DesktopDispatcher,
@@ -20,12 +20,12 @@ import { install as installZivraAccount } from '../platform/zivra-account/index.
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
-import { accountIssuer } from './account-issuer.ts';
+import { OwnAccountService } from './account-service.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import type { Composition } from './composition.ts';
 import { runAll } from './delete-all-data.ts';
 import { placeholders } from './placeholders.ts';
-import type { PlatformWiring, StartedLogging } from './platform-wiring.ts';
+import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
 
 export interface ModulesDeps {
@@ -63,11 +63,23 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const late: LateBindings = { liveness: {} };
 
   const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
+  const accountService = new OwnAccountService({
+    shell,
+    file: dataFile(shell.app.folders.userData, 'account-service.db'),
+    keyHex: platform.resolveDbKeyHex(),
+    codeMinutes: config.zivraAccount.codeMinutes,
+    smtp: ACCOUNT_SMTP,
+    openExternal: platform.openExternal,
+    print: (line) => void process.stderr.write(`${line}\n`),
+  });
   const zivraAccount = await composition.install(
     'zivra-account',
     (ctx) => installZivraAccount(ctx, { secrets: shell.secrets }),
     {
-      config: { issuer: accountIssuer(shell), onboarding: config.zivraAccount },
+      config: {
+        issuer: async () => config.remoteAccount ?? accountService.issuer(),
+        onboarding: config.zivraAccount,
+      },
       close: (installed) => installed.close(),
     },
   );
@@ -163,7 +175,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       resetRemoteAccess: () => remoteAccess.resetAllData(),
       clearAgentSessions: () => runAll([() => interactions.close()]),
       resetAccess: () => access.reset(),
-      clearLocalSecrets: () => runAll([() => zivraAccount.reset()]),
+      clearLocalSecrets: () => runAll([() => zivraAccount.reset(), () => accountService.deleteData()]),
     }),
   );
   try {
