@@ -1,7 +1,8 @@
 import { loadWorkloadImageKey } from '../capabilities/harness/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
-import { ACCOUNT_SMTP, getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
+import { install as installAccounts } from '../platform/accounts/index.ts';
+import { getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
 import {
   type Confirm,
   DesktopDispatcher,
@@ -20,12 +21,13 @@ import { install as installZivraAccount } from '../platform/zivra-account/index.
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
-import { OwnAccountService } from './account-service.ts';
+import { accountIssuer } from './account-issuer.ts';
+import { accountProtection } from './account-protection.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import type { Composition } from './composition.ts';
 import { runAll } from './delete-all-data.ts';
 import { placeholders } from './placeholders.ts';
-import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
+import type { PlatformWiring, StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
 
 export interface ModulesDeps {
@@ -63,23 +65,11 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const late: LateBindings = { liveness: {} };
 
   const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
-  const accountService = new OwnAccountService({
-    shell,
-    file: dataFile(shell.app.folders.userData, 'account-service.db'),
-    keyHex: platform.resolveDbKeyHex(),
-    codeMinutes: config.zivraAccount.codeMinutes,
-    smtp: ACCOUNT_SMTP,
-    openExternal: platform.openExternal,
-    print: (line) => void process.stderr.write(`${line}\n`),
-  });
   const zivraAccount = await composition.install(
     'zivra-account',
     (ctx) => installZivraAccount(ctx, { secrets: shell.secrets }),
     {
-      config: {
-        issuer: async () => config.remoteAccount ?? accountService.issuer(),
-        onboarding: config.zivraAccount,
-      },
+      config: { issuer: accountIssuer(shell), onboarding: config.zivraAccount },
       close: (installed) => installed.close(),
     },
   );
@@ -90,7 +80,13 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   await placeholders(composition, 'native-sources', { platform: ['nativeSources'] });
   await placeholders(composition, 'calendar', { cap: ['calendar'] });
   await placeholders(composition, 'health', { cap: ['health'] });
-  await placeholders(composition, 'accounts', { platform: ['accounts'] });
+  const sealer = accountProtection(shell.secrets, shell.app.platform);
+  const openAccountAuthorization = (url: string) => shell.app.openExternal(url);
+  const accounts = await composition.install(
+    'accounts',
+    (ctx) => installAccounts(ctx, { access, sealer, openExternal: openAccountAuthorization }),
+    { close: (installed) => installed.close() },
+  );
   await placeholders(composition, 'google', { cap: ['gmail', 'drive', 'docs'] });
   await placeholders(composition, 'clock', { cap: ['clock'] });
   await placeholders(composition, 'web', { cap: ['web'] });
@@ -175,7 +171,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       resetRemoteAccess: () => remoteAccess.resetAllData(),
       clearAgentSessions: () => runAll([() => interactions.close()]),
       resetAccess: () => access.reset(),
-      clearLocalSecrets: () => runAll([() => zivraAccount.reset(), () => accountService.deleteData()]),
+      clearLocalSecrets: () => runAll([() => accounts.service.clear(), () => zivraAccount.reset()]),
     }),
   );
   try {

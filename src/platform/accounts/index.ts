@@ -1,3 +1,5 @@
+export type { Accounts } from './internal/accounts.ts';
+export { install } from './internal/install.ts';
 export type {
   AuthorizationCode,
   ProviderAdapter,

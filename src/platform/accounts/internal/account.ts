@@ -21,13 +21,15 @@ export const AccountCredentials = closed({
 });
 export type AccountCredentials = Static<typeof AccountCredentials>;
 
+/** The provider's own stable id of the person. */
+export const AccountSubject = text(1, 512, ONE_LINE);
+
 export const AccountRecord = closed({
   id: LowerUuid,
   /** New at every write, so that a late answer cannot replace what came meanwhile. */
   revision: LowerUuid,
   providerId: Slug,
-  /** The provider's own stable id of the person. */
-  subject: text(1, 512, ONE_LINE),
+  subject: AccountSubject,
   label: Label,
   /** The connectors whose connections in access control belong to this account. */
   connectorIds: Type.Array(Slug, { minItems: 1, maxItems: 32, uniqueItems: true }),

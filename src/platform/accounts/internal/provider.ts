@@ -1,5 +1,5 @@
 import type { ConnectorManifest } from '../../access/index.ts';
-import type { RegistrationHandle } from '../../registry/index.ts';
+import { EntryError } from '../../registry/index.ts';
 import type { AccountCredentials } from './account.ts';
 
 /** What an outside provider of accounts brings to the program. */
@@ -94,6 +94,11 @@ export interface OriginScope {
 /** A provider that is there at the moment. */
 export interface ProviderRegistration {
   readonly adapter: ProviderAdapter;
-  readonly catalog: RegistrationHandle;
   readonly http: OriginScope;
+  /** Ends its requests and hides its accounts from access control. */
+  close(): void;
+}
+
+export function providerUnavailable(): EntryError {
+  return new EntryError('unavailable', 'Account provider is unavailable');
 }

@@ -1,0 +1,367 @@
+import { randomUUID } from 'node:crypto';
+import { Listeners } from '../../../shared/listeners.ts';
+import { type AccountSummary, type AccountsState, Label } from '../../../shared/platform-contracts/accounts.ts';
+import { matchesSchema } from '../../../shared/sdk/index.ts';
+import { Slug } from '../../../shared/sdk/schemas.ts';
+import type { AccessService } from '../../access/index.ts';
+import type { DatabaseHandle } from '../../context/index.ts';
+import { EntryError } from '../../registry/index.ts';
+import { AccessTokens, withRefreshToken } from './access-tokens.ts';
+import { type AccountCredentials, type AccountRecord, AccountSubject, validateCredentials } from './account.ts';
+import { type AccountOperation, AccountRequests } from './account-requests.ts';
+import { AccountSignIns } from './account-sign-ins.ts';
+import { OAuthCodeBroker } from './oauth-code-broker.ts';
+import {
+  type AuthorizationBroker,
+  type ProviderAdapter,
+  type ProviderHttp,
+  type ProviderRegistration,
+  type ProviderResponse,
+  providerUnavailable,
+} from './provider.ts';
+import { ProviderHttpTransport } from './provider-http-transport.ts';
+import { AccountResources, registerAccountCatalog } from './resources.ts';
+import { type AccountVault, MAX_ACCOUNTS } from './vault.ts';
+
+const MAX_PROVIDERS = 32;
+const MAX_CONNECTORS = 32;
+const MAX_SUBJECT_LENGTH = 512;
+const REFRESH_LIMIT_MS = 15_000;
+
+export interface AccountsOptions {
+  now?(): number;
+  refreshLimitMs?: number;
+  http?: ProviderHttpTransport;
+  broker?: AuthorizationBroker;
+  /** Opens the page of a sign-in in the user's browser. */
+  openExternal?(url: string): Promise<void>;
+}
+
+/**
+ * The user's accounts at outside providers. Tokens never leave the main process, and no listing, log line or error
+ * holds one.
+ */
+export class Accounts {
+  readonly #vault: AccountVault;
+  readonly #transaction: DatabaseHandle['transaction'];
+  readonly #now: () => number;
+  readonly #access: AccessService;
+  readonly #http: ProviderHttpTransport;
+  readonly #providers = new Map<string, ProviderRegistration>();
+  readonly #resources: AccountResources;
+  readonly #tokens: AccessTokens;
+  readonly #requests: AccountRequests;
+  readonly #signIns: AccountSignIns;
+  readonly #listeners = new Listeners();
+  readonly #forgetAccess: () => void;
+  #isClosed = false;
+
+  constructor(
+    vault: AccountVault,
+    access: AccessService,
+    transaction: DatabaseHandle['transaction'],
+    options: AccountsOptions = {},
+  ) {
+    this.#vault = vault;
+    this.#access = access;
+    this.#transaction = transaction;
+    this.#now = options.now ?? Date.now;
+    this.#http = options.http ?? new ProviderHttpTransport();
+    this.#resources = new AccountResources(access);
+    this.#tokens = new AccessTokens({
+      now: this.#now,
+      refreshLimitMs: options.refreshLimitMs ?? REFRESH_LIMIT_MS,
+      assertOpen: () => this.#assertOpen(),
+      provider: (id) => this.#provider(id),
+      isRegistered: (provider) => this.#isRegistered(provider),
+      account: (providerId, id) => this.#account(providerId, id),
+      replace: (read, changes) => this.#replace(read, changes),
+    });
+    this.#requests = new AccountRequests({
+      vault,
+      access,
+      providers: this.#providers,
+      token: (...call) => this.accessToken(...call),
+      onChange: (listener) => this.onChange(listener),
+    });
+    this.#signIns = new AccountSignIns({
+      broker: options.broker ?? new OAuthCodeBroker(options.openExternal ?? noBrowser),
+      changed: () => this.#changed(),
+      provider: (id) => this.#provider(id).adapter,
+      http: (id) => this.#provider(id).http.port,
+      connect: (...account) => this.#store(...account),
+    });
+    this.#forgetAccess = access.onReset(() => this.#afterAccessReset());
+  }
+
+  list(): Pick<AccountsState, 'accounts' | 'storageAvailable'> {
+    this.#assertOpen();
+    return {
+      storageAvailable: this.#vault.available(),
+      accounts: this.#vault.list().map((account) => this.#summary(account)),
+    };
+  }
+
+  /** What the owner sees. Accounts that cannot be read are reported, not refused. */
+  state(): AccountsState {
+    this.#assertOpen();
+    const rest = {
+      providers: [...this.#providers.values()].map(({ adapter: { id, name, connectors, authorization } }) => ({
+        id,
+        name: name ?? id,
+        connectorIds: connectors.map((connector) => connector.id),
+        canSignIn: authorization !== undefined,
+      })),
+      ...this.#signIns.status(),
+    };
+    try {
+      return { ...rest, ...this.list(), error: null };
+    } catch {
+      const error = 'Saved accounts could not be read. They have been kept.';
+      return { ...rest, accounts: [], storageAvailable: this.#vault.available(), error };
+    }
+  }
+
+  onChange(listener: () => void): () => void {
+    this.#assertOpen();
+    return this.#listeners.listen(() => {
+      try {
+        listener();
+      } catch {
+        // the change has happened, and the others must hear of it all the same
+      }
+    });
+  }
+
+  registerProvider(adapter: ProviderAdapter): { http: ProviderHttp; unregister(): void } {
+    this.#assertOpen();
+    const { id } = adapter;
+    if (!isAcceptable(adapter) || this.#providers.has(id) || this.#providers.size >= MAX_PROVIDERS) {
+      throw new EntryError('invalid_args', 'Invalid account provider');
+    }
+    // A copy, so that the adapter cannot change its catalog later.
+    const provider = { ...adapter, connectors: [...adapter.connectors], refresh: adapter.refresh.bind(adapter) };
+    const accounts = this.#vault.list().filter((it) => it.providerId === id);
+
+    using opened = new DisposableStack();
+    const http = opened.adopt(this.#http.scope(provider.httpOrigins ?? []), (it) => it.close());
+    opened.adopt(registerAccountCatalog(this.#access, provider), (it) => it.unregister());
+    opened.defer(() => this.#resources.releaseProvider(id));
+    this.#transaction(() => {
+      for (const account of accounts) this.#resources.restore(account, provider);
+    });
+    const owned = opened.move();
+    const registration = { adapter: provider, http, close: () => owned.dispose() };
+    this.#providers.set(id, registration);
+    this.#changed();
+    return { http: http.port, unregister: () => this.#removeProvider(registration) };
+  }
+
+  /** Stores an account that a trusted adapter has signed in itself. */
+  connect(providerId: string, subject: string, label: string, credentials: AccountCredentials): AccountSummary {
+    this.#assertOpen();
+    const account = this.#store(providerId, subject, label, credentials);
+    this.#signIns.cancel(undefined, providerId);
+    return account;
+  }
+
+  /** What the user allowed the provider to grant stays there until the user withdraws it at the provider. */
+  disconnect(id: string): void {
+    this.#assertOpen();
+    const accounts = this.#vault.list();
+    const account = accounts.find((it) => it.id === id);
+    if (!account) return;
+    this.#transaction(() => {
+      this.#vault.write(accounts.filter((it) => it !== account));
+      this.#resources.remove(account);
+    });
+    this.#endWorkOf(account);
+    this.#signIns.cancel(undefined, account.providerId);
+    this.#changed();
+  }
+
+  signInStart(providerId: string): { sessionId: string } {
+    this.#assertOpen();
+    if (!this.#vault.available()) throw new EntryError('unavailable', 'Account protection is unavailable');
+    this.#vault.list(); // refuses now what could not be stored after the sign-in
+    return this.#signIns.start(providerId);
+  }
+
+  signInStatus(): Pick<AccountsState, 'signIn'> {
+    this.#assertOpen();
+    return this.#signIns.status();
+  }
+
+  signInCancel(sessionId: string): void {
+    this.#assertOpen();
+    this.#signIns.cancel(sessionId);
+  }
+
+  /** Sends one request for a call that access control has admitted. */
+  async request(operation: AccountOperation): Promise<ProviderResponse> {
+    this.#assertOpen();
+    return this.#requests.request(operation);
+  }
+
+  /** For adapters in the main process whose operation access control has admitted. */
+  async accessToken(
+    providerId: string,
+    accountId: string,
+    isLive: () => boolean,
+    requiredScopes: readonly string[] = [],
+  ): Promise<string> {
+    return this.#tokens.get(providerId, accountId, isLive, requiredScopes);
+  }
+
+  /** Forgets every account, also when what is stored cannot be read. The providers stay. */
+  clear(): void {
+    this.#assertOpen();
+    this.#signIns.reset();
+    this.#http.cancelRequests();
+    this.#transaction(() => {
+      this.#vault.clear();
+      this.#resources.reconcile([]);
+    });
+    this.#tokens.abort();
+    this.#changed();
+  }
+
+  /** What is stored stays for the next start. */
+  close(): void {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.#listeners.clear();
+    this.#signIns.close();
+    this.#http.close();
+    this.#forgetAccess();
+    this.#tokens.abort();
+    for (const provider of [...this.#providers.values()]) this.#removeProvider(provider);
+  }
+
+  #store(providerId: string, subject: string, label: string, credentials: AccountCredentials): AccountSummary {
+    const provider = this.#provider(providerId);
+    validateCredentials(credentials);
+    if (!isIdentity(subject, label)) throw new EntryError('invalid_args', 'Invalid account identity');
+    const accounts = this.#vault.list();
+    const previous = accounts.find((it) => it.providerId === providerId && it.subject === subject);
+    if (!previous && accounts.length >= MAX_ACCOUNTS) throw new EntryError('unavailable', 'Account storage is full');
+
+    const now = this.#now();
+    const connectorIds = provider.adapter.connectors.map(({ id }) => id);
+    const account: AccountRecord = {
+      id: previous?.id ?? randomUUID(),
+      revision: randomUUID(),
+      providerId,
+      subject,
+      label: previous?.label ?? label.trim(),
+      connectorIds: [...new Set([...(previous?.connectorIds ?? []), ...connectorIds])],
+      createdAt: previous?.createdAt ?? now,
+      updatedAt: now,
+      needsReconnect: false,
+      credentials: withRefreshToken(credentials, previous?.credentials),
+    };
+    this.#transaction(() => {
+      this.#vault.write([...accounts.filter((it) => it !== previous), account]);
+      this.#resources.restore(account, provider.adapter);
+    });
+    this.#endWorkOf(account);
+    this.#changed();
+    return this.#summary(account);
+  }
+
+  #replace(read: AccountRecord, changes: Partial<AccountRecord>): void {
+    this.#transaction(() => {
+      const accounts = this.#vault.list();
+      const index = accounts.findIndex((it) => it.id === read.id && it.revision === read.revision);
+      if (index < 0) throw new EntryError('unavailable', 'Account changed; try again');
+      const next = { ...read, ...changes, revision: randomUUID(), updatedAt: this.#now() };
+      this.#vault.write(accounts.with(index, next));
+    });
+    this.#changed();
+  }
+
+  /** Nothing may go on with tokens that are gone or replaced. */
+  #endWorkOf({ id, providerId }: AccountRecord): void {
+    this.#tokens.abort((refresh) => refresh.accountId === id);
+    this.#providers.get(providerId)?.http.cancel();
+  }
+
+  #removeProvider(provider: ProviderRegistration): void {
+    if (!this.#isRegistered(provider)) return;
+    const { id } = provider.adapter;
+    this.#providers.delete(id);
+    this.#signIns.cancel(undefined, id);
+    this.#tokens.abort((refresh) => refresh.providerId === id);
+    provider.close();
+    this.#changed();
+  }
+
+  #afterAccessReset(): void {
+    const accounts = this.#vault.list();
+    const stored = new Set(accounts.map(({ id }) => id));
+    this.#tokens.abort((refresh) => !stored.has(refresh.accountId));
+    if (accounts.length === 0) {
+      this.#signIns.reset();
+      this.#http.cancelRequests();
+    }
+    this.#resources.reconcile(accounts);
+    this.#changed();
+  }
+
+  #summary({
+    id,
+    providerId,
+    label,
+    needsReconnect,
+    credentials,
+    createdAt,
+    updatedAt,
+  }: AccountRecord): AccountSummary {
+    const connected = needsReconnect ? 'reconnect' : 'connected';
+    const state = this.#providers.has(providerId) ? connected : 'unavailable';
+    return { id, providerId, label, state, scopes: [...credentials.scopes], createdAt, updatedAt };
+  }
+
+  #provider(id: string): ProviderRegistration {
+    const provider = this.#providers.get(id);
+    if (!provider) throw providerUnavailable();
+    return provider;
+  }
+
+  #isRegistered(provider: ProviderRegistration): boolean {
+    return this.#providers.get(provider.adapter.id) === provider;
+  }
+
+  #account(providerId: string, id: string): AccountRecord {
+    const account = this.#vault.list().find((it) => it.id === id && it.providerId === providerId);
+    if (!account) throw new EntryError('unavailable', 'Account is unavailable');
+    return account;
+  }
+
+  #assertOpen(): void {
+    if (this.#isClosed) throw new EntryError('unavailable', 'Accounts is closed');
+  }
+
+  #changed(): void {
+    this.#listeners.emit();
+  }
+}
+
+function isAcceptable({ id, name, connectors }: ProviderAdapter): boolean {
+  if (!matchesSchema(Slug, id) || (name !== undefined && !isLabel(name))) return false;
+  if (connectors.length === 0 || connectors.length > MAX_CONNECTORS) return false;
+  return connectors.every((it) => matchesSchema(Slug, it.id) && it.multiple && it.add === 'sign-in');
+}
+
+function isIdentity(subject: string, label: string): boolean {
+  const isSubject = matchesSchema(AccountSubject, subject) && subject.trim() !== '';
+  return isSubject && subject.length <= MAX_SUBJECT_LENGTH && isLabel(label);
+}
+
+function isLabel(text: string): boolean {
+  return matchesSchema(Label, text) && text.trim() !== '';
+}
+
+async function noBrowser(): Promise<void> {
+  throw new Error('this program has no browser to open');
+}
