@@ -1,1 +1,2 @@
 export { AI_CONNECTOR } from './connector.ts';
+export { install } from './internal/install.ts';

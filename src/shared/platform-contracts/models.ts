@@ -3,7 +3,7 @@ import { mutate, read, subscribe } from '../sdk/contract.ts';
 import { closed, IdText, text } from '../sdk/schemas.ts';
 import { describedObject } from './schemas.ts';
 
-type AuthKind = 'oauth' | 'api_key';
+export type AuthKind = 'oauth' | 'api_key';
 
 /** An AI provider with the state of the user's accounts there. */
 export interface ProviderStatus {

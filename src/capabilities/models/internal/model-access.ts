@@ -1,0 +1,283 @@
+import type { Api, AuthInteraction, Model, Models } from '@earendil-works/pi-ai';
+import type { AccessConnection, AccessService } from '../../../platform/access/index.ts';
+import type { ScopedSettings } from '../../../platform/db/index.ts';
+import { errorMessage } from '../../../shared/error-message.ts';
+import { Listeners } from '../../../shared/listeners.ts';
+import { aiConnectionLabel } from '../../../shared/models/ai-connection.ts';
+import { formatModelRef, type ModelRef } from '../../../shared/models/model-ref.ts';
+import type { AuthKind, ProviderStatus } from '../../../shared/platform-contracts/models.ts';
+import type { ModelCatalog } from '../../../shared/sdk/index.ts';
+import { AI_CONNECTOR } from '../connector.ts';
+import { type AccountInfo, accountInfo } from './account-info.ts';
+import { aiConnectionId, parseAiConnectionId, requireAiConnectionId } from './connection-id.ts';
+import type { ConnectionModels } from './connection-models.ts';
+import type { CredentialStore } from './credential-store.ts';
+import { isSignInFailure, isWorkloadModel, publicFailure } from './provider-library.ts';
+import { providerStatus, reconnectText } from './provider-status.ts';
+import { ALLOWED_PROVIDERS, authKinds, providerName } from './providers.ts';
+
+export type LoginInteraction = AuthInteraction & { signal: AbortSignal };
+
+/** Signs in and leaves the credential in the store, under the connection's id. */
+export type RunLogin = (login: {
+  connectionId: string;
+  providerId: string;
+  interaction: LoginInteraction;
+}) => Promise<unknown>;
+
+export interface ModelAccessDeps {
+  models: ConnectionModels;
+  store: CredentialStore;
+  access: Pick<AccessService, 'connections' | 'addConnection' | 'deleteConnection'>;
+  settings: ScopedSettings;
+  /** The provider library's own sign-in when absent. */
+  runLogin?: RunLogin;
+}
+
+/** What a run needs to talk to its model. */
+export interface ModelSelection {
+  connection: string;
+  modelId: string;
+  model: Model<Api>;
+  models: Models;
+}
+
+interface AiConnection extends AccessConnection {
+  provider: string;
+  n: number;
+}
+
+export const CANCELLED = 'Sign-in was cancelled';
+
+/**
+ * The AI accounts that the user has connected, each a row in access control and a sealed credential, and the models
+ * that they offer.
+ */
+export class ModelAccess {
+  readonly #deps: ModelAccessDeps;
+  /** By connection, why its last sign-in could not be refreshed. */
+  readonly #authErrors = new Map<string, string>();
+  /** Ids that are being connected. They stay taken also while everything else is deleted. */
+  readonly #reserved = new Set<string>();
+  readonly #changes = new Listeners();
+
+  constructor(deps: ModelAccessDeps) {
+    this.#deps = deps;
+  }
+
+  onChange(listener: () => void): () => void {
+    return this.#changes.listen(listener);
+  }
+
+  async providers(): Promise<ProviderStatus[]> {
+    const connections = this.#connections();
+    const kinds = await this.#readableKinds(connections);
+    return ALLOWED_PROVIDERS.map((provider) => {
+      const own = connections.filter((connection) => connection.provider === provider.id);
+      const states = own.map(({ id }) => ({ id, kind: kinds.get(id), authError: this.#authErrors.get(id) }));
+      return providerStatus(provider, states);
+    });
+  }
+
+  /** Whether the last refresh of the connection's sign-in failed. */
+  needsReconnect(connectionId: string): boolean {
+    return this.#authErrors.has(connectionId);
+  }
+
+  async login(providerId: string, interaction: LoginInteraction): Promise<void> {
+    const { store, runLogin = this.#runLibraryLogin } = this.#deps;
+    const refuseIfCancelled = () => {
+      if (interaction.signal.aborted) throw new Error(CANCELLED);
+    };
+    await this.#connect(providerId, 'oauth', async (connectionId) => {
+      await runLogin({ connectionId, providerId, interaction });
+      refuseIfCancelled();
+      const credential = await store.read(connectionId);
+      if (!credential) throw new Error('Sign-in stored no credential');
+      const info = await accountInfo(providerId, credential);
+      refuseIfCancelled();
+      return info;
+    });
+  }
+
+  /** The key is not tried: a wrong one shows with the first run that uses it. */
+  async saveApiKey(providerId: string, text: string): Promise<void> {
+    if (!authKinds(providerId).includes('api_key')) {
+      throw new Error(`${providerName(providerId)} does not take an API key`);
+    }
+    const key = text.trim();
+    if (!key) throw new Error('Enter an API key');
+    await this.#connect(providerId, 'api_key', async (connectionId) => {
+      await this.#deps.store.modify(connectionId, async () => ({ type: 'api_key', key }));
+      return { account: null, plan: null };
+    });
+  }
+
+  async disconnect(connectionId: string): Promise<void> {
+    const { store, models, access } = this.#deps;
+    if (!this.#find(connectionId)) throw new Error('Unknown AI connection');
+    await store.delete(connectionId);
+    models.forget(connectionId);
+    access.deleteConnection(connectionId);
+    this.#authErrors.delete(connectionId);
+    this.#deleteLateWrite(connectionId);
+    this.#changes.emit();
+  }
+
+  async workloadModels(): Promise<ModelCatalog['connections']> {
+    const connections = this.#connections();
+    const kinds = await this.#readableKinds(connections);
+    return connections
+      .filter(({ id }) => kinds.has(id))
+      .map((connection) => ({
+        connection: connection.id,
+        label: aiConnectionLabel(connection),
+        models: this.#offered(connection).map(({ id, name }) => ({
+          ref: formatModelRef({ connection: connection.id, modelId: id }),
+          id,
+          name,
+        })),
+      }))
+      .filter(({ models }) => models.length > 0);
+  }
+
+  /** Refreshes an expired sign-in first, so that it fails before the run starts. */
+  async resolve({ connection: connectionId, modelId }: ModelRef): Promise<ModelSelection> {
+    const { models, store } = this.#deps;
+    const { provider } = requireAiConnectionId(connectionId);
+    const connection = this.#find(connectionId);
+    if (!connection) throw notConnected();
+    if (!(await store.read(connectionId))) throw new Error(reconnectText(provider));
+    const model = this.#offered(connection).find(({ id }) => id === modelId);
+    if (!model) {
+      throw new Error(`Model '${formatModelRef({ connection: connectionId, modelId })}' cannot run a workload`);
+    }
+    await this.#refresh(connection);
+    return { connection: connectionId, modelId, model, models: models.of(connectionId) };
+  }
+
+  /** Run once at the start: removes the connections of earlier versions and the credentials that belong to none. */
+  removeOldConnections(warn: (text: string) => void): void {
+    const { access, store } = this.#deps;
+    for (const { id } of access.connections(AI_CONNECTOR.id)) {
+      if (!parseAiConnectionId(id)) access.deleteConnection(id);
+    }
+    try {
+      store.deleteUnlisted(this.#connections().map(({ id }) => id));
+    } catch (error) {
+      const code = (error as NodeJS.ErrnoException).code ?? 'unknown';
+      warn(`Credential sweep skipped (${code}): ${errorMessage(error)}`);
+    }
+  }
+
+  /** For the deletion of all data, which tells everybody by itself. */
+  clear(): void {
+    this.#authErrors.clear();
+    this.#deps.models.clear();
+    this.#deps.store.clearAll();
+  }
+
+  #connections(): AiConnection[] {
+    return this.#deps.access.connections(AI_CONNECTOR.id).flatMap((connection) => {
+      const parsed = parseAiConnectionId(connection.id);
+      return parsed ? [{ ...connection, ...parsed }] : [];
+    });
+  }
+
+  #find(connectionId: string): AiConnection | undefined {
+    return this.#connections().find(({ id }) => id === connectionId);
+  }
+
+  async #readableKinds(connections: readonly AiConnection[]): Promise<Map<string, AuthKind>> {
+    const listed = await this.#deps.store.list(connections.map(({ id }) => id));
+    return new Map(listed.map(({ connectionId, type }) => [connectionId, type]));
+  }
+
+  #offered({ id, provider }: AiConnection): Model<Api>[] {
+    return this.#deps.models.of(id).getModels(provider).filter(isWorkloadModel);
+  }
+
+  /** A new connection with the credential that `obtain` leaves in the store, or nothing of it. */
+  async #connect(
+    provider: string,
+    authKind: AuthKind,
+    obtain: (connectionId: string) => Promise<AccountInfo>,
+  ): Promise<void> {
+    const id = this.#reserve(provider);
+    try {
+      const info = await obtain(id);
+      const { access } = this.#deps;
+      const name = providerName(provider);
+      access.addConnection({
+        id,
+        connectorId: AI_CONNECTOR.id,
+        name,
+        owner: 'user',
+        ref: provider,
+        isDefault: false,
+        ...info,
+        authKind,
+      });
+    } catch (error) {
+      await this.#discard(id);
+      throw error;
+    } finally {
+      this.#reserved.delete(id);
+    }
+    this.#changes.emit();
+  }
+
+  /** No id is used twice, so that a model chosen in an old conversation never runs on a newer account. */
+  #reserve(provider: string): string {
+    const { settings } = this.#deps;
+    const key = `models.last_ai_index.${provider}`;
+    const last = Number(settings.get(key) ?? 0);
+    const taken = [...this.#connections().map(({ id }) => id), ...this.#reserved]
+      .map(requireAiConnectionId)
+      .filter((it) => it.provider === provider);
+    const n = 1 + Math.max(0, Number.isSafeInteger(last) ? last : 0, ...taken.map((it) => it.n));
+    settings.set(key, String(n));
+    const id = aiConnectionId(provider, n);
+    this.#reserved.add(id);
+    return id;
+  }
+
+  async #discard(connectionId: string): Promise<void> {
+    await this.#deps.store.delete(connectionId).catch(() => {}); // the next start deletes what belongs to no connection
+    this.#deps.models.forget(connectionId);
+    this.#deleteLateWrite(connectionId);
+  }
+
+  /** The provider library may still write after a cancelled sign-in or a refresh that was under way. */
+  #deleteLateWrite(connectionId: string): void {
+    this.#deps.store.delete(connectionId).catch(() => {});
+  }
+
+  #runLibraryLogin: RunLogin = async ({ connectionId, providerId, interaction }) => {
+    try {
+      await this.#deps.models.of(connectionId).login(providerId, 'oauth', interaction);
+    } catch (error) {
+      throw publicFailure(error);
+    }
+  };
+
+  async #refresh(connection: AiConnection): Promise<void> {
+    const { id, provider } = connection;
+    try {
+      if (!(await this.#deps.models.of(id).getAuth(provider))) throw notConnected(); // disconnected meanwhile
+    } catch (error) {
+      if (!isSignInFailure(error)) throw error;
+      const message = `${aiConnectionLabel(connection)} sign-in expired. Disconnect it in Access, then connect again.`;
+      if (this.#authErrors.get(id) !== message) {
+        this.#authErrors.set(id, message);
+        this.#changes.emit();
+      }
+      throw new Error(message, { cause: publicFailure(error) });
+    }
+    if (this.#authErrors.delete(id)) this.#changes.emit();
+  }
+}
+
+function notConnected(): Error {
+  return new Error('This AI account is not connected. Choose another model.');
+}

@@ -1,0 +1,68 @@
+import type { Api, AuthContext, CredentialStore, Model, Models, Provider } from '@earendil-works/pi-ai';
+import { errorMessage } from '../../../shared/error-message.ts';
+import { ALLOWED_PROVIDERS } from './providers.ts';
+
+/** Makes the registry of one provider, which reads and writes its credential through the given store only. */
+export type ModelsFactory = (providerId: string, credentials: CredentialStore) => Models;
+
+/** The runs put screenshots and long page texts before the model. */
+const MIN_WORKLOAD_CONTEXT = 128_000;
+
+/** Longer than any word, shorter than any token. */
+const TOKEN = /[\w.~+=-]{32,}/g;
+
+/** Only what the user has saved counts: no key in the environment or in a file ever takes effect. */
+const NOTHING_AROUND: AuthContext = {
+  env: async () => undefined,
+  fileExists: async () => false,
+};
+
+export function isWorkloadModel(model: Pick<Model<Api>, 'input' | 'contextWindow'>): boolean {
+  return model.input.includes('image') && model.contextWindow >= MIN_WORKLOAD_CONTEXT;
+}
+
+/** Rejects when the library lacks one of the sign-ins that the system offers. */
+export async function loadModelsFactory(): Promise<ModelsFactory> {
+  // The library's main entry loads every wire protocol as well, which takes twice as long.
+  const { builtinModels, builtinProviders } = await import('@earendil-works/pi-ai/providers/all');
+  selectProviders(builtinProviders());
+  return (providerId, credentials) => {
+    const models = builtinModels({ credentials, authContext: NOTHING_AROUND });
+    models.clearProviders();
+    models.setProvider(selectProviders(builtinProviders()).find(({ id }) => id === providerId)!);
+    return models;
+  };
+}
+
+export function selectProviders(builtin: readonly Provider[]): Provider[] {
+  return ALLOWED_PROVIDERS.map(({ id, authKinds }) => {
+    const provider = builtin.find((it) => it.id === id);
+    if (authKinds.includes('oauth') && !provider?.auth.oauth) {
+      throw new Error(`the provider library no longer provides the OAuth login of ${id}`);
+    }
+    if (authKinds.includes('api_key') && !provider?.auth.apiKey?.login) {
+      throw new Error(`the provider library no longer provides the API key login of ${id}`);
+    }
+    return provider!;
+  });
+}
+
+/** Whether a sign-in could not be refreshed, be it that the provider refused or that it was not reached. */
+export function isSignInFailure(error: unknown): boolean {
+  return codeOf(error) === 'oauth';
+}
+
+/**
+ * A failure of the library as others may see it. The library quotes whole answers of a provider, with the tokens that
+ * they hold, and wraps what the credential store says.
+ */
+export function publicFailure(error: unknown): unknown {
+  if (codeOf(error) === 'auth' && error instanceof Error && error.cause) return publicFailure(error.cause);
+  const message = errorMessage(error);
+  const shown = message.replaceAll(TOKEN, '…');
+  return shown === message ? error : new Error(shown);
+}
+
+function codeOf(error: unknown): unknown {
+  return error instanceof Error && 'code' in error ? error.code : undefined;
+}

@@ -1,0 +1,49 @@
+import type { AccessService } from '../../../../platform/access/index.ts';
+import type { TestModeRegistrar } from '../../../../platform/context/index.ts';
+import type { ScopedSettings } from '../../../../platform/db/index.ts';
+import { AI_CONNECTOR } from '../../connector.ts';
+import { ConnectionModels } from '../connection-models.ts';
+import { ModelAccess } from '../model-access.ts';
+import type { ModelsFactory } from '../provider-library.ts';
+import { providerName } from '../providers.ts';
+import { BASELINE_CONNECTION, createTestModeCredentialStore } from './credential-store.ts';
+import { createScriptedLogin, type LoginScript } from './scripted-login.ts';
+
+/** The real model access over credentials in memory and a sign-in that the test driver scripts. */
+export function testModeModelAccess(
+  registrar: TestModeRegistrar,
+  { access, factory, settings }: { access: AccessService; factory: ModelsFactory; settings: ScopedSettings },
+): ModelAccess {
+  const store = createTestModeCredentialStore();
+  const login = createScriptedLogin(store);
+  const models = new ConnectionModels(factory, store);
+  const modelAccess = new ModelAccess({ models, store, access, settings, runLogin: login.run });
+
+  addBaseline(access);
+  access.onReset(() => addBaseline(access));
+  registrar.handle('test:set_provider_login_script', (_sender, script) =>
+    login.setScript(script as LoginScript | null | undefined),
+  );
+  registrar.onReset(() => {
+    modelAccess.clear();
+    store.reset();
+    login.setScript();
+  });
+  return modelAccess;
+}
+
+function addBaseline(access: AccessService): void {
+  if (access.connections(AI_CONNECTOR.id).some(({ id }) => id === BASELINE_CONNECTION)) return;
+  const provider = 'openai-codex';
+  access.addConnection({
+    id: BASELINE_CONNECTION,
+    connectorId: AI_CONNECTOR.id,
+    name: providerName(provider),
+    owner: 'user',
+    ref: provider,
+    isDefault: false,
+    account: null,
+    plan: null,
+    authKind: 'oauth',
+  });
+}
