@@ -1,4 +1,5 @@
 import { loadWorkloadImageKey } from '../capabilities/harness/index.ts';
+import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
 import { install as installAccounts } from '../platform/accounts/index.ts';
@@ -63,6 +64,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const { shell, isDev, composition, entries, platform, remoteAccess, logging } = deps;
   const { databases, nativeUi } = platform;
   const late: LateBindings = { liveness: {} };
+  const log = createLogger('main');
 
   const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
   const zivraAccount = await composition.install(
@@ -92,7 +94,17 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   await placeholders(composition, 'web', { cap: ['web'] });
   await placeholders(composition, 'clipboard', { cap: ['clipboard'] });
   await placeholders(composition, 'notifications', { cap: ['notifications'] });
-  await placeholders(composition, 'models', { platform: ['models'] });
+  const models = await composition.install('models', (ctx) =>
+    installModels(ctx, {
+      access,
+      secrets: shell.secrets,
+      openExternal(url) {
+        platform.openExternal(url).catch((error) => log.error('could not open the sign-in URL:', errorMessage(error)));
+      },
+      dataDir: shell.app.folders.userData,
+      revealDataDir: () => shell.app.openFolder(shell.app.folders.userData),
+    }),
+  );
 
   const interactions = new InteractionService(databases.chat.get(), {
     key: loadWorkloadImageKey(databases.chat.get()),
@@ -115,7 +127,8 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         homepageUrl: ZIVRA_HOMEPAGE_URL,
         hasActiveBrowserRun: () => late.hasActiveBrowserRun?.() ?? false,
         getTabManager: () => late.tabs,
-        openExternal: platform.openExternal,
+        // Nobody waits for it; a failure ends in the process-wide handler, which logs it.
+        openExternal: (url) => void platform.openExternal(url),
         getFileSink: () => logging.fileSink,
       }),
     {
@@ -126,7 +139,6 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       },
     },
   );
-  const log = createLogger('main');
   const confirm: Confirm = (prompt, signal) => nativeUi.confirmAccessAction(window, prompt, signal);
   const dispatcher = new DesktopDispatcher({
     ...entries,
@@ -171,7 +183,8 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       resetRemoteAccess: () => remoteAccess.resetAllData(),
       clearAgentSessions: () => runAll([() => interactions.close()]),
       resetAccess: () => access.reset(),
-      clearLocalSecrets: () => runAll([() => accounts.service.clear(), () => zivraAccount.reset()]),
+      clearLocalSecrets: () =>
+        runAll([() => accounts.service.clear(), models.clearCredentials, () => zivraAccount.reset()]),
     }),
   );
   try {

@@ -26,7 +26,8 @@ export interface PlatformWiring {
   /** None is open yet. */
   databases: Record<DatabaseName, DbConnection>;
   resolveDbKeyHex(): string | null;
-  openExternal(url: string): void;
+  /** Opens an address in the default browser. In test mode it is only recorded. */
+  openExternal(url: string): Promise<void>;
   nativeUi: NativeUi;
 }
 
@@ -51,10 +52,9 @@ export function wirePlatform(shell: Shell, testMode: boolean): PlatformWiring {
       apps: connection('apps', APPS_SCHEMA),
     },
     resolveDbKeyHex: resolveKeyHex,
-    openExternal(url) {
+    async openExternal(url) {
       if (testMode) nativeUi.recordExternalOpen(url);
-      // Nobody waits for it; a failure ends in the process-wide handler, which logs it.
-      else void app.openExternal(url);
+      else await app.openExternal(url);
     },
     nativeUi,
   };
