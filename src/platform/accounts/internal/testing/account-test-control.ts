@@ -14,7 +14,6 @@ import {
   ReconnectRequired,
   type SignedInAs,
 } from '../provider.ts';
-import { untilAborted } from '../until-aborted.ts';
 import type { AccountVault } from '../vault.ts';
 
 const PROVIDER_ID = 'example-accounts';
@@ -124,16 +123,15 @@ export class AccountTestControl implements AuthorizationBroker {
     this.#issued.clear();
   }
 
-  async #completion(signal: AbortSignal): Promise<void> {
-    const { promise, resolve } = Promise.withResolvers<void>();
+  #completion(signal: AbortSignal): Promise<void> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
     this.#complete = resolve;
-    try {
-      await untilAborted(signal, () => promise);
-    } catch {
-      throw new EntryError('unavailable');
-    } finally {
+    const stop = () => {
       if (this.#complete === resolve) this.#complete = null;
-    }
+      reject(new EntryError('unavailable'));
+    };
+    signal.addEventListener('abort', stop, { once: true });
+    return promise;
   }
 
   #completeSignIn(): void {
