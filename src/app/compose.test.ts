@@ -38,6 +38,7 @@ test('the whole program starts, serves its page and closes', async () => {
     ok: true,
     result: {},
   });
+  assert.deepEqual(await call('accounts.list'), { ok: true, result: { accounts: [], storageAvailable: true } });
   assert.deepEqual(await call('chat.models'), { ok: false, code: 'unavailable' });
   const clock = { bridge: 'cap', appId: 'chat' };
   assert.deepEqual(await call('clock.now', {}, clock), { ok: false, code: 'unavailable' });

@@ -1,11 +1,4 @@
 export type { Accounts } from './internal/accounts.ts';
 export { install } from './internal/install.ts';
-export type {
-  AuthorizationCode,
-  ProviderAdapter,
-  ProviderHttp,
-  ProviderRequest,
-  ProviderResponse,
-  SignedInAs,
-} from './internal/provider.ts';
+export type { ProviderAdapter } from './internal/provider.ts';
 export { ReconnectRequired } from './internal/provider.ts';

@@ -19,7 +19,7 @@ export interface AccountOperation {
 export interface AccountRequestsDeps {
   vault: Pick<AccountVault, 'list'>;
   access: Pick<AccessService, 'connections'>;
-  providers: ReadonlyMap<string, ProviderRegistration>;
+  providers: { get(id: string): ProviderRegistration | undefined };
   token(providerId: string, accountId: string, isLive: () => boolean, scopes: readonly string[]): Promise<string>;
   onChange(listener: () => void): () => void;
 }

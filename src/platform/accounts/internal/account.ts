@@ -21,15 +21,16 @@ export const AccountCredentials = closed({
 });
 export type AccountCredentials = Static<typeof AccountCredentials>;
 
-/** The provider's own stable id of the person. */
-export const AccountSubject = text(1, 512, ONE_LINE);
+const MAX_SUBJECT_LENGTH = 512;
+const Subject = text(1, MAX_SUBJECT_LENGTH, ONE_LINE);
 
 export const AccountRecord = closed({
   id: LowerUuid,
   /** New at every write, so that a late answer cannot replace what came meanwhile. */
   revision: LowerUuid,
   providerId: Slug,
-  subject: AccountSubject,
+  /** The provider's own stable id of the person. */
+  subject: Subject,
   label: Label,
   /** The connectors whose connections in access control belong to this account. */
   connectorIds: Type.Array(Slug, { minItems: 1, maxItems: 32, uniqueItems: true }),
@@ -39,6 +40,14 @@ export const AccountRecord = closed({
   credentials: AccountCredentials,
 });
 export type AccountRecord = Static<typeof AccountRecord>;
+
+export function isLabel(value: string): boolean {
+  return matchesSchema(Label, value) && value.trim() !== '';
+}
+
+export function isSubject(value: string): boolean {
+  return matchesSchema(Subject, value) && value.length <= MAX_SUBJECT_LENGTH && value.trim() !== '';
+}
 
 export function validateCredentials(value: unknown): asserts value is AccountCredentials {
   if (!matchesSchema(AccountCredentials, value)) throw new EntryError('invalid_args', 'Invalid account credentials');

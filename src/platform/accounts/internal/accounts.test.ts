@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
+import { AccountsState } from '../../../shared/platform-contracts/accounts.ts';
+import { matchesSchema } from '../../../shared/sdk/index.ts';
 import type { AccessService, ConnectorManifest } from '../../access/index.ts';
 import { createTestAccess } from '../../access/testing.ts';
 import { type Connection, settingsFor, transaction } from '../../db/index.ts';
 import type { AccountCredentials } from './account.ts';
-import { Accounts } from './accounts.ts';
+import { Accounts, type AccountsOptions } from './accounts.ts';
 import { accountEntries } from './entries.ts';
 import { type ProviderAdapter, ReconnectRequired } from './provider.ts';
 import { createMemorySealer } from './testing/memory-vault.ts';
@@ -53,12 +55,9 @@ beforeEach(() => {
 });
 afterEach(() => accounts.close());
 
-function start(refreshLimitMs?: number): Accounts {
+function start(options: AccountsOptions = {}): Accounts {
   const vault = new AccountVault(settingsFor(db, 'accounts'), sealer);
-  return new Accounts(vault, access, (run) => transaction(db, run), {
-    now: () => NOW,
-    ...(refreshLimitMs !== undefined && { refreshLimitMs }),
-  });
+  return new Accounts(vault, access, (run) => transaction(db, run), { now: () => NOW, ...options });
 }
 const connect = (subject = 'ann', given = credentials('first')) => accounts.connect('example', subject, subject, given);
 const token = (id: string, isLive = () => true, scopes?: string[]) =>
@@ -120,6 +119,55 @@ test('an account gets its connections, and keeps itself and them when its person
     () => accounts.connect('other', 'eve', 'Eve', credentials('x')),
     refusal('Account provider is unavailable'),
   );
+});
+
+test('the user signs in through the browser, and no listing holds a secret', async () => {
+  /** The provider's page, on which the user agrees at once. */
+  async function openExternal(address: string): Promise<void> {
+    const { searchParams } = new URL(address);
+    const callback = new URL(searchParams.get('redirect_uri')!);
+    callback.search = new URLSearchParams({ code: 'secret-code', state: searchParams.get('state')! }).toString();
+    assert.equal((await fetch(callback)).status, 200);
+  }
+  accounts.close();
+  accounts = start({ openExternal });
+  const authorization = {
+    endpoint: 'https://accounts.example.com/authorize',
+    clientId: 'zivra',
+    scopes: ['mail.read'],
+    exchange({ code }: { code: string }) {
+      assert.equal(code, 'secret-code');
+      return { subject: 'secret-subject', label: 'Ann', credentials: credentials('secret-access') };
+    },
+  };
+  accounts.registerProvider(provider({ name: 'Example', authorization }));
+  const ended = Promise.withResolvers<void>();
+  accounts.onChange(() => {
+    if (accounts.signInStatus().signIn?.state !== 'waiting') ended.resolve();
+  });
+  const { sessionId } = accounts.signInStart('example');
+  await ended.promise;
+
+  const state = accounts.state();
+  const { id } = state.accounts[0]!;
+  assert.deepEqual(state, {
+    providers: [{ id: 'example', name: 'Example', connectorIds: ['mail', 'docs'], canSignIn: true }],
+    accounts: [
+      {
+        id,
+        providerId: 'example',
+        label: 'Ann',
+        state: 'connected',
+        scopes: ['mail.read'],
+        createdAt: NOW,
+        updatedAt: NOW,
+      },
+    ],
+    signIn: { sessionId, providerId: 'example', state: 'connected', accountId: id, message: null },
+    storageAvailable: true,
+    error: null,
+  });
+  assert.ok(matchesSchema(AccountsState, state));
 });
 
 test('accounts outlive their provider with all that the user decided on them', () => {
@@ -208,7 +256,7 @@ const refreshes: { name: string; refresh: ProviderAdapter['refresh']; refused: o
 for (const { name, refresh, refused, state } of refreshes) {
   test(`a refresh that ${name} leaves the account ${state}`, async () => {
     accounts.close();
-    accounts = start(10);
+    accounts = start({ refreshLimitMs: 10 });
     const registration = accounts.registerProvider(provider({ refresh }));
     const { id } = connect('ann', credentials('first', due));
     await assert.rejects(token(id), refused);

@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { Listeners } from '../../../shared/listeners.ts';
-import { type AccountSummary, type AccountsState, Label } from '../../../shared/platform-contracts/accounts.ts';
-import { matchesSchema } from '../../../shared/sdk/index.ts';
-import { Slug } from '../../../shared/sdk/schemas.ts';
+import type { AccountSummary, AccountsState } from '../../../shared/platform-contracts/accounts.ts';
 import type { AccessService } from '../../access/index.ts';
 import type { DatabaseHandle } from '../../context/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { AccessTokens, withRefreshToken } from './access-tokens.ts';
-import { type AccountCredentials, type AccountRecord, AccountSubject, validateCredentials } from './account.ts';
+import { type AccountCredentials, type AccountRecord, isLabel, isSubject, validateCredentials } from './account.ts';
 import { type AccountOperation, AccountRequests } from './account-requests.ts';
 import { AccountSignIns } from './account-sign-ins.ts';
 import { OAuthCodeBroker } from './oauth-code-broker.ts';
@@ -20,12 +18,10 @@ import {
   providerUnavailable,
 } from './provider.ts';
 import { ProviderHttpTransport } from './provider-http-transport.ts';
-import { AccountResources, registerAccountCatalog } from './resources.ts';
+import { Providers } from './providers.ts';
+import { AccountResources } from './resources.ts';
 import { type AccountVault, MAX_ACCOUNTS } from './vault.ts';
 
-const MAX_PROVIDERS = 32;
-const MAX_CONNECTORS = 32;
-const MAX_SUBJECT_LENGTH = 512;
 const REFRESH_LIMIT_MS = 15_000;
 
 export interface AccountsOptions {
@@ -45,10 +41,9 @@ export class Accounts {
   readonly #vault: AccountVault;
   readonly #transaction: DatabaseHandle['transaction'];
   readonly #now: () => number;
-  readonly #access: AccessService;
   readonly #http: ProviderHttpTransport;
-  readonly #providers = new Map<string, ProviderRegistration>();
   readonly #resources: AccountResources;
+  readonly #providers: Providers;
   readonly #tokens: AccessTokens;
   readonly #requests: AccountRequests;
   readonly #signIns: AccountSignIns;
@@ -63,17 +58,17 @@ export class Accounts {
     options: AccountsOptions = {},
   ) {
     this.#vault = vault;
-    this.#access = access;
     this.#transaction = transaction;
     this.#now = options.now ?? Date.now;
     this.#http = options.http ?? new ProviderHttpTransport();
     this.#resources = new AccountResources(access);
+    this.#providers = new Providers({ vault, access, resources: this.#resources, http: this.#http, transaction });
     this.#tokens = new AccessTokens({
       now: this.#now,
       refreshLimitMs: options.refreshLimitMs ?? REFRESH_LIMIT_MS,
       assertOpen: () => this.#assertOpen(),
       provider: (id) => this.#provider(id),
-      isRegistered: (provider) => this.#isRegistered(provider),
+      isRegistered: (provider) => this.#providers.has(provider),
       account: (providerId, id) => this.#account(providerId, id),
       replace: (read, changes) => this.#replace(read, changes),
     });
@@ -106,7 +101,7 @@ export class Accounts {
   state(): AccountsState {
     this.#assertOpen();
     const rest = {
-      providers: [...this.#providers.values()].map(({ adapter: { id, name, connectors, authorization } }) => ({
+      providers: this.#providers.list().map(({ adapter: { id, name, connectors, authorization } }) => ({
         id,
         name: name ?? id,
         connectorIds: connectors.map((connector) => connector.id),
@@ -135,26 +130,9 @@ export class Accounts {
 
   registerProvider(adapter: ProviderAdapter): { http: ProviderHttp; unregister(): void } {
     this.#assertOpen();
-    const { id } = adapter;
-    if (!isAcceptable(adapter) || this.#providers.has(id) || this.#providers.size >= MAX_PROVIDERS) {
-      throw new EntryError('invalid_args', 'Invalid account provider');
-    }
-    // A copy, so that the adapter cannot change its catalog later.
-    const provider = { ...adapter, connectors: [...adapter.connectors], refresh: adapter.refresh.bind(adapter) };
-    const accounts = this.#vault.list().filter((it) => it.providerId === id);
-
-    using opened = new DisposableStack();
-    const http = opened.adopt(this.#http.scope(provider.httpOrigins ?? []), (it) => it.close());
-    opened.adopt(registerAccountCatalog(this.#access, provider), (it) => it.unregister());
-    opened.defer(() => this.#resources.releaseProvider(id));
-    this.#transaction(() => {
-      for (const account of accounts) this.#resources.restore(account, provider);
-    });
-    const owned = opened.move();
-    const registration = { adapter: provider, http, close: () => owned.dispose() };
-    this.#providers.set(id, registration);
+    const provider = this.#providers.register(adapter);
     this.#changed();
-    return { http: http.port, unregister: () => this.#removeProvider(registration) };
+    return { http: provider.http.port, unregister: () => this.#removeProvider(provider) };
   }
 
   /** Stores an account that a trusted adapter has signed in itself. */
@@ -235,13 +213,13 @@ export class Accounts {
     this.#http.close();
     this.#forgetAccess();
     this.#tokens.abort();
-    for (const provider of [...this.#providers.values()]) this.#removeProvider(provider);
+    for (const provider of this.#providers.list()) this.#removeProvider(provider);
   }
 
   #store(providerId: string, subject: string, label: string, credentials: AccountCredentials): AccountSummary {
     const provider = this.#provider(providerId);
     validateCredentials(credentials);
-    if (!isIdentity(subject, label)) throw new EntryError('invalid_args', 'Invalid account identity');
+    if (!isSubject(subject) || !isLabel(label)) throw new EntryError('invalid_args', 'Invalid account identity');
     const accounts = this.#vault.list();
     const previous = accounts.find((it) => it.providerId === providerId && it.subject === subject);
     if (!previous && accounts.length >= MAX_ACCOUNTS) throw new EntryError('unavailable', 'Account storage is full');
@@ -287,12 +265,11 @@ export class Accounts {
   }
 
   #removeProvider(provider: ProviderRegistration): void {
-    if (!this.#isRegistered(provider)) return;
+    if (!this.#providers.has(provider)) return;
     const { id } = provider.adapter;
-    this.#providers.delete(id);
+    this.#providers.remove(provider);
     this.#signIns.cancel(undefined, id);
     this.#tokens.abort((refresh) => refresh.providerId === id);
-    provider.close();
     this.#changed();
   }
 
@@ -318,7 +295,7 @@ export class Accounts {
     updatedAt,
   }: AccountRecord): AccountSummary {
     const connected = needsReconnect ? 'reconnect' : 'connected';
-    const state = this.#providers.has(providerId) ? connected : 'unavailable';
+    const state = this.#providers.get(providerId) ? connected : 'unavailable';
     return { id, providerId, label, state, scopes: [...credentials.scopes], createdAt, updatedAt };
   }
 
@@ -326,10 +303,6 @@ export class Accounts {
     const provider = this.#providers.get(id);
     if (!provider) throw providerUnavailable();
     return provider;
-  }
-
-  #isRegistered(provider: ProviderRegistration): boolean {
-    return this.#providers.get(provider.adapter.id) === provider;
   }
 
   #account(providerId: string, id: string): AccountRecord {
@@ -345,21 +318,6 @@ export class Accounts {
   #changed(): void {
     this.#listeners.emit();
   }
-}
-
-function isAcceptable({ id, name, connectors }: ProviderAdapter): boolean {
-  if (!matchesSchema(Slug, id) || (name !== undefined && !isLabel(name))) return false;
-  if (connectors.length === 0 || connectors.length > MAX_CONNECTORS) return false;
-  return connectors.every((it) => matchesSchema(Slug, it.id) && it.multiple && it.add === 'sign-in');
-}
-
-function isIdentity(subject: string, label: string): boolean {
-  const isSubject = matchesSchema(AccountSubject, subject) && subject.trim() !== '';
-  return isSubject && subject.length <= MAX_SUBJECT_LENGTH && isLabel(label);
-}
-
-function isLabel(text: string): boolean {
-  return matchesSchema(Label, text) && text.trim() !== '';
 }
 
 async function noBrowser(): Promise<void> {
