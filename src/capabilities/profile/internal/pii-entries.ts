@@ -1,0 +1,103 @@
+import { piiToken } from '../../../shared/pii-token.ts';
+import type { ProfileField } from '../../../shared/sdk/index.ts';
+
+const PII_TYPE_BY_CATEGORY = {
+  name: 'PERSON',
+  email: 'EMAIL',
+  phone: 'PHONE',
+  location: 'ADDRESS',
+  school: 'SCHOOL',
+  employer: 'EMPLOYER',
+  url: 'URL',
+  demographic: 'DEMOGRAPHIC',
+  work_auth: 'WORK_AUTH',
+  sensitive: 'SENSITIVE',
+} as const satisfies Record<NonNullable<ProfileField['piiType']>, string>;
+
+export interface PiiEntry {
+  /** The field's label, with the part of the field where it has several. */
+  label: string;
+  /** The value to hide: never empty, without white space around it. */
+  original: string;
+  replacement: string;
+  piiType: (typeof PII_TYPE_BY_CATEGORY)[keyof typeof PII_TYPE_BY_CATEGORY];
+}
+
+type Part = Omit<PiiEntry, 'piiType'>;
+
+/** What has to be hidden of a profile. Placeholders are stored, so their forms can never change. */
+export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[] {
+  const entries: PiiEntry[] = [];
+  let firstName = '';
+  let lastName = '';
+  for (const field of fields) {
+    const piiType = field.piiType && PII_TYPE_BY_CATEGORY[field.piiType];
+    if (!piiType) continue;
+    for (const part of partsOf(field)) {
+      if (part.original === '') continue;
+      entries.push({ ...part, piiType });
+      if (typeof field.value !== 'string') continue;
+      const label = field.label.toLowerCase();
+      if (label.includes('first') && label.includes('name')) firstName = part.original;
+      if (label.includes('last') && label.includes('name')) lastName = part.original;
+    }
+  }
+  if (firstName && lastName) {
+    const label = 'Full Name';
+    entries.push({ label, original: `${firstName} ${lastName}`, replacement: piiToken(label), piiType: 'PERSON' });
+  }
+  return entries;
+}
+
+function partsOf({ label, fieldType, value }: ProfileField): Part[] {
+  switch (fieldType) {
+    case 'text':
+    case 'select':
+    case 'boolean':
+    case 'date':
+      return [{ label, original: trimmed(value), replacement: piiToken(label) }];
+    case 'phone': {
+      const number = member(value, 'number');
+      return [
+        { label, original: member(value, 'countryCode') + number, replacement: piiToken(label) },
+        { label: `${label} / Number`, original: number, replacement: piiToken(`${label} Number`) },
+      ];
+    }
+    case 'address':
+      return [
+        { label: `${label} / City`, original: member(value, 'city'), replacement: piiToken('City') },
+        { label: `${label} / State`, original: member(value, 'state'), replacement: piiToken('State') },
+        { label: `${label} / Country`, original: member(value, 'country'), replacement: piiToken('Country') },
+        {
+          label: `${label} / Postal Code`,
+          original: member(value, 'postalCode'),
+          replacement: piiToken('Postal Code'),
+        },
+      ];
+    case 'education':
+      return numbered(label, value, 'school');
+    case 'experience':
+      return numbered(label, value, 'company');
+    default:
+      return [];
+  }
+}
+
+function numbered(label: string, records: unknown, key: 'school' | 'company'): Part[] {
+  if (!Array.isArray(records)) return [];
+  const name = key === 'school' ? 'School' : 'Employer';
+  return records.map((record, index) => ({
+    label: `${label} / ${index + 1}`,
+    original: member(record, key),
+    replacement: piiToken(`${name} ${index + 1}`),
+  }));
+}
+
+/** Empty unless the value is a record that holds a text there. */
+function member(value: unknown, key: string): string {
+  return typeof value === 'object' && value !== null ? trimmed((value as Record<string, unknown>)[key]) : '';
+}
+
+function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}

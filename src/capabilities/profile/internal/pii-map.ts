@@ -1,0 +1,88 @@
+import type { Connection } from '../../../platform/db/index.ts';
+import { createLogger } from '../../../platform/logging/index.ts';
+import { PII_PREFIX } from '../../../shared/pii-token.ts';
+import type { ProfileField } from '../../../shared/sdk/index.ts';
+import { PiiDraft } from './pii-draft.ts';
+import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
+import { PhoneSearch } from './pii-phone-search.ts';
+import { saveEntries } from './pii-store.ts';
+import { ValueSearch } from './pii-value-search.ts';
+
+const log = createLogger('profile');
+
+/** The values of one profile and the placeholders that stand for them, by label. */
+export class PiiMap {
+  #entries = new Map<string, PiiEntry>();
+
+  // Made from the entries for a fast way in both directions.
+  /** The longest value first: a full name must go before the first name in it. */
+  #ordered: PiiEntry[] = [];
+  #values = new ValueSearch([]);
+  #phones = new PhoneSearch([]);
+  #byValue = new Map<string, PiiEntry>();
+  #byToken = new Map<string, PiiEntry>();
+
+  buildFromFields(fields: readonly ProfileField[]): void {
+    this.#entries = new Map(extractPiiFromFields(fields).map((it) => [it.label, it]));
+    const entries = [...this.#entries.values()];
+
+    this.#ordered = entries.toSorted((a, b) => b.original.length - a.original.length);
+    this.#values = new ValueSearch(this.#ordered.map((it) => it.original));
+    this.#phones = new PhoneSearch(entries.filter(isPhone).map((it) => it.original));
+    // Of entries with the same value or placeholder the first one counts.
+    this.#byValue = new Map(entries.toReversed().map((it) => [it.original, it]));
+    this.#byToken = new Map(entries.toReversed().map((it) => [it.replacement, it]));
+
+    const types = Object.entries(Object.groupBy(entries, (it) => it.piiType));
+    log.info(`PII map built: ${types.map(([type, { length }]) => `${length} ${type}`).join(', ') || '0 entries'}`);
+  }
+
+  redact(text: string): string {
+    const { result, changed } = this.#redact(text);
+    if (text) log.debug(`redacted: entries=${changed.length}/${this.#entries.size}, length=${text.length}`);
+    for (const { label, piiType } of changed) log.trace(`redacted: ${label} (${piiType})`);
+    return result;
+  }
+
+  restore(text: string): string {
+    const [start = '', ...pieces] = text.split(PII_PREFIX);
+    let result = start;
+    let found = 0;
+    for (const piece of pieces) {
+      const token = PII_PREFIX + piece.slice(0, piece.indexOf('__') + 2);
+      const entry = this.#byToken.get(token);
+      if (entry) found++;
+      result += entry ? entry.original + piece.slice(token.length - PII_PREFIX.length) : PII_PREFIX + piece;
+    }
+    if (text) log.debug(`restored: tokens=${found}, entries=${this.#entries.size}, length=${text.length}`);
+    return result;
+  }
+
+  save(db: Connection, profileId: string): void {
+    saveEntries(db, profileId, [...this.#entries.values()]);
+  }
+
+  #redact(text: string): { result: string; changed: PiiEntry[] } {
+    // A value alone is told from others that are like it: a phone's number without its country code comes back as it was.
+    const value = text.trim();
+    const entry = this.#byValue.get(value);
+    if (entry && !value.includes(PII_PREFIX)) {
+      return { result: text.replace(value, () => entry.replacement), changed: [entry] };
+    }
+
+    const places = this.#values.find(text);
+    const phones = this.#phones.find(text);
+    if (places.size === 0 && phones.length === 0) return { result: text, changed: [] };
+    const draft = new PiiDraft(text);
+    const changed = this.#ordered.filter((entry, index) => {
+      const hasWords = draft.replaceAtWordBoundaries(places.get(index) ?? [], entry);
+      const hasVariants = isPhone(entry) && draft.replacePhoneVariants(phones, entry);
+      return hasWords || hasVariants;
+    });
+    return { result: draft.toString(), changed };
+  }
+}
+
+function isPhone(entry: PiiEntry): boolean {
+  return entry.piiType === 'PHONE';
+}

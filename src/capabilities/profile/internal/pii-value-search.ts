@@ -1,0 +1,105 @@
+/** A value is searched by its beginning of this length, since the table below grows with it. */
+const HEAD = 128;
+
+/** Every UTF-16 unit in lower case, as one unit, so that places in a text stay the same. */
+const LOWER = lowerCaseUnits();
+
+/**
+ * Finds all values in one pass over a text, in any case, and in the same time whatever the text holds (the algorithm of
+ * Aho and Corasick): for each state the table says to which state the next unit leads.
+ */
+export class ValueSearch {
+  readonly #values: Uint16Array[];
+  /** The column of a unit in the table. Units that are in no value share the first, which leads back to the start. */
+  readonly #columns = new Uint16Array(LOWER.length);
+  readonly #width: number;
+  readonly #next: Uint32Array;
+  /** The values whose beginnings end in a state. */
+  readonly #ending: number[][];
+  readonly #isEnding: Uint8Array;
+
+  constructor(values: readonly string[]) {
+    this.#values = values.map(lowerCase);
+    const units = [...new Set(this.#values.flatMap((it) => [...it.subarray(0, HEAD)]))];
+    const columns = new Map(units.map((unit, index) => [unit, index + 1]));
+    for (let unit = 0; unit < LOWER.length; unit++) this.#columns[unit] = columns.get(LOWER[unit]!) ?? 0;
+    this.#width = units.length + 1;
+
+    const states = this.#values.reduce((sum, it) => sum + Math.min(it.length, HEAD), 1);
+    this.#next = new Uint32Array(states * this.#width);
+    this.#ending = Array.from({ length: states }, () => []);
+    this.#addValues();
+    this.#addFallbacks();
+    this.#isEnding = Uint8Array.from(this.#ending, (it) => Math.min(it.length, 1));
+  }
+
+  /** The places of each value, in the order of the values and of the text. */
+  find(text: string): Map<number, number[]> {
+    const found = new Map<number, number[]>();
+    const [columns, width, next, isEnding] = [this.#columns, this.#width, this.#next, this.#isEnding];
+    let state = 0;
+    for (let at = 0; at < text.length; at++) {
+      state = next[state * width + columns[text.charCodeAt(at)]!]!;
+      if (isEnding[state] === 0) continue;
+      for (const value of this.#ending[state]!) {
+        const start = at + 1 - Math.min(this.#values[value]!.length, HEAD);
+        if (!this.#goesOn(value, text, start)) continue;
+        const starts = found.get(value);
+        if (starts) starts.push(start);
+        else found.set(value, [start]);
+      }
+    }
+    return found;
+  }
+
+  #addValues(): void {
+    let last = 0;
+    for (const [index, value] of this.#values.entries()) {
+      let state = 0;
+      for (const unit of value.subarray(0, HEAD)) {
+        state = this.#next[state * this.#width + this.#columns[unit]!] ||= ++last;
+      }
+      this.#ending[state]!.push(index);
+    }
+  }
+
+  /** Where no value goes on, the state is that of the longest end of the text read that begins a value, too. */
+  #addFallbacks(): void {
+    const next = this.#next;
+    const fallbacks = new Map([[0, 0]]);
+    for (const [state, fallback] of fallbacks) {
+      for (let column = 1; column < this.#width; column++) {
+        const place = state * this.#width + column;
+        const other = state === 0 ? 0 : next[fallback * this.#width + column]!;
+        const own = next[place]!;
+        if (own === 0) {
+          next[place] = other;
+        } else {
+          fallbacks.set(own, other);
+          this.#ending[own]!.push(...this.#ending[other]!);
+        }
+      }
+    }
+  }
+
+  #goesOn(value: number, text: string, start: number): boolean {
+    const units = this.#values[value]!;
+    for (let index = HEAD; index < units.length; index++) {
+      if (LOWER[text.charCodeAt(start + index)] !== units[index]) return false;
+    }
+    return true;
+  }
+}
+
+function lowerCase(text: string): Uint16Array {
+  return Uint16Array.from({ length: text.length }, (_, index) => LOWER[text.charCodeAt(index)]!);
+}
+
+function lowerCaseUnits(): Uint16Array {
+  const units = new Uint16Array(0x10000);
+  for (let unit = 0; unit < units.length; unit++) units[unit] = unit;
+  const text = Buffer.from(units.buffer).toString('utf16le');
+  // İ alone becomes longer in lower case, and Σ becomes ς or σ by what follows it.
+  const lower = text.replace('İ', 'i').toLowerCase().replace('ς', 'σ');
+  return new Uint16Array(new Uint8Array(Buffer.from(lower, 'utf16le')).buffer);
+}
