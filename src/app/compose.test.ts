@@ -3,9 +3,11 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
+import { profileRepo } from '../capabilities/profile/index.ts';
 import { StartError } from '../shared/start-error.ts';
 import { createMemoryShell, type MemoryShell } from '../shell/memory/index.ts';
 import { compose } from './compose.ts';
+import { openDatabases } from './schema/testing.ts';
 
 let userData: string;
 let shell: MemoryShell;
@@ -19,10 +21,14 @@ beforeEach(() => {
   });
 });
 afterEach(async () => {
-  shell.app.quit();
-  while (shell.app.exitCode === null) await new Promise((resolve) => setTimeout(resolve, 5));
+  await quit();
   rmSync(userData, { recursive: true });
 });
+
+async function quit(): Promise<void> {
+  shell.app.quit();
+  while (shell.app.exitCode === null) await new Promise((resolve) => setTimeout(resolve, 5));
+}
 
 const start = () => compose({ shell, testMode: false, isDev: false, appRoot: process.cwd() });
 const ui = () => shell.pages[0]!;
@@ -45,20 +51,35 @@ test('the whole program starts, serves its page and closes', async () => {
   assert.deepEqual(await call('data.deleteAll'), { ok: true, result: {} });
   assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
 
-  shell.app.quit();
-  while (shell.app.exitCode === null) await new Promise((resolve) => setTimeout(resolve, 5));
+  await quit();
   assert.equal(shell.windows[0]?.isDestroyed, true);
   const log = readFileSync(join(userData, 'logs', 'app.log'), 'utf8');
   assert.match(log, /window created, IPC handlers registered/);
   assert.doesNotMatch(log, /"level":"error"/);
 });
 
+test('an error of a page is logged without the values of the profile', async () => {
+  {
+    using files = openDatabases(userData);
+    const db = files.zivra.get();
+    const profile = profileRepo.ensureProfileExists(db);
+    const fields = profile.fields.map((it) => (it.label === 'First Name' ? { ...it, value: 'Ada' } : it));
+    const edit = { profile: { ...profile, fields }, expectedVersion: 0, requestKey: 'a' };
+    profileRepo.updateProfile(db, edit, new Date());
+  }
+  await start();
+  await ui().say('renderer:error', { message: 'no room for Ada' });
+  await quit();
+  const log = readFileSync(join(userData, 'logs', 'app.log'), 'utf8');
+  assert.match(log, /no room for __PII_FIRST_NAME__/);
+  assert.doesNotMatch(log, /Ada/);
+});
+
 test('a file that cannot be opened ends the start with a plain box, and stays as it is', async () => {
   shell.secrets.state = 'unavailable';
   await start();
   const path = join(userData, 'data', 'chat.db');
-  shell.app.quit();
-  while (shell.app.exitCode === null) await new Promise((resolve) => setTimeout(resolve, 5));
+  await quit();
   writeFileSync(path, 'x'.repeat(5_000));
 
   const { folders } = shell.app;

@@ -78,7 +78,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const access = await composition.install('access', (ctx) =>
     installAccess(ctx, { registration: ACCESS_REGISTRATION }),
   );
-  await composition.install('profile', installProfile);
+  const { createRedactor } = await composition.install('profile', installProfile);
   await placeholders(composition, 'native-sources', { platform: ['nativeSources'] });
   await placeholders(composition, 'calendar', { cap: ['calendar'] });
   await placeholders(composition, 'health', { cap: ['health'] });
@@ -106,12 +106,13 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     }),
   );
 
+  const redactor = createRedactor();
   const interactions = new InteractionService(databases.chat.get(), {
     key: loadWorkloadImageKey(databases.chat.get()),
-    redact: (text) => text, // no profile can hold a value yet
+    redact: (text) => redactor.redact(text),
     live: (appId, runId, kind) => late.liveness[kind]?.(appId, runId) ?? false,
   });
-  setCrashRedactor((text) => interactions.redact(text));
+  setCrashRedactor((text) => interactions.redact(redactor.redact(text)));
   await composition.install('updates', (ctx) =>
     installUpdates(ctx, { isPackaged: shell.app.isPackaged, version: shell.app.version, loadUpdater: null }),
   );

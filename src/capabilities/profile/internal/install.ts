@@ -1,15 +1,18 @@
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import type { Connection } from '../../../platform/db/index.ts';
 import type { Logger } from '../../../platform/logging/index.ts';
-import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
+import { type Entry, type EntryCaller, entryFactory } from '../../../platform/registry/index.ts';
 import { type CapEntries, profileContracts } from '../../../shared/sdk/index.ts';
+import { PROFILE_CONNECTION } from '../connector.ts';
+import { PiiService } from './pii-service.ts';
 import { ensureProfileExists, getProfile, updateProfile } from './profile-repo.ts';
 import { resetProfileTestData } from './testing/reset-profile-test-data.ts';
 
-export function install(ctx: ModuleContext): void {
+export function install(ctx: ModuleContext) {
   const getDb = () => ctx.db.zivra.get();
   ctx.entries.cap.register(profileEntries(getDb, ctx.log));
   ctx.testMode?.onReset(() => resetProfileTestData(getDb()));
+  return { createRedactor: () => new PiiService(getDb()) };
 }
 
 const entry = entryFactory<CapEntries>();
@@ -36,11 +39,16 @@ function profileEntries(getDb: () => Connection, log: Logger): Entry[] {
       ...profileContracts['profile.update'],
       kind: 'mutate',
       access: { action: 'profile.save' },
-      run(edit) {
-        const saved = updateProfile(getDb(), edit, new Date());
+      run(edit, caller) {
+        const saved = updateProfile(getDb(), { ...edit, isFromModel: isAgent(caller) }, new Date());
         log.info(`profile updated (fields=${edit.profile.fields.length})`);
         return saved;
       },
     }),
   ];
+}
+
+/** An agent calls as the user interface on behalf of its app; the interface itself saves as the profile's own app. */
+function isAgent(caller: EntryCaller): boolean {
+  return caller.kind === 'ui' && caller.appId !== PROFILE_CONNECTION.owner;
 }

@@ -4,6 +4,7 @@ import { createLogger } from '../../../platform/logging/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
 import type { UserProfile } from '../../../shared/sdk/index.ts';
 import { getFields, reconcileDefaultFields, saveAllFields, seedDefaultFields } from './profile-fields.ts';
+import { keepStoredTexts } from './stored-texts.ts';
 
 const log = createLogger('profile-db');
 
@@ -21,6 +22,8 @@ export interface ProfileEdit {
   /** The version that the editor saw. */
   expectedVersion: number;
   requestKey: string;
+  /** The editor saw placeholders in place of the private values. */
+  isFromModel?: boolean;
 }
 
 /** Tells one state of the profile from another. Every redaction asks, so it reads nothing else. */
@@ -62,7 +65,7 @@ export function ensureProfileExists(db: Connection): UserProfile {
 
 /** Takes an edit once: a repeat with the same key and content changes nothing and gives the profile as it is now. */
 export function updateProfile(db: Connection, edit: ProfileEdit, now: Date): UserProfile {
-  const { profile, expectedVersion, requestKey } = edit;
+  const { profile, expectedVersion, requestKey, isFromModel } = edit;
   const digest = createHash('sha256')
     .update(JSON.stringify({ ...profile, version: undefined }))
     .digest('hex');
@@ -79,7 +82,7 @@ export function updateProfile(db: Connection, edit: ProfileEdit, now: Date): Use
 
     // Always later than before: whoever keeps something made from the profile looks at this time.
     const updatedAt = new Date(Math.max(now.getTime(), Date.parse(stored.updatedAt) + 1)).toISOString();
-    const version = upsertProfile(db, { ...profile, updatedAt });
+    const version = upsertProfile(db, { ...(isFromModel ? keepStoredTexts(profile, stored) : profile), updatedAt });
     db.prepare(`INSERT INTO profile_edit_receipts (request_key, payload_digest, result_version, created_at)
       VALUES (?, ?, ?, ?)`).run(requestKey, digest, version, now.toISOString());
     return getProfile(db)!;

@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import { createTestAccess } from '../../../platform/access/testing.ts';
+import type { ModuleContext } from '../../../platform/context/index.ts';
+import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
+import { createLogger } from '../../../platform/logging/index.ts';
+import { EntryRegistry } from '../../../platform/registry/index.ts';
+import type { UserProfile } from '../../../shared/sdk/index.ts';
+import { PROFILE_CONNECTION, PROFILE_CONNECTOR } from '../connector.ts';
+import { PROFILE_SCHEMA } from '../schema.ts';
+import { install } from './install.ts';
+import { mapTexts } from './stored-texts.ts';
+
+const app = { description: '', connectors: ['profile'] };
+const { access, db } = createTestAccess({
+  connectors: [PROFILE_CONNECTOR],
+  connections: [PROFILE_CONNECTION],
+  apps: [
+    { ...app, id: 'profile', name: 'Profile' },
+    { ...app, id: 'jobs', name: 'Jobs' },
+  ],
+});
+db.exec(PROFILE_SCHEMA);
+const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
+const resets: (() => unknown)[] = [];
+const { createRedactor } = install({
+  log: createLogger('profile'),
+  db: { zivra: { get: () => db } },
+  entries,
+  testMode: { handle: assert.fail, onReset: (run: () => unknown) => void resets.push(run) },
+} as unknown as ModuleContext);
+const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: async () => true, warn: assert.fail });
+
+/** As the profile page calls, or as an agent of another app. */
+async function call<Result>(name: string, args: Record<string, unknown> = {}, appId = 'profile'): Promise<Result> {
+  const answer = await dispatcher.call({ bridge: 'cap', appId, name, args });
+  assert.ok(answer.ok, JSON.stringify(answer));
+  return answer.result as Result;
+}
+
+const read = async () => (await call<{ profile: UserProfile | null }>('profile.get')).profile;
+const save = (profile: UserProfile, appId?: string) =>
+  call<UserProfile>('profile.update', { profile, expectedVersion: profile.version, requestKey: randomUUID() }, appId);
+
+test('the profile page makes the profile, reads it and saves it', async () => {
+  assert.equal(await read(), null);
+  const profile = await call<UserProfile>('profile.ensure');
+  assert.deepEqual(await read(), profile);
+  const saved = await save({ ...profile, fields: profile.fields.slice(0, 3) });
+  assert.equal(saved.version, 1);
+  assert.deepEqual(await read(), saved);
+});
+
+test('a test reset gives the same applicant each time', async () => {
+  const reset = () => resets.forEach((run) => void run());
+  reset();
+  const first = await read();
+  assert.equal(first?.fields.length, 31);
+  await save({ ...first, fields: [] });
+  reset();
+  assert.deepEqual({ ...(await read()), version: 0 }, { ...first, version: 0 });
+});
+
+test('a profile that an agent reads and saves back whole stays as it is', async () => {
+  const seeded = (await read())!;
+  const address = seeded.fields.find((it) => it.label === 'Address')!;
+  const profile = await save({
+    ...seeded,
+    defaultResumeMarkdown: '# AVERY LINDGROVE\n415-555-0132',
+    fields: [
+      ...seeded.fields,
+      { ...address, id: 'second', label: 'Second Address', value: { ...(address.value as object), city: 'Fresno' } },
+    ],
+  });
+  const redactor = createRedactor();
+  const seen = mapTexts(profile, (text) => redactor.redact(text));
+  assert.doesNotMatch(JSON.stringify(seen), /avery|lindgrove|555|fresno|redwood/i);
+
+  const back = mapTexts(seen, (text) => redactor.restore(text));
+  const { updatedAt, version, ...saved } = await save(back, 'jobs');
+  assert.deepEqual({ ...profile, ...saved }, profile);
+
+  const edited = mapTexts(await read(), (text) => text.replace('they/them', 'she/her'));
+  assert.ok(edited);
+  assert.deepEqual((await save(edited, 'jobs')).fields, edited.fields);
+});
