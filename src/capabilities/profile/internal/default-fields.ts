@@ -1,7 +1,7 @@
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 
 export type DefaultField = Pick<ProfileField, 'label' | 'fieldType' | 'value'> & {
-  piiType: NonNullable<ProfileField['piiType']> | null;
+  piiType: Exclude<ProfileField['piiType'], undefined>;
   options: readonly string[] | null;
 };
 

@@ -20,7 +20,7 @@ interface FieldRow {
   field_type: ProfileField['fieldType'];
   value: string;
   options: string | null;
-  pii_type: NonNullable<ProfileField['piiType']> | null;
+  pii_type: Exclude<ProfileField['piiType'], undefined>;
   sort_order: number;
 }
 
@@ -108,7 +108,8 @@ function isSame(row: FieldRow, { field_type, value, options, pii_type }: Canonic
 }
 
 function serializeValue(value: unknown): string {
-  return typeof value === 'string' ? value : value == null ? '' : JSON.stringify(value);
+  if (typeof value === 'string') return value;
+  return value == null ? '' : JSON.stringify(value);
 }
 
 function serializeOptions(options: readonly string[] | null | undefined): string | null {
