@@ -31,6 +31,7 @@ export function createTestModeAuth(): IssuerPort {
   return {
     async startEmail() {
       const { promise, reject } = Promise.withResolvers<never>();
+      promise.catch(() => {}); // it may be left unheard
       return { session: promise, cancel: () => reject(new AccountError('cancelled')) };
     },
     async verifyCode(email, code) {
