@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
-import { extractPiiFromFields } from './pii-entries.ts';
+import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
 import { PiiMap } from './pii-map.ts';
 
 const field = (
@@ -86,10 +86,154 @@ const cases = [
     text: '__PII_X__Ann__PII_Y__',
     redacted: '__PII_X____PII_FIRST_NAME____PII_Y__',
   },
+  { name: 'letters that change in lower case', text: 'IZMIR izmir', redacted: '__PII_HOME__ __PII_HOME__' },
   { name: 'nothing', text: '', redacted: '' },
 ];
 for (const { name, text, redacted } of cases) {
   test(`redacts: ${name}`, () => {
-    assert.equal(mapOf([...names, phone, city, isFalse]).redact(text), redacted);
+    assert.equal(mapOf([...names, phone, city, isFalse, field('Home', 'sensitive', 'İzmir')]).redact(text), redacted);
   });
+}
+
+const restored = [
+  { name: 'every placeholder', text: '__PII_CITY___Office, __PII_FULL_NAME__', result: 'Berlin_Office, Ann Lee' },
+  { name: 'the first of two addresses', text: '__PII_POSTAL_CODE__', result: '94105' },
+  { name: 'no other placeholders', text: '__PII_ANSWER_1__ __pii_city__ __PII_CITY_', result: null },
+  {
+    name: 'one after a broken one',
+    text: '__PII___PII_CITY__ __PII_X__PII_CITY__',
+    result: '__PII_Berlin __PII_XBerlin',
+  },
+];
+for (const { name, text, result } of restored) {
+  test(`restores ${name}`, () => {
+    const second = field('Second', 'location', { city: 'Paris', postalCode: '75001' }, 'address');
+    assert.equal(mapOf([...names, city, second]).restore(text), result ?? text);
+  });
+}
+
+// Made to overlap, to hold each other and to touch placeholders.
+const VALUES = [
+  'Ann',
+  'Ann Lee',
+  'Lee',
+  'Lee Ann Lee',
+  'New York',
+  'York University',
+  'é',
+  'ΟΔΟΣ',
+  '5',
+  '_',
+  'PII',
+  '94105',
+  `${'a b '.repeat(40)}c`,
+];
+const PHONES = [
+  '+1',
+  '212 555 0142',
+  '+1212 555 0142',
+  '555-0142',
+  'call 555-0142 now',
+  '0142 212',
+  'Ann 212 555 0142',
+];
+const NOISE = ['x', 'a b a b', '1', '0142', '2024', 'Annie', '__PII_', '__PII_FOO__'];
+const SEPARATORS = [' ', ' ', ' ', ', ', '', '-', '_', '\n', '(', '+', 'é', '  '];
+
+test('a random text comes out as if each entry had read all of it', () => {
+  const random = randomSource();
+  for (let round = 0; round < 300; round++) {
+    const fields = Array.from({ length: 1 + random(8) }, (_, index) => {
+      return field(`Field ${index}`, pick(random, ['name', 'phone']), pick(random, [...VALUES, ...PHONES, 'ANN']));
+    });
+    const map = mapOf(fields);
+    for (let count = 0; count < 20; count++) {
+      const text = randomText(random, [...VALUES, ...PHONES, ...NOISE, 'ann lee', 'É', 'οδοσ']);
+      const shown = JSON.stringify({ text, values: fields.map((it) => [it.piiType, it.value]) });
+      assert.equal(map.redact(text), redactPlainly(text, extractPiiFromFields(fields)), shown);
+    }
+  }
+});
+
+test('what is written as in the profile comes back as it was', () => {
+  const random = randomSource();
+  for (let round = 0; round < 300; round++) {
+    const texts = VALUES.filter(() => random(2) === 0).map((value, index) => field(`Field ${index}`, 'name', value));
+    const map = mapOf([...texts, phone, city]);
+    for (const alone of [...VALUES, '+1212 555 0142', '212 555 0142', ' 212 555 0142 ', 'Berlin']) {
+      assert.equal(map.restore(map.redact(alone)), alone);
+    }
+    for (let count = 0; count < 20; count++) {
+      const text = randomText(random, [...VALUES, ...NOISE, '+1212 555 0142', 'Berlin']);
+      assert.equal(map.restore(map.redact(text)), text);
+    }
+  }
+});
+
+/** One entry after the other over the whole text, in which a single character stands for each placeholder. */
+function redactPlainly(text: string, entries: PiiEntry[]): string {
+  const same = entries.find((it) => it.original === text.trim());
+  if (same) return text.replace(same.original, same.replacement);
+  const tokens: string[] = [];
+  const mark = (token: string) => String.fromCharCode(0xe000 + tokens.push(token) - 1);
+  let result = text.replace(/__PII_\w+?__/g, mark);
+  for (const { original, replacement, piiType } of entries.toSorted((a, b) => b.original.length - a.original.length)) {
+    const word = new RegExp(`(?<![a-z0-9])${RegExp.escape(original)}(?![a-z0-9])`, 'gi');
+    result = result.replace(word, () => mark(replacement));
+    const wanted = original.replace(/\D/g, '');
+    if (piiType !== 'PHONE' || wanted.length < 7) continue;
+    result = result.replace(/\+?\d[\d\s().-]{5,}\d/g, (run, at, all) => {
+      if (/[_\ue000-\uf8ff]/.test(all[at - 1] + all[at + run.length])) return run;
+      const digits = run.replace(/\D/g, '');
+      const isPhone = digits.length >= 7 && (digits.endsWith(wanted) || wanted.endsWith(digits));
+      return isPhone ? mark(replacement) : run;
+    });
+  }
+  return result.replace(/[\ue000-\uf8ff]/g, (it) => tokens[it.charCodeAt(0) - 0xe000]!);
+}
+
+const LENGTH = 1_000_000;
+const hostile = [
+  'a',
+  'a b ',
+  'Ann ',
+  'Ann Lee Ann ',
+  '1',
+  '1 ',
+  '2125550142',
+  '212 555 0142 ',
+  '555-0142, ',
+  '__PII_',
+  '__PII_a',
+  '__PII_FIRST_NAME__',
+  '_',
+  '(',
+];
+for (const part of hostile) {
+  test(`a long text of ${JSON.stringify(part)} takes one pass`, () => {
+    const map = mapOf([...names, phone, field('Long', 'sensitive', `${'a b '.repeat(30)}c`)]);
+    const text = `1${' '.repeat(LENGTH / 2)}${part.repeat(LENGTH / 2 / part.length)}`;
+    const start = performance.now();
+    map.restore(map.redact(text));
+    assert.ok(performance.now() - start < 20_000); // a second on a busy machine, hours if it read the text over and over
+  });
+}
+
+function randomText(random: Random, parts: readonly string[]): string {
+  return Array.from({ length: 1 + random(10) }, () => pick(random, parts) + pick(random, SEPARATORS)).join('');
+}
+
+function pick<Value>(random: Random, values: readonly Value[]): Value {
+  return values[random(values.length)]!;
+}
+
+type Random = (below: number) => number;
+
+/** The same numbers in every run. */
+function randomSource(): Random {
+  let state = 1;
+  return (below) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
 }

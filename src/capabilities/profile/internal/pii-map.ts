@@ -45,17 +45,21 @@ export class PiiMap {
   }
 
   restore(text: string): string {
-    const [start = '', ...pieces] = text.split(PII_PREFIX);
-    let result = start;
+    let result = '';
+    let copied = 0;
     let found = 0;
-    for (const piece of pieces) {
-      const token = PII_PREFIX + piece.slice(0, piece.indexOf('__') + 2);
-      const entry = this.#byToken.get(token);
-      if (entry) found++;
-      result += entry ? entry.original + piece.slice(token.length - PII_PREFIX.length) : PII_PREFIX + piece;
+    for (let start = text.indexOf(PII_PREFIX); start >= 0; start = text.indexOf(PII_PREFIX, start)) {
+      const end = text.indexOf('__', start + PII_PREFIX.length) + 2;
+      const entry = this.#byToken.get(text.slice(start, end));
+      if (entry) {
+        result += text.slice(copied, start) + entry.original;
+        copied = end;
+        found++;
+      }
+      start = entry ? end : start + 1;
     }
     if (text) log.debug(`restored: tokens=${found}, entries=${this.#entries.size}, length=${text.length}`);
-    return result;
+    return result + text.slice(copied);
   }
 
   save(db: Connection, profileId: string): void {

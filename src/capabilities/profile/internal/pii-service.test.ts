@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { beforeEach, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import type { Connection } from '../../../platform/db/index.ts';
+import { PROFILE_SCHEMA } from '../schema.ts';
+import { PiiService } from './pii-service.ts';
+import { ensureProfileExists, getProfile, updateProfile } from './profile-repo.ts';
+import { deleteProfileData } from './whole-profile.ts';
+
+let db: Connection;
+let pii: PiiService;
+beforeEach(() => {
+  db = new Database(':memory:');
+  db.exec(PROFILE_SCHEMA);
+  pii = new PiiService(db);
+});
+
+function setFirstName(value: string): void {
+  const profile = getProfile(db)!;
+  const fields = profile.fields.map((it) => (it.label === 'First Name' ? { ...it, value } : it));
+  const edit = { profile: { ...profile, fields }, expectedVersion: profile.version, requestKey: randomUUID() };
+  updateProfile(db, edit, new Date());
+}
+const writes = () => db.prepare('SELECT total_changes()').pluck().get();
+const stored = () => db.prepare('SELECT original_value FROM pii_entries ORDER BY rowid').pluck().all();
+
+test('redacts by the profile as it is now, and reads it only after a change', () => {
+  assert.equal(pii.redact('Ann __PII_FIRST_NAME__'), 'Ann __PII_FIRST_NAME__');
+  assert.equal(pii.restore('__PII_FIRST_NAME__'), '__PII_FIRST_NAME__');
+
+  ensureProfileExists(db);
+  assert.equal(pii.redact('Ann: false'), 'Ann: __PII_REQUIRES_SPONSORSHIP__');
+  assert.deepEqual(stored(), ['false']);
+  setFirstName('Ann');
+  assert.equal(pii.redact('Ann'), '__PII_FIRST_NAME__');
+  assert.deepEqual(stored(), ['Ann', 'false']);
+
+  const [map, before] = [pii.getMap(), writes()];
+  assert.equal(pii.restore('__PII_FIRST_NAME__'), 'Ann');
+  assert.equal(pii.getMap(), map);
+  assert.equal(writes(), before);
+
+  deleteProfileData(db);
+  assert.equal(pii.redact('Ann'), 'Ann');
+});
+
+test('a map that cannot be saved is not kept', () => {
+  ensureProfileExists(db);
+  db.exec(`CREATE TRIGGER full BEFORE INSERT ON pii_entries BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+  assert.throws(() => pii.redact('false'), /disk full/);
+  assert.throws(() => pii.redact('false'), /disk full/);
+  db.exec('DROP TRIGGER full');
+  assert.equal(pii.redact('false'), '__PII_REQUIRES_SPONSORSHIP__');
+});
+
+test('goes on after the database has closed, for what fails during the shutdown', () => {
+  ensureProfileExists(db);
+  setFirstName('Ann');
+  pii.getMap();
+  db.close();
+  assert.equal(pii.redact('no room for Ann'), 'no room for __PII_FIRST_NAME__');
+});
