@@ -92,7 +92,9 @@ export class ValueSearch {
 }
 
 function lowerCase(text: string): Uint16Array {
-  return Uint16Array.from({ length: text.length }, (_, index) => LOWER[text.charCodeAt(index)]!);
+  const units = new Uint16Array(text.length);
+  for (let index = 0; index < text.length; index++) units[index] = LOWER[text.charCodeAt(index)]!;
+  return units;
 }
 
 function lowerCaseUnits(): Uint16Array {
