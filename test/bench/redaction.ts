@@ -35,8 +35,10 @@ map.buildFromFields([
   ),
 ]);
 
-const prose = `The committee met on Thursday — in Sacramento, as it does in every month — and heard what Avery had to
-  say about the plan for the northern harbour. Nobody found the estimate of 240 boats too high. `;
+const prose = `The committee met on Thursday — in the town hall, as it does every month — and heard what Avery had to say
+  about the plan for the northern harbour. Nobody found the estimate of 240 boats too high, because most of them would
+  only call there in summer. The older members remembered a time when the quay was empty from October to May; the younger
+  ones asked who would pay for the lights. In the end it was agreed to wait for the letter from Sacramento. `;
 const letter = `Avery Lindgrove, +1 415 555 0132, avery.lindgrove@example.com, Sacramento, CA 95814, United States,
   Redwood Bay University, X3-22962963: {"sponsorship": false}. `;
 

@@ -10,94 +10,106 @@ export interface Span {
   end: number;
 }
 
-/** A text whose private values are replaced, one entry after the other. None touches what an earlier one replaced. */
+/** A piece of the text, or the placeholder that stands for it. */
+interface Piece extends Span {
+  token: string | undefined;
+}
+
+/** A text whose private values are replaced, one entry after the other. Nothing is found in or across placeholders. */
 export class PiiDraft {
   readonly #text: string;
-  /** 1 where a placeholder stands, an old or a new one. */
-  readonly #isTaken: Uint8Array;
-  readonly #replaced: (Span & { token: string })[] = [];
+  /** The whole text, in order. */
+  #pieces: Piece[];
 
   constructor(text: string) {
     this.#text = text;
-    this.#isTaken = new Uint8Array(text.length);
-    for (const { 0: run, index } of text.matchAll(PLACEHOLDER)) this.#isTaken.fill(1, index, index + run.length);
+    this.#pieces = [{ start: 0, end: text.length, token: undefined }];
+    this.#replace(() =>
+      Array.from(text.matchAll(PLACEHOLDER), ({ 0: token, index }) => {
+        return { start: index, end: index + token.length, token };
+      }),
+    );
   }
 
   /** Replaces the value where it is a whole word; `starts` are all its places, in order. Says whether it did. */
   replaceAtWordBoundaries(starts: readonly number[], { original, replacement }: PiiEntry): boolean {
-    let end = 0;
-    const words = starts.filter((start) => {
-      if (start < end || this.#isWordPart(start - 1) || this.#isWordPart(start + original.length)) return false;
-      if (!this.#isFree(start, start + original.length)) return false;
-      end = start + original.length;
-      return true;
+    let next = 0;
+    return this.#replace((piece) => {
+      const words: Piece[] = [];
+      let free = piece.start;
+      for (; next < starts.length && starts[next]! < piece.end; next++) {
+        const start = starts[next]!;
+        const end = start + original.length;
+        if (start < free || end > piece.end) continue;
+        if (start > piece.start && isLetterOrDigit(this.#text.charCodeAt(start - 1))) continue;
+        if (end < piece.end && isLetterOrDigit(this.#text.charCodeAt(end))) continue;
+        words.push({ start, end, token: replacement });
+        free = end;
+      }
+      return words;
     });
-    for (const start of words) this.#replace({ start, end: start + original.length }, replacement);
-    return words.length > 0;
   }
 
   /** Replaces a phone number in any spelling, also where only one of the two has the country code. */
   replacePhoneVariants(stretches: readonly Span[], { original, replacement }: PiiEntry): boolean {
     const wanted = digitsOf(original);
     if (wanted.length < MIN_PHONE_DIGITS) return false;
-    const phones = stretches
-      .flatMap((it) => this.#freeRuns(it))
-      .filter(({ start, end }) => {
-        if (this.#isUnderscore(start - 1) || this.#isUnderscore(end)) return false;
-        const digits = digitsOf(this.#text.slice(start, end));
-        return digits.length >= MIN_PHONE_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
-      });
-    for (const phone of phones) this.#replace(phone, replacement);
-    return phones.length > 0;
+    let next = 0;
+    return this.#replace((piece) => {
+      const phones: Piece[] = [];
+      for (; next < stretches.length && stretches[next]!.start < piece.end; next++) {
+        const stretch = stretches[next]!;
+        const run = this.#phoneRun(Math.max(stretch.start, piece.start), Math.min(stretch.end, piece.end));
+        const digits = digitsOf(this.#text.slice(run.start, run.end));
+        const isPhone = digits.length >= MIN_PHONE_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
+        if (isPhone && !this.#touchesUnderscore(run, piece)) phones.push({ ...run, token: replacement });
+        if (stretch.end > piece.end) break; // it goes on after the placeholder
+      }
+      return phones;
+    });
   }
 
   toString(): string {
     let result = '';
-    let copied = 0;
-    for (const { start, end, token } of this.#replaced.sort((a, b) => a.start - b.start)) {
-      result += this.#text.slice(copied, start) + token;
-      copied = end;
-    }
-    return result + this.#text.slice(copied);
+    for (const { start, end, token } of this.#pieces) result += token ?? this.#text.slice(start, end);
+    return result;
   }
 
-  #replace({ start, end }: Span, token: string): void {
-    this.#isTaken.fill(1, start, end);
-    this.#replaced.push({ start, end, token });
-  }
-
-  /** The pieces of a stretch between placeholders, without the punctuation around them. */
-  #freeRuns({ start, end }: Span): Span[] {
-    const runs: Span[] = [];
-    let run: Span | undefined;
-    for (let at = start; at < end; at++) {
-      if (this.#isTaken[at]) {
-        run = undefined;
-      } else if (/[+\d]/.test(this.#text[at]!)) {
-        if (!run) {
-          run = { start: at, end: at };
-          runs.push(run);
-        }
-        run.end = at + 1;
+  /** `find` gives what is to be replaced in a piece, in order. */
+  #replace(find: (piece: Span) => Piece[]): boolean {
+    const pieces: Piece[] = [];
+    let isChanged = false;
+    for (const piece of this.#pieces) {
+      const found = piece.token === undefined ? find(piece) : [];
+      if (found.length === 0) {
+        pieces.push(piece);
+        continue;
       }
+      isChanged = true;
+      let { start } = piece;
+      for (const replaced of found) {
+        if (start < replaced.start) pieces.push({ start, end: replaced.start, token: undefined });
+        pieces.push(replaced);
+        start = replaced.end;
+      }
+      if (start < piece.end) pieces.push({ start, end: piece.end, token: undefined });
     }
-    return runs;
+    this.#pieces = pieces;
+    return isChanged;
   }
 
-  /** Looks from the end, where a longer value that was replaced before would reach in. */
-  #isFree(start: number, end: number): boolean {
-    for (let at = end - 1; at >= start; at--) {
-      if (this.#isTaken[at]) return false;
-    }
-    return true;
+  /** Without the punctuation around it. */
+  #phoneRun(start: number, end: number): Span {
+    while (start < end && !/[+\d]/.test(this.#text[start]!)) start++;
+    while (start < end && !/\d/.test(this.#text[end - 1]!)) end--;
+    return { start, end };
   }
 
-  #isWordPart(at: number): boolean {
-    return !this.#isTaken[at] && isLetterOrDigit(this.#text.charCodeAt(at));
-  }
-
-  #isUnderscore(at: number): boolean {
-    return this.#isTaken[at] === 1 || this.#text[at] === '_';
+  /** Digits at a "_" are part of a name or a key. A placeholder ends with one. */
+  #touchesUnderscore({ start, end }: Span, piece: Span): boolean {
+    const before = start === piece.start ? start > 0 : this.#text[start - 1] === '_';
+    const after = end === piece.end ? end < this.#text.length : this.#text[end] === '_';
+    return before || after;
   }
 }
 

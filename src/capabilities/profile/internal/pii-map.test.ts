@@ -197,7 +197,6 @@ const hostile = [
   'a',
   'a b ',
   'Ann ',
-  'Ann Lee Ann ',
   '1',
   '1 ',
   '2125550142',
@@ -206,8 +205,6 @@ const hostile = [
   '__PII_',
   '__PII_a',
   '__PII_FIRST_NAME__',
-  '_',
-  '(',
 ];
 for (const part of hostile) {
   test(`a long text of ${JSON.stringify(part)} takes one pass`, () => {

@@ -79,8 +79,9 @@ export class PiiMap {
     if (places.size === 0 && phones.length === 0) return { result: text, changed: [] };
     const draft = new PiiDraft(text);
     const changed = this.#ordered.filter((entry, index) => {
-      const hasWords = draft.replaceAtWordBoundaries(places.get(index) ?? [], entry);
-      const hasVariants = isPhone(entry) && draft.replacePhoneVariants(phones, entry);
+      const starts = places.get(index);
+      const hasWords = starts !== undefined && draft.replaceAtWordBoundaries(starts, entry);
+      const hasVariants = isPhone(entry) && phones.length > 0 && draft.replacePhoneVariants(phones, entry);
       return hasWords || hasVariants;
     });
     return { result: draft.toString(), changed };

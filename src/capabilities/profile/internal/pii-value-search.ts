@@ -13,10 +13,10 @@ export class ValueSearch {
   /** The column of a unit in the table. Units that are in no value share the first, which leads back to the start. */
   readonly #columns = new Uint16Array(LOWER.length);
   readonly #width: number;
-  readonly #next: Uint32Array;
+  /** The rows of all states. A state is the place of its row, below zero where values end. */
+  readonly #next: Int32Array;
   /** The values whose beginnings end in a state. */
-  readonly #ending: number[][];
-  readonly #isEnding: Uint8Array;
+  readonly #ending = new Map<number, number[]>();
 
   constructor(values: readonly string[]) {
     this.#values = values.map(lowerCase);
@@ -26,22 +26,23 @@ export class ValueSearch {
     this.#width = units.length + 1;
 
     const states = this.#values.reduce((sum, it) => sum + Math.min(it.length, HEAD), 1);
-    this.#next = new Uint32Array(states * this.#width);
-    this.#ending = Array.from({ length: states }, () => []);
+    this.#next = new Int32Array(states * this.#width);
     this.#addValues();
     this.#addFallbacks();
-    this.#isEnding = Uint8Array.from(this.#ending, (it) => Math.min(it.length, 1));
+    for (const [place, state] of this.#next.entries()) if (this.#ending.has(state)) this.#next[place] = -state;
   }
 
-  /** The places of each value, in the order of the values and of the text. */
+  /** The places of each value, in the order of the text. */
   find(text: string): Map<number, number[]> {
     const found = new Map<number, number[]>();
-    const [columns, width, next, isEnding] = [this.#columns, this.#width, this.#next, this.#isEnding];
+    const columns = this.#columns;
+    const next = this.#next;
     let state = 0;
     for (let at = 0; at < text.length; at++) {
-      state = next[state * width + columns[text.charCodeAt(at)]!]!;
-      if (isEnding[state] === 0) continue;
-      for (const value of this.#ending[state]!) {
+      state = next[state + columns[text.charCodeAt(at)]!]!;
+      if (state >= 0) continue;
+      state = -state;
+      for (const value of this.#ending.get(state)!) {
         const start = at + 1 - Math.min(this.#values[value]!.length, HEAD);
         if (!this.#goesOn(value, text, start)) continue;
         const starts = found.get(value);
@@ -57,9 +58,14 @@ export class ValueSearch {
     for (const [index, value] of this.#values.entries()) {
       let state = 0;
       for (const unit of value.subarray(0, HEAD)) {
-        state = this.#next[state * this.#width + this.#columns[unit]!] ||= ++last;
+        const place = state + this.#columns[unit]!;
+        if (this.#next[place] === 0) {
+          last += this.#width;
+          this.#next[place] = last;
+        }
+        state = this.#next[place]!;
       }
-      this.#ending[state]!.push(index);
+      this.#ending.set(state, [...(this.#ending.get(state) ?? []), index]);
     }
   }
 
@@ -69,15 +75,15 @@ export class ValueSearch {
     const fallbacks = new Map([[0, 0]]);
     for (const [state, fallback] of fallbacks) {
       for (let column = 1; column < this.#width; column++) {
-        const place = state * this.#width + column;
-        const other = state === 0 ? 0 : next[fallback * this.#width + column]!;
-        const own = next[place]!;
+        const own = next[state + column]!;
+        const other = state === 0 ? 0 : next[fallback + column]!;
         if (own === 0) {
-          next[place] = other;
-        } else {
-          fallbacks.set(own, other);
-          this.#ending[own]!.push(...this.#ending[other]!);
+          next[state + column] = other;
+          continue;
         }
+        fallbacks.set(own, other);
+        const ending = [...(this.#ending.get(own) ?? []), ...(this.#ending.get(other) ?? [])];
+        if (ending.length > 0) this.#ending.set(own, ending);
       }
     }
   }
