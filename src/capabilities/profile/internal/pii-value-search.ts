@@ -1,7 +1,10 @@
 /** A value is searched by its beginning of this length, since the table below grows with it. */
 const HEAD = 128;
 
-/** Every UTF-16 unit in lower case, as one unit, so that places in a text stay the same. */
+/**
+ * Every UTF-16 unit in lower case, as one unit, so that places in a text stay the same. The few letters that take two
+ * units keep their case.
+ */
 const LOWER = lowerCaseUnits();
 
 /**
