@@ -38,7 +38,7 @@ export async function install(ctx: ModuleContext, deps: ModelsDeps): Promise<Mod
 }
 
 async function createModelAccess(ctx: ModuleContext, { access, secrets, dataDir }: ModelsDeps): Promise<ModelAccess> {
-  const factory = await loadModelsFactory();
+  const factory = loadModelsFactory();
   const { settings } = ctx.db;
   if (ctx.testMode) {
     const { testModeModelAccess } = await import('./testing/model-access.ts');

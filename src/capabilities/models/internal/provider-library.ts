@@ -1,4 +1,5 @@
 import type { Api, AuthContext, CredentialStore, Model, Models, Provider } from '@earendil-works/pi-ai';
+import { builtinModels, builtinProviders } from '@earendil-works/pi-ai/providers/all';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { ALLOWED_PROVIDERS } from './providers.ts';
 
@@ -21,10 +22,12 @@ export function isWorkloadModel(model: Pick<Model<Api>, 'input' | 'contextWindow
   return model.input.includes('image') && model.contextWindow >= MIN_WORKLOAD_CONTEXT;
 }
 
-/** Rejects when the library lacks one of the sign-ins that the system offers. */
-export async function loadModelsFactory(): Promise<ModelsFactory> {
-  // The library's main entry loads every wire protocol as well, which takes twice as long.
-  const { builtinModels, builtinProviders } = await import('@earendil-works/pi-ai/providers/all');
+/**
+ * Throws when the library lacks one of the sign-ins that the system offers. The library itself has loaded with the rest
+ * of the program, while the engine booted: from here on, every millisecond would hold up the window. Its main entry
+ * would load every wire protocol as well.
+ */
+export function loadModelsFactory(): ModelsFactory {
   selectProviders(builtinProviders());
   return (providerId, credentials) => {
     const models = builtinModels({ credentials, authContext: NOTHING_AROUND });

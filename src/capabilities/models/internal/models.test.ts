@@ -1,0 +1,364 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, get } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, afterEach, before, beforeEach, test } from 'node:test';
+import type { AccessService } from '../../../platform/access/index.ts';
+import { createTestAccess } from '../../../platform/access/testing.ts';
+import type { ModuleContext, TestModeRegistrar } from '../../../platform/context/index.ts';
+import { deleteAllSettings, settingsFor } from '../../../platform/db/index.ts';
+import { SETTINGS_SCHEMA } from '../../../platform/db/schema.ts';
+import { type EntryCaller, EntryRegistry } from '../../../platform/registry/index.ts';
+import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
+import type { LoginEvent, LoginMessage } from '../../../shared/platform-contracts/models.ts';
+import { MemorySecrets } from '../../../shell/memory/services.ts';
+import { AI_CONNECTOR } from '../connector.ts';
+import { createEncryptedCredentialStore } from './credential-store.ts';
+import { install, type ModelsModule } from './install.ts';
+
+// The whole module with the real provider library. Only the providers' own servers are replaced, by one of the test's.
+
+const user: EntryCaller = { kind: 'ui', appId: null };
+const TOKEN = 'secret-token-0123456789-0123456789-0123456789';
+const jwt = `h.${Buffer.from('{"email":"ann@example.com"}').toString('base64url')}.${TOKEN}`;
+const tokens = { access_token: jwt, refresh_token: TOKEN, expires_in: 3600 };
+const grok = { connectorId: 'ai', name: 'Grok', owner: 'user', ref: 'xai', isDefault: false };
+const device = {
+  device_code: 'd',
+  user_code: 'ABCD',
+  verification_uri: 'https://x.ai/device',
+  expires_in: 60,
+  interval: 1,
+};
+
+/** What the providers' servers answer, by path. */
+let answers: Record<string, { status?: number; body: object }>;
+let onRequest: (path: string) => void;
+const provider = createServer((request, response) => {
+  onRequest(request.url!);
+  const { status = 200, body } = answers[request.url!] ?? { status: 404, body: {} };
+  response.writeHead(status, { 'content-type': 'application/json', connection: 'close' }).end(JSON.stringify(body));
+});
+
+const secrets = new MemorySecrets();
+let userData: string;
+let access: AccessService;
+let database: ReturnType<typeof createTestAccess>['db'];
+let models: ModelsModule;
+let platform: EntryRegistry;
+let messages: LoginMessage[];
+let opened: string[];
+let heard = Promise.withResolvers<void>();
+const warnings: unknown[] = [];
+
+before(async () => {
+  const { fetch } = globalThis;
+  await new Promise<void>((listening) => provider.listen(0, '127.0.0.1', listening));
+  const site = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
+  globalThis.fetch = (url, init) => fetch(site + new URL(String(url)).pathname, init);
+});
+after(() => provider.close());
+
+beforeEach(async () => {
+  userData = mkdtempSync(join(tmpdir(), 'zivra-'));
+  ({ access, db: database } = createTestAccess({ connectors: [AI_CONNECTOR], apps: [], connections: [] }));
+  database.exec(SETTINGS_SCHEMA);
+  answers = {};
+  onRequest = () => {};
+  secrets.state = 'available';
+  await start();
+});
+afterEach(() => rmSync(userData, { recursive: true }));
+
+/** Also a second time over the same data, like the next start of the program. */
+async function start(testMode: TestModeRegistrar | null = null): Promise<void> {
+  platform = new EntryRegistry();
+  const settings = settingsFor(database, 'models');
+  const log = { warn: (...values: unknown[]) => warnings.push(...values) };
+  const ctx = { db: { settings }, entries: { platform }, testMode, log } as unknown as ModuleContext;
+  opened = [];
+  models = await install(ctx, {
+    access,
+    secrets,
+    openExternal: (url) => opened.push(url),
+    dataDir: userData,
+    revealDataDir: () => opened.push('the folder'),
+  });
+  messages = [];
+  const stream = platform.get('models.loginMessages');
+  assert.ok(stream?.kind === 'subscribe');
+  const { initial } = stream.open({}, user, (message: LoginMessage) => {
+    messages.push(message);
+    heard.resolve();
+    heard = Promise.withResolvers();
+  });
+  assert.deepEqual(initial, { kind: 'none' });
+}
+
+type ModelsEntry = Exclude<keyof PlatformEntries & `models.${string}`, 'models.loginMessages'>;
+
+async function call<Name extends ModelsEntry>(
+  name: Name,
+  args: PlatformEntries[Name]['args'],
+): Promise<PlatformEntries[Name]['result']> {
+  const entry = platform.get(name);
+  assert.ok(entry && entry.kind !== 'subscribe');
+  return entry.kind === 'read' ? entry.read(args, user) : entry.run(args, user, 'request');
+}
+
+/** The first message of the session that fits. */
+async function message<Kind extends LoginMessage['kind']>(sessionId: string, kind: Kind, event?: LoginEvent['type']) {
+  const fits = (it: LoginMessage): it is Extract<LoginMessage, { kind: Kind }> =>
+    it.sessionId === sessionId && it.kind === kind && (it.kind !== 'event' || it.event.type === event);
+  for (;;) {
+    const found = messages.find(fits);
+    if (found) return found;
+    await heard.promise;
+  }
+}
+
+/** Why the session failed, or null. */
+async function failure(sessionId: string): Promise<string | null> {
+  const done = await message(sessionId, 'done');
+  return done.ok ? null : done.error;
+}
+
+async function status(id: string) {
+  const { providers } = await call('models.providers', {});
+  return providers.find((it) => it.id === id)!;
+}
+
+/** Follows the provider's way back to this computer, as a browser does. */
+function browse(url: string): Promise<number | undefined> {
+  return new Promise((done, fail) => {
+    get(url, { agent: false }, (response) => done(response.resume().statusCode)).on('error', fail);
+  });
+}
+
+const ids = () => access.connections('ai').map(({ id }) => id);
+const files = () => (existsSync(join(userData, 'pi-credentials')) ? readdirSync(join(userData, 'pi-credentials')) : []);
+
+test('a sign-in by device code connects the account, sealed, with a model for runs', async () => {
+  answers = { '/oauth2/device/code': { body: device }, '/oauth2/token': { body: tokens } };
+  const { sessionId } = await call('models.loginStart', { provider: 'xai' });
+  await message(sessionId, 'event', 'device_code');
+  assert.equal(await failure(sessionId), null);
+
+  const { status: state, authType, connections } = await status('xai');
+  assert.deepEqual({ state, authType, connections }, { state: 'connected', authType: 'oauth', connections: 1 });
+  const [group] = await models.access.workloadModels();
+  assert.equal(group?.label, 'Grok · ann@example.com');
+  const { id: modelId, ref } = group.models[0]!;
+  assert.equal(ref, `ai:xai:1/${modelId}`);
+  const selection = await models.access.resolve({ connection: 'ai:xai:1', modelId });
+  assert.equal((await selection.models.getAuth(selection.model))?.auth.apiKey, jwt);
+  assert.equal(readFileSync(join(userData, 'pi-credentials/ai_xai_1.bin'), 'latin1').includes(TOKEN), false);
+});
+
+test('a sign-in in the browser comes back to this computer, and a second one ends the first', async () => {
+  answers = { '/api/v1/auth/keys': { body: { key: TOKEN } } };
+  const first = await call('models.loginStart', { provider: 'openrouter' });
+  await message(first.sessionId, 'prompt');
+  const second = await call('models.loginStart', { provider: 'openrouter' });
+  assert.equal(await failure(first.sessionId), 'Sign-in was cancelled');
+
+  await message(second.sessionId, 'event', 'auth_url');
+  const { prompt } = await message(second.sessionId, 'prompt');
+  assert.deepEqual(Object.keys(prompt), ['type', 'message', 'placeholder']);
+  assert.equal(await browse(`${new URL(opened.at(-1)!).searchParams.get('callback_url')}?code=c`), 200);
+  assert.equal(await failure(second.sessionId), null);
+  assert.deepEqual(ids(), ['ai:openrouter:2']); // the first one has spent its number
+  assert.deepEqual(files(), ['ai_openrouter_2.bin']);
+
+  const { models: offered } = (await models.access.workloadModels())[0]!;
+  const routed = offered.find(({ id }) => id.includes('/'))!;
+  assert.equal((await models.access.resolve({ connection: 'ai:openrouter:2', modelId: routed.id })).modelId, routed.id);
+});
+
+test('a sign-in that is cancelled at the last moment leaves nothing', async () => {
+  answers = {
+    '/login/device/code': { body: device },
+    '/login/oauth/access_token': { body: { access_token: TOKEN } },
+    '/copilot_internal/v2/token': { body: { token: TOKEN, expires_at: 9_999_999_999 } },
+    '/models': { body: { data: [] } },
+    '/user': { body: { login: 'ann' } },
+  };
+  const { sessionId } = await call('models.loginStart', { provider: 'github-copilot' });
+  onRequest = (path) => {
+    if (path !== '/user') return; // the credential is stored, the connection not yet
+    assert.deepEqual(files(), ['ai_github-copilot_1.bin']);
+    call('models.loginCancel', { sessionId });
+  };
+  const { promptId } = await message(sessionId, 'prompt');
+  await call('models.loginAnswer', { sessionId, promptId, value: '' });
+  assert.equal(await failure(sessionId), 'Sign-in was cancelled');
+  assert.deepEqual([ids(), files()], [[], []]);
+});
+
+for (const { name, answer, state, error } of [
+  {
+    name: 'a provider that quotes a token',
+    answer: { status: 400, body: { message: `Unknown: ${TOKEN}` } },
+    state: 'available',
+    error: 'OpenRouter OAuth key exchange failed (HTTP 400): Unknown: …',
+  },
+  {
+    name: 'a missing secret store',
+    answer: { body: { key: TOKEN } },
+    state: 'unavailable',
+    error: 'Secure storage is unavailable; credentials were not stored',
+  },
+] as const) {
+  test(`${name} fails a sign-in with a text for the user`, async () => {
+    answers = { '/api/v1/auth/keys': answer };
+    secrets.state = state;
+    const { sessionId } = await call('models.loginStart', { provider: 'openrouter' });
+    const { promptId } = await message(sessionId, 'prompt');
+    await call('models.loginAnswer', { sessionId, promptId, value: 'the code, by hand' });
+    assert.equal(await failure(sessionId), error);
+    assert.deepEqual([ids(), files()], [[], []]);
+  });
+}
+
+test('a sign-in that cannot be refreshed is marked until it can be again', async () => {
+  const store = createEncryptedCredentialStore(userData, secrets);
+  await store.modify('ai:xai:1', async () => ({ type: 'oauth', access: jwt, refresh: TOKEN, expires: 0 }));
+  access.addConnection({ id: 'ai:xai:1', ...grok, account: 'ann@example.com' });
+  const changes: boolean[] = [];
+  models.access.onChange(() => changes.push(models.access.needsReconnect('ai:xai:1')));
+  const [group] = await models.access.workloadModels();
+  const resolve = () => models.access.resolve({ connection: 'ai:xai:1', modelId: group!.models[0]!.id });
+
+  answers['/oauth2/token'] = { status: 400, body: { error: 'invalid_grant' } };
+  const expired = 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.';
+  await assert.rejects(resolve, { message: expired });
+  await assert.rejects(resolve, { message: expired });
+  assert.equal((await status('xai')).errorReason, expired);
+
+  answers['/oauth2/token'] = { body: tokens };
+  await resolve();
+  assert.equal((await status('xai')).status, 'connected');
+  assert.deepEqual(changes, [true, false]);
+});
+
+test('keys and disconnects change the list, and no number is used twice', async () => {
+  const save = (provider: string, key: string) => call('models.saveApiKey', { provider, key });
+  const refusals: [Promise<unknown>, string][] = [
+    [save('anthropic', '  '), 'Enter an API key'],
+    [save('openai-codex', 'k'), 'Codex does not take an API key'],
+    [save('nobody', 'k'), "Unknown provider 'nobody'"],
+    [call('models.loginStart', { provider: 'openai' }), 'OpenAI API has no sign-in'],
+    [call('models.loginStart', { provider: 'nobody' }), "Unknown provider 'nobody'"],
+    [call('models.disconnect', { connectionId: 'ai:anthropic:1' }), 'Unknown AI connection'],
+  ];
+  for (const [refused, userMessage] of refusals) await assert.rejects(refused, { code: 'invalid_args', userMessage });
+
+  await Promise.all([save('anthropic', ' one '), save('anthropic', 'two')]);
+  const { providers } = await call('models.disconnect', { connectionId: 'ai:anthropic:2' });
+  assert.equal(providers.find(({ id }) => id === 'anthropic')?.connections, 1);
+  await save('anthropic', 'three');
+  assert.deepEqual(ids(), ['ai:anthropic:1', 'ai:anthropic:3']);
+  const { models: registry } = await models.access.resolve({
+    connection: 'ai:anthropic:1',
+    modelId: (await models.access.workloadModels())[0]!.models[0]!.id,
+  });
+  assert.equal((await registry.getAuth('anthropic'))?.auth.apiKey, 'one');
+
+  deleteAllSettings(database);
+  access.reset();
+  models.clearCredentials();
+  assert.deepEqual(files(), []);
+  await save('anthropic', 'k');
+  assert.deepEqual(ids(), ['ai:anthropic:1']);
+});
+
+test('a model is refused with the reason that the user can act on', async () => {
+  await call('models.saveApiKey', { provider: 'openai', key: 'k' });
+  await call('models.saveApiKey', { provider: 'openai', key: 'k' });
+  writeFileSync(join(userData, 'pi-credentials/ai_openai_1.bin'), 'damaged');
+  const remedy = 'Disconnect OpenAI API in Access, then connect again.';
+  const half = await status('openai');
+  assert.deepEqual(
+    [half.status, half.connectionErrors],
+    ['connected', [{ connectionId: 'ai:openai:1', reason: remedy }]],
+  );
+
+  rmSync(join(userData, 'pi-credentials/ai_openai_2.bin'));
+  assert.equal((await status('openai')).errorReason, remedy);
+  assert.deepEqual(await models.access.workloadModels(), []);
+  const reasons = {
+    'ai:openai': "'ai:openai' is not an AI connection",
+    'ai:openai:3': 'This AI account is not connected. Choose another model.',
+    'ai:openai:1': `Stored OpenAI API credentials could not be read. ${remedy}`,
+    'ai:openai:2': remedy,
+  };
+  for (const [connection, reason] of Object.entries(reasons)) {
+    await assert.rejects(models.access.resolve({ connection, modelId: 'm' }), { message: reason });
+  }
+  await call('models.saveApiKey', { provider: 'openai', key: 'k' });
+  await assert.rejects(models.access.resolve({ connection: 'ai:openai:3', modelId: 'a/b' }), {
+    message: "Model 'ai:openai:3/a/b' cannot run a workload",
+  });
+});
+
+test('the next start clears up what a killed one and earlier versions have left', async () => {
+  await call('models.saveApiKey', { provider: 'openai', key: 'k' });
+  const store = createEncryptedCredentialStore(userData, secrets);
+  await store.modify('ai:xai:7', async () => ({ type: 'api_key', key: 'k' })); // killed before its connection was added
+  access.addConnection({ id: 'ai:xai', ...grok });
+  access.addConnection({ id: 'ai:xai:2', ...grok });
+  await start();
+  assert.deepEqual([ids(), files()], [['ai:openai:1', 'ai:xai:2'], ['ai_openai_1.bin']]);
+  assert.equal((await status('xai')).status, 'error');
+
+  rmSync(join(userData, 'pi-credentials'), { recursive: true });
+  writeFileSync(join(userData, 'pi-credentials'), '');
+  await start();
+  assert.match(String(warnings.at(-1)), /^Credential sweep skipped \(ENOTDIR\): /);
+});
+
+test('the folder of the data is told, and shown on request', async () => {
+  assert.deepEqual(await call('models.dataDir', { reveal: false }), { path: userData });
+  assert.deepEqual(opened, []);
+  await call('models.dataDir', { reveal: true });
+  assert.deepEqual(opened, ['the folder']);
+});
+
+test('in test mode an account is connected from the start, and the driver scripts the sign-ins', async () => {
+  const channels = new Map<string, (sender: never, ...values: unknown[]) => unknown>();
+  const resets: (() => unknown)[] = [];
+  await start({ handle: (name, handler) => channels.set(name, handler), onReset: (run) => resets.push(run) });
+  const script = (it?: object) => channels.get('test:set_provider_login_script')!(undefined as never, it);
+  const signIn = async (provider: string, answer?: string) => {
+    const { sessionId } = await call('models.loginStart', { provider });
+    if (answer !== undefined) {
+      const { promptId } = await message(sessionId, 'prompt');
+      await call('models.loginAnswer', { sessionId, promptId, value: answer });
+    }
+    return failure(sessionId);
+  };
+  const labels = async () => (await models.access.workloadModels()).map(({ label }) => label);
+  assert.deepEqual(await labels(), ['Codex · Account 1']);
+
+  assert.equal(await signIn('xai'), null);
+  script({
+    steps: [{ prompt: { type: 'text', message: 'Code' }, expect: 'yes' }],
+    email: 'a@example.com',
+    plan: 'plus',
+  });
+  assert.equal(await signIn('openai-codex', 'no'), "Unexpected answer 'no'");
+  assert.equal(await signIn('openai-codex', 'yes'), null);
+  assert.deepEqual(await labels(), ['Codex · Account 1', 'Grok · Account 1', 'Codex · a@example.com']);
+  assert.equal(access.connections('ai').at(-1)?.plan, 'ChatGPT Plus');
+  script({ steps: [], fail: 'Refused' });
+  assert.equal(await signIn('xai'), 'Refused');
+
+  for (const reset of resets) reset();
+  access.reset();
+  assert.deepEqual(await labels(), ['Codex · Account 1']);
+  script();
+  assert.equal(await signIn('xai'), null);
+  assert.deepEqual(files(), []);
+});
