@@ -100,6 +100,6 @@ async function told<Result>(run: () => Promise<Result>): Promise<Result> {
     return await run();
   } catch (error) {
     if (error instanceof EntryError) throw error;
-    throw new EntryError('invalid_args', error instanceof Error ? error.message : undefined);
+    throw new EntryError('invalid_args', (error instanceof Error && error.message) || undefined);
   }
 }

@@ -33,13 +33,15 @@ const device = {
   interval: 1,
 };
 
-/** What the providers' servers answer, by path. */
-let answers: Record<string, { status?: number; body: object }>;
+/** What the providers' servers answer, by path. Whoever asks for anything else loses the connection. */
+let answers: Record<string, { status?: number; body: object } | null>;
 let onRequest: (path: string) => void;
 const provider = createServer((request, response) => {
   onRequest(request.url!);
-  const { status = 200, body } = answers[request.url!] ?? { status: 404, body: {} };
-  response.writeHead(status, { 'content-type': 'application/json', connection: 'close' }).end(JSON.stringify(body));
+  const answer = answers[request.url!];
+  if (!answer) return request.destroy();
+  const headers = { 'content-type': 'application/json', connection: 'close' };
+  response.writeHead(answer.status ?? 200, headers).end(JSON.stringify(answer.body));
 });
 
 const secrets = new MemorySecrets();
@@ -203,6 +205,12 @@ for (const { name, answer, state, error } of [
     answer: { status: 400, body: { message: `Unknown: ${TOKEN}` } },
     state: 'available',
     error: 'OpenRouter OAuth key exchange failed (HTTP 400): Unknown: …',
+  },
+  {
+    name: 'a lost connection',
+    answer: null,
+    state: 'available',
+    error: 'The provider could not be reached. Check your connection, then try again.',
   },
   {
     name: 'a missing secret store',

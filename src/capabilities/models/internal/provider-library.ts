@@ -61,6 +61,10 @@ export function isSignInFailure(error: unknown): boolean {
  */
 export function publicFailure(error: unknown): unknown {
   if (codeOf(error) === 'auth' && error instanceof Error && error.cause) return publicFailure(error.cause);
+  // What `fetch` fails with when nobody answers; its own text says only that it failed.
+  if (error instanceof TypeError && error.cause) {
+    return new Error('The provider could not be reached. Check your connection, then try again.');
+  }
   const message = errorMessage(error);
   const shown = message.replaceAll(TOKEN, '…');
   return shown === message ? error : new Error(shown);
