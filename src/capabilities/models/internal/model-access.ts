@@ -206,18 +206,7 @@ export class ModelAccess {
     const id = this.#reserve(provider);
     try {
       const info = await obtain(id);
-      const { access } = this.#deps;
-      const name = providerName(provider);
-      access.addConnection({
-        id,
-        connectorId: AI_CONNECTOR.id,
-        name,
-        owner: 'user',
-        ref: provider,
-        isDefault: false,
-        ...info,
-        authKind,
-      });
+      this.#deps.access.addConnection(newConnection(id, authKind, info));
     } catch (error) {
       await this.#discard(id);
       throw error;
@@ -276,6 +265,13 @@ export class ModelAccess {
     }
     if (this.#authErrors.delete(id)) this.#changes.emit();
   }
+}
+
+/** How access control knows a new account. */
+export function newConnection(id: string, authKind: AuthKind, info: AccountInfo): AccessConnection {
+  const { provider } = requireAiConnectionId(id);
+  const name = providerName(provider);
+  return { id, connectorId: AI_CONNECTOR.id, name, owner: 'user', ref: provider, isDefault: false, ...info, authKind };
 }
 
 function notConnected(): Error {

@@ -8,8 +8,6 @@ import { after, afterEach, before, beforeEach, test } from 'node:test';
 import type { AccessService } from '../../../platform/access/index.ts';
 import { createTestAccess } from '../../../platform/access/testing.ts';
 import type { ModuleContext, TestModeRegistrar } from '../../../platform/context/index.ts';
-import { deleteAllSettings, settingsFor } from '../../../platform/db/index.ts';
-import { SETTINGS_SCHEMA } from '../../../platform/db/schema.ts';
 import { type EntryCaller, EntryRegistry } from '../../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import type { LoginEvent, LoginMessage } from '../../../shared/platform-contracts/models.ts';
@@ -45,9 +43,14 @@ const provider = createServer((request, response) => {
 });
 
 const secrets = new MemorySecrets();
+const stored = new Map<string, string>();
+const settings = {
+  get: (key: string) => stored.get(key) ?? null,
+  set: stored.set.bind(stored),
+  delete: stored.delete.bind(stored),
+};
 let userData: string;
 let access: AccessService;
-let database: ReturnType<typeof createTestAccess>['db'];
 let models: ModelsModule;
 let platform: EntryRegistry;
 let messages: LoginMessage[];
@@ -65,8 +68,8 @@ after(() => provider.close());
 
 beforeEach(async () => {
   userData = mkdtempSync(join(tmpdir(), 'zivra-'));
-  ({ access, db: database } = createTestAccess({ connectors: [AI_CONNECTOR], apps: [], connections: [] }));
-  database.exec(SETTINGS_SCHEMA);
+  ({ access } = createTestAccess({ connectors: [AI_CONNECTOR], apps: [], connections: [] }));
+  stored.clear();
   answers = {};
   onRequest = () => {};
   secrets.state = 'available';
@@ -77,7 +80,6 @@ afterEach(() => rmSync(userData, { recursive: true }));
 /** Also a second time over the same data, like the next start of the program. */
 async function start(testMode: TestModeRegistrar | null = null): Promise<void> {
   platform = new EntryRegistry();
-  const settings = settingsFor(database, 'models');
   const log = { warn: (...values: unknown[]) => warnings.push(...values) };
   const ctx = { db: { settings }, entries: { platform }, testMode, log } as unknown as ModuleContext;
   opened = [];
@@ -274,7 +276,7 @@ test('keys and disconnects change the list, and no number is used twice', async 
   });
   assert.equal((await registry.getAuth('anthropic'))?.auth.apiKey, 'one');
 
-  deleteAllSettings(database);
+  stored.clear();
   access.reset();
   models.clearCredentials();
   assert.deepEqual(files(), []);

@@ -3,9 +3,8 @@ import type { TestModeRegistrar } from '../../../../platform/context/index.ts';
 import type { ScopedSettings } from '../../../../platform/db/index.ts';
 import { AI_CONNECTOR } from '../../connector.ts';
 import { ConnectionModels } from '../connection-models.ts';
-import { ModelAccess } from '../model-access.ts';
+import { ModelAccess, newConnection } from '../model-access.ts';
 import type { ModelsFactory } from '../provider-library.ts';
-import { providerName } from '../providers.ts';
 import { BASELINE_CONNECTION, createTestModeCredentialStore } from './credential-store.ts';
 import { createScriptedLogin, type LoginScript } from './scripted-login.ts';
 
@@ -34,16 +33,5 @@ export function testModeModelAccess(
 
 function addBaseline(access: AccessService): void {
   if (access.connections(AI_CONNECTOR.id).some(({ id }) => id === BASELINE_CONNECTION)) return;
-  const provider = 'openai-codex';
-  access.addConnection({
-    id: BASELINE_CONNECTION,
-    connectorId: AI_CONNECTOR.id,
-    name: providerName(provider),
-    owner: 'user',
-    ref: provider,
-    isDefault: false,
-    account: null,
-    plan: null,
-    authKind: 'oauth',
-  });
+  access.addConnection(newConnection(BASELINE_CONNECTION, 'oauth', { account: null, plan: null }));
 }
