@@ -14,7 +14,7 @@ import { untilAborted } from './until-aborted.ts';
 
 const MAX_ORIGINS = 16;
 const MAX_ACTIVE = 8;
-const LIMIT_MS = 15_000;
+const TIMEOUT_MS = 15_000;
 const MAX_REQUEST_BYTES = 65_536;
 const MAX_RESPONSE_BYTES = 1_048_576;
 const MAX_HEADER_BYTES = 8192;
@@ -35,13 +35,16 @@ interface CheckedRequest {
 /** Carries the requests of all account providers, each of which reaches only the origins that it declared. */
 export class ProviderHttpTransport {
   readonly #internet: Internet;
-  readonly #limitMs: number;
+  readonly #timeoutMs: number;
   readonly #work = new Cancellation();
   #active = 0;
 
-  constructor({ internet: outside = internet, limitMs = LIMIT_MS }: { internet?: Internet; limitMs?: number } = {}) {
+  constructor({
+    internet: outside = internet,
+    timeoutMs = TIMEOUT_MS,
+  }: { internet?: Internet; timeoutMs?: number } = {}) {
     this.#internet = outside;
-    this.#limitMs = limitMs;
+    this.#timeoutMs = timeoutMs;
   }
 
   scope(origins: readonly string[]): OriginScope {
@@ -76,7 +79,7 @@ export class ProviderHttpTransport {
     if (signal.aborted) throw failed();
     if (this.#active >= MAX_ACTIVE) throw new EntryError('unavailable', 'Provider requests are busy');
     this.#active += 1;
-    const timer = setTimeout(() => own.abort(), this.#limitMs);
+    const timer = setTimeout(() => own.abort(), this.#timeoutMs);
     try {
       return await untilAborted(signal, () => this.#send(request, signal));
     } catch (error) {

@@ -53,6 +53,7 @@ export function requestFrom(
   })
     .on('response', resolve)
     .on('error', reject)
+    .on('close', () => reject(new Error('closed without an answer'))) // a switch of protocols ends without an error
     .end(body);
   return promise;
 }

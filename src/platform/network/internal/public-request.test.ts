@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage } from 'node:http';
+import { test } from 'node:test';
+import { localInternet } from '../testing.ts';
+import { bodyKind, internet, publicAddresses, readBody, requestFrom } from './public-request.ts';
+
+const address = { address: '8.8.8.8', family: 4 };
+
+test('the connection goes to the checked address, and the certificate must be that of the name', async () => {
+  await using local = await localInternet({ 'example.com': ['1.1.1.1'] }, (_request, response) => response.end('Hi'));
+  const get = (url: string, signal = new AbortController().signal) =>
+    requestFrom(address, new URL(url), { headers: {}, signal }, local);
+  const response = await get('https://example.com/');
+  assert.equal(String(await readBody(response, 2)), 'Hi');
+  assert.deepEqual(local.reached, ['8.8.8.8']);
+  await assert.rejects(get('https://example.org/'), { code: 'ERR_TLS_CERT_ALTNAME_INVALID' });
+  await assert.rejects(get('https://example.com/', AbortSignal.abort()), { name: 'AbortError' });
+});
+
+test('a host counts only when all of its addresses are public', async () => {
+  const answers: Record<string, string[]> = {
+    'public.example.com': ['8.8.8.8', '2a00:1450::1'],
+    'mixed.example.com': ['8.8.8.8', '192.168.0.1'],
+    'mapped.example.com': ['::ffff:8.8.8.8'],
+    '2a00:1450::1': ['2a00:1450::1'],
+  };
+  const resolve = async (name: string) => (answers[name] ?? []).map((it) => ({ address: it, family: 4 }));
+  const addressesOf = async (host: string) =>
+    (await publicAddresses(new URL(`https://${host}/`), { ...internet, resolve }))?.map((it) => it.address) ?? null;
+  assert.deepEqual(await addressesOf('public.example.com'), ['8.8.8.8', '2a00:1450::1']);
+  assert.deepEqual(await addressesOf('[2a00:1450::1]'), ['2a00:1450::1']);
+  for (const host of ['mixed.example.com', 'mapped.example.com', 'unknown.example.com']) {
+    assert.equal(await addressesOf(host), null, host);
+  }
+});
+
+test('a body is read up to its limit', async () => {
+  await using local = await localInternet({ 'example.com': [] }, ({ url }, response) => {
+    if (url === '/announced') return void response.writeHead(200, { 'Content-Length': 11 }).write('x');
+    if (url === '/endless') return void setInterval(() => response.write('xxx'), 1).unref();
+    if (url === '/cut')
+      return void response.writeHead(200, { 'Content-Length': 5 }).write('x', () => response.destroy());
+    response.write('12345');
+    response.end('67890');
+  });
+  const read = async (path: string) => {
+    const { signal } = new AbortController();
+    const url = new URL(path, 'https://example.com');
+    return readBody(await requestFrom(address, url, { headers: {}, signal }, local), 10);
+  };
+  assert.equal(String(await read('/whole')), '1234567890');
+  assert.equal(await read('/announced'), null);
+  assert.equal(await read('/endless'), null);
+  await assert.rejects(read('/cut'), { code: 'ECONNRESET' });
+});
+
+test('what an answer says of its body', () => {
+  const kindOf = (type?: string, encoding?: string) => {
+    const { mediaType, isUtf8, isCompressed } = bodyKind({
+      headers: { 'content-type': type, 'content-encoding': encoding },
+    } as unknown as IncomingMessage);
+    return [mediaType, isUtf8, isCompressed];
+  };
+  assert.deepEqual(kindOf(), ['', true, false]);
+  assert.deepEqual(kindOf('Text/HTML ; Charset="UTF-8"', 'Identity'), ['text/html', true, false]);
+  assert.deepEqual(kindOf('text/plain;charset=us-ascii; x=1', 'gzip'), ['text/plain', true, true]);
+  assert.deepEqual(kindOf('text/plain; charset=iso-8859-1'), ['text/plain', false, false]);
+});
