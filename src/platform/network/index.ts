@@ -1,10 +1,10 @@
 export {
   bodyKind,
+  checkedAddress,
   type Internet,
   internet,
-  type PublicRequest,
-  publicAddresses,
   readBody,
   requestFrom,
 } from './internal/public-request.ts';
 export { isPublicAddress, publicUrl } from './internal/public-url.ts';
+export { untilAborted } from './internal/until-aborted.ts';

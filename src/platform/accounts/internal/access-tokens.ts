@@ -1,7 +1,7 @@
+import { untilAborted } from '../../network/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { type AccountCredentials, type AccountRecord, requireScopes, validateCredentials } from './account.ts';
 import { type ProviderRegistration, providerUnavailable, ReconnectRequired } from './provider.ts';
-import { untilAborted } from './until-aborted.ts';
 
 /** A token that ends sooner is refreshed before it is handed out. */
 const MIN_LIFE_MS = 60_000;

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { AccountSignIn } from '../../../shared/platform-contracts/accounts.ts';
+import { untilAborted } from '../../network/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import type { AccountCredentials } from './account.ts';
 import type { AuthorizationBroker, ProviderAdapter, ProviderAuthorization, ProviderHttp } from './provider.ts';
-import { untilAborted } from './until-aborted.ts';
 
 const LIMIT_MS = 5 * 60_000;
 

@@ -1,16 +1,16 @@
 import type { OutgoingHttpHeaders } from 'node:http';
 import {
   bodyKind,
+  checkedAddress,
   type Internet,
   internet,
-  publicAddresses,
   publicUrl,
   readBody,
   requestFrom,
+  untilAborted,
 } from '../../network/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import type { OriginScope, ProviderRequest, ProviderResponse } from './provider.ts';
-import { untilAborted } from './until-aborted.ts';
 
 const MAX_ORIGINS = 16;
 const MAX_ACTIVE = 8;
@@ -39,12 +39,9 @@ export class ProviderHttpTransport {
   readonly #work = new Cancellation();
   #active = 0;
 
-  constructor({
-    internet: outside = internet,
-    timeoutMs = TIMEOUT_MS,
-  }: { internet?: Internet; timeoutMs?: number } = {}) {
-    this.#internet = outside;
-    this.#timeoutMs = timeoutMs;
+  constructor(options: { internet?: Internet; timeoutMs?: number } = {}) {
+    this.#internet = options.internet ?? internet;
+    this.#timeoutMs = options.timeoutMs ?? TIMEOUT_MS;
   }
 
   scope(origins: readonly string[]): OriginScope {
@@ -92,11 +89,11 @@ export class ProviderHttpTransport {
   }
 
   async #send({ url, ...request }: CheckedRequest, signal: AbortSignal): Promise<ProviderResponse> {
-    const addresses = await publicAddresses(url, this.#internet);
+    const address = await checkedAddress(url, this.#internet);
     signal.throwIfAborted();
-    if (!addresses) throw new EntryError('invalid_args', 'Provider DNS must contain only public addresses');
+    if (!address) throw new EntryError('invalid_args', 'Provider DNS must contain only public addresses');
     const options = { ...request, signal, maxHeaderSize: MAX_HEADER_BYTES };
-    const response = await requestFrom(addresses[0], url, options, this.#internet);
+    const response = await requestFrom(address, url, options, this.#internet);
     const { statusCode: status = 502 } = response;
     const { mediaType, isUtf8, isCompressed } = bodyKind(response);
     if ((status >= 300 && status <= 399) || isCompressed) throw failed();

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { IncomingMessage } from 'node:http';
 import { test } from 'node:test';
 import { localInternet } from '../testing.ts';
-import { bodyKind, internet, publicAddresses, readBody, requestFrom } from './public-request.ts';
+import { bodyKind, checkedAddress, internet, readBody, requestFrom } from './public-request.ts';
 
 const address = { address: '8.8.8.8', family: 4 };
 
@@ -25,12 +25,12 @@ test('a host counts only when all of its addresses are public', async () => {
     '2a00:1450::1': ['2a00:1450::1'],
   };
   const resolve = async (name: string) => (answers[name] ?? []).map((it) => ({ address: it, family: 4 }));
-  const addressesOf = async (host: string) =>
-    (await publicAddresses(new URL(`https://${host}/`), { ...internet, resolve }))?.map((it) => it.address) ?? null;
-  assert.deepEqual(await addressesOf('public.example.com'), ['8.8.8.8', '2a00:1450::1']);
-  assert.deepEqual(await addressesOf('[2a00:1450::1]'), ['2a00:1450::1']);
+  const addressOf = async (host: string) =>
+    (await checkedAddress(new URL(`https://${host}/`), { ...internet, resolve }))?.address;
+  assert.equal(await addressOf('public.example.com'), '8.8.8.8');
+  assert.equal(await addressOf('[2a00:1450::1]'), '2a00:1450::1');
   for (const host of ['mixed.example.com', 'mapped.example.com', 'unknown.example.com']) {
-    assert.equal(await addressesOf(host), null, host);
+    assert.equal(await addressOf(host), undefined, host);
   }
 });
 

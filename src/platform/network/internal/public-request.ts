@@ -24,14 +24,10 @@ export interface PublicRequest {
   maxHeaderSize?: number;
 }
 
-/** The addresses of the URL's host. Null when there is none, or when a single one of them is not public. */
-export async function publicAddresses(
-  url: URL,
-  { resolve }: Internet,
-): Promise<[LookupAddress, ...LookupAddress[]] | null> {
-  const [first, ...others] = await resolve(url.hostname.replace(/^\[|\]$/g, ''));
-  if (!first || ![first, ...others].every(({ address }) => isPublicAddress(address))) return null;
-  return [first, ...others];
+/** The address to connect to. Null when the URL's host has none, or when a single one of its addresses is not public. */
+export async function checkedAddress({ hostname }: URL, { resolve }: Internet): Promise<LookupAddress | null> {
+  const addresses = await resolve(hostname.replace(/^\[|\]$/g, ''));
+  return addresses.every(({ address }) => isPublicAddress(address)) ? (addresses[0] ?? null) : null;
 }
 
 /**

@@ -5,7 +5,9 @@ export async function untilAborted<Result>(signal: AbortSignal, work: () => Resu
   const abort = () => reject(signal.reason);
   signal.addEventListener('abort', abort);
   try {
-    return await Promise.race([Promise.try(work), aborted]);
+    const result = await Promise.race([Promise.try(work), aborted]);
+    signal.throwIfAborted(); // both can happen before anyone hears of either
+    return result;
   } finally {
     signal.removeEventListener('abort', abort);
   }
