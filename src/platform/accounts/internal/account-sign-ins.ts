@@ -99,6 +99,7 @@ export class AccountSignIns {
       clearTimeout(timer);
     }
   }
+
   /** A sign-in that no longer waits was stopped, and no later one can have started while it did. */
   #requireValid({ adapter, controller, status }: Session): void {
     const isValid =

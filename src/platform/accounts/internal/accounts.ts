@@ -149,7 +149,7 @@ export class Accounts {
     const accounts = this.#vault.list();
     const account = accounts.find((it) => it.id === id);
     if (!account) return;
-    this.#transaction(() => {
+    this.#changeAccount(id, account, () => {
       this.#vault.write(accounts.filter((it) => it !== account));
       this.#resources.remove(account);
     });
@@ -238,13 +238,26 @@ export class Accounts {
       needsReconnect: false,
       credentials: withRefreshToken(credentials, previous?.credentials),
     };
-    this.#transaction(() => {
+    this.#changeAccount(account.id, previous, () => {
       this.#vault.write([...accounts.filter((it) => it !== previous), account]);
       this.#resources.restore(account, provider.adapter);
     });
     this.#endWorkOf(account);
     this.#changed();
     return this.#summary(account);
+  }
+
+  /** Changes an account and its connections together, or leaves both as they were. */
+  #changeAccount(id: string, previous: AccountRecord | undefined, change: () => void): void {
+    try {
+      this.#transaction(change);
+    } catch (error) {
+      // The rollback has restored the rows, but not which of them access control shows.
+      this.#resources.release(id);
+      const provider = previous && this.#providers.get(previous.providerId);
+      if (provider) this.#resources.restore(previous, provider.adapter);
+      throw error;
+    }
   }
 
   #replace(read: AccountRecord, changes: Partial<AccountRecord>): void {

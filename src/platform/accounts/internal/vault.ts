@@ -93,7 +93,7 @@ export class AccountVault {
   }
 }
 
-export function validateCatalog(value: unknown): asserts value is Catalog {
+function validateCatalog(value: unknown): asserts value is Catalog {
   if (!matchesSchema(Catalog, value)) throw unreadable();
   const { accounts } = value;
   const ids = new Set(accounts.map(({ id }) => id));
