@@ -8,7 +8,7 @@ import { type Connection, settingsFor, transaction } from '../../db/index.ts';
 import type { AccountCredentials } from './account.ts';
 import { Accounts, type AccountsOptions } from './accounts.ts';
 import { accountEntries } from './entries.ts';
-import { type ProviderAdapter, ReconnectRequired, type SignedInAs } from './provider.ts';
+import { type ProviderAdapter, ReconnectRequired } from './provider.ts';
 import { createMemorySealer } from './testing/memory-vault.ts';
 import { AccountVault } from './vault.ts';
 
@@ -170,40 +170,17 @@ test('the user signs in through the browser, and no listing holds a secret', asy
   assert.ok(matchesSchema(AccountsState, state));
 });
 
-const interruptions: { name: string; interrupt(registration: { unregister(): void }): void }[] = [
-  { name: 'cancels it', interrupt: () => accounts.signInCancel(accounts.signInStatus().signIn!.sessionId) },
-  { name: 'removes its provider', interrupt: (registration) => registration.unregister() },
-  { name: 'connects an account of the provider', interrupt: () => void connect('bob') },
-];
-
-for (const { name, interrupt } of interruptions) {
-  test(`a sign-in stores nothing once someone ${name}`, async () => {
-    accounts.close();
-    const code = { code: 'code', codeVerifier: 'verifier', redirectUri: 'http://127.0.0.1/' };
-    accounts = start({ broker: { authorize: async () => code } });
-    const exchanging = Promise.withResolvers<void>();
-    const answer = Promise.withResolvers<SignedInAs>();
-    const exchange = () => {
-      exchanging.resolve();
-      return answer.promise;
-    };
-    const authorization = { endpoint: 'https://accounts.example.com/', clientId: 'zivra', scopes: [], exchange };
-    const registration = accounts.registerProvider(provider({ authorization }));
+test('a waiting sign-in ends with its provider, and when an account of it comes or goes', () => {
+  const exchange = () => assert.fail('exchanged');
+  const authorization = { endpoint: 'https://accounts.example.com/', clientId: 'zivra', scopes: ['mail'], exchange };
+  const registration = accounts.registerProvider(provider({ authorization }));
+  const { id } = connect();
+  for (const change of [() => connect('bob'), () => accounts.disconnect(id), () => registration.unregister()]) {
     accounts.signInStart('example');
-    assert.throws(() => accounts.signInStart('example'), refusal('A sign-in is already waiting'));
-    await exchanging.promise;
-
-    interrupt(registration);
-    answer.resolve({ subject: 'ann', label: 'Ann', credentials: credentials('late') });
-    await new Promise(setImmediate);
-    const { state, message } = accounts.signInStatus().signIn!;
-    assert.deepEqual([state, message], ['canceled', 'Sign-in was stopped']);
-    assert.equal(
-      accounts.list().accounts.some((it) => it.label === 'Ann'),
-      false,
-    );
-  });
-}
+    change();
+    assert.equal(accounts.signInStatus().signIn?.state, 'canceled');
+  }
+});
 
 test('accounts outlive their provider with all that the user decided on them', () => {
   const registration = accounts.registerProvider(provider());

@@ -4,7 +4,6 @@ import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import { closed, oneOf, text } from '../../../../shared/sdk/schemas.ts';
 import type { AccessApp, AccessService, ConnectorManifest } from '../../../access/index.ts';
 import type { TestModeRegistrar } from '../../../context/index.ts';
-import { untilAborted } from '../../../network/index.ts';
 import { EntryError, type RegistrationHandle } from '../../../registry/index.ts';
 import type { AccountCredentials } from '../account.ts';
 import type { Accounts } from '../accounts.ts';
