@@ -47,8 +47,17 @@ const cases = [
   { name: '100 KB full of values', text: fill(letter, 100 * 2 ** 10), limit: 5 },
 ];
 for (const { name, text, limit } of cases) {
-  const [redact, restore] = [median(() => map.redact(text)), median(() => map.restore(map.redact(text)))];
-  console.log(`${name}: ${redact.toFixed(1)} ms (limit ${limit}), with the way back ${restore.toFixed(1)} ms`);
+  const times = { read: median(() => read(text)), redact: median(() => map.redact(text)) };
+  const redacted = map.redact(text);
+  console.log(
+    `redact ${name}: ${times.redact.toFixed(1)} ms (limit ${limit}), ${(times.redact / times.read).toFixed(1)} times a look at each character; restore: ${median(() => map.restore(redacted)).toFixed(1)} ms`,
+  );
+}
+
+function read(text: string): number {
+  let spaces = 0;
+  for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) === 32) spaces++;
+  return spaces;
 }
 
 function fill(text: string, length: number): string {
