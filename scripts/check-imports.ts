@@ -17,7 +17,7 @@ interface Border {
 }
 
 // Modules lie one folder deep, those of the ingress two.
-const MODULE = /^src\/(?:platform\/(?:ingress\/)?|capabilities\/)[^/]+\//;
+const MODULE = /^(?:src\/(?:platform\/(?:ingress\/)?|capabilities\/)|services\/)[^/]+\//;
 const PLATFORM_ENTRY = /^src\/platform\/(?:ingress\/)?[^/]+\/index\.ts$/;
 const TEST_HELPER = /^test\/|^src\/shell\/memory\/|\/testing(?:-[^/]+)?\.ts$/;
 
@@ -52,6 +52,11 @@ const borders: Border[] = [
     allows: isShared,
   },
   {
+    of: /^services\//,
+    rule: 'a service may import only itself and src/shared, since it also runs without the program',
+    allows: (to) => isShared(to),
+  },
+  {
     of: /^ui\//,
     rule: 'ui may import only itself and src/shared',
     allows: (to) => to.startsWith('ui/') || isShared(to),
@@ -74,7 +79,7 @@ export function checkImports(path: string, source: string): string[] {
 }
 
 function isPackage(to: string): boolean {
-  return !/^(?:src|ui|test|scripts)\//.test(to);
+  return !/^(?:src|services|ui|test|scripts)\//.test(to);
 }
 
 function importsOf(path: string, source: string): Import[] {
@@ -97,7 +102,7 @@ function importsOf(path: string, source: string): Import[] {
 }
 
 if (import.meta.main) {
-  const files = globSync('{src,ui}/**/*.{ts,tsx}', { exclude: ['ui/build/**'] });
+  const files = globSync('{src,services,ui}/**/*.{ts,tsx}', { exclude: ['ui/build/**'] });
   const found = files.flatMap((path) => checkImports(path.replaceAll('\\', '/'), readFileSync(path, 'utf8')));
   for (const line of found) console.log(line);
   process.exitCode = found.length > 0 ? 1 : 0;

@@ -56,7 +56,7 @@ export function createApi({ signIns, sessions, codeMinutes, send }: ApiOptions) 
     '/auth/v1/verify'({ body }) {
       if (!matchesSchema(CodeBody, body)) return INVALID;
       const email = normalized(body.email);
-      return tokens(signIns.useCode(email, body.token) ? sessions.start(email) : null);
+      return tokens(signIns.takeCode(email, body.token) ? sessions.start(email) : null);
     },
     '/auth/v1/token'({ query, body }) {
       const grant = query.get('grant_type');
@@ -64,7 +64,7 @@ export function createApi({ signIns, sessions, codeMinutes, send }: ApiOptions) 
         return tokens(sessions.refresh(body.refresh_token));
       }
       if (grant !== 'pkce' || !matchesSchema(LinkBody, body)) return INVALID;
-      const email = signIns.useLink(body.auth_code, body.code_verifier);
+      const email = signIns.takeLink(body.auth_code, body.code_verifier);
       return tokens(email === null ? null : sessions.start(email));
     },
     '/auth/v1/logout'({ accessToken }) {

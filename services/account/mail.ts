@@ -21,7 +21,12 @@ export async function sendBySmtp({ url, from }: SmtpSettings): Promise<(mail: Si
   const transport = createTransport({ url, requireTLS: !isLocal, ...TIMEOUTS });
   return async (mail) => {
     // As an object, since a text would be read as a list of addresses.
-    await transport.sendMail({ from, to: { name: '', address: mail.email }, subject: 'Sign in to Zivra', text: textOf(mail) });
+    await transport.sendMail({
+      from,
+      to: { name: '', address: mail.email },
+      subject: 'Sign in to Zivra',
+      text: textOf(mail),
+    });
   };
 }
 

@@ -48,7 +48,7 @@ export class SignIns {
     })();
   }
 
-  useCode(email: string, code: string): boolean {
+  takeCode(email: string, code: string): boolean {
     // Counted before it is looked at.
     const signIn = this.#database
       .prepare<unknown[], { id: string; code_hash: Buffer }>(
@@ -62,7 +62,7 @@ export class SignIns {
   }
 
   /** The address of the sign-in, or null. Only whoever began it knows the verifier. */
-  useLink(link: string, verifier: string): string | null {
+  takeLink(link: string, verifier: string): string | null {
     const signIn = this.#database
       .prepare<unknown[], { id: string; email: string; challenge: string; link_hash: Buffer }>(
         'SELECT * FROM sign_ins WHERE id = ? AND link_hash IS NOT NULL AND began_at > ?',

@@ -3,7 +3,7 @@ import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
 import { install as installAccounts } from '../platform/accounts/index.ts';
-import { getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
+import { ACCOUNT_SMTP, getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
 import {
   type Confirm,
   DesktopDispatcher,
@@ -22,13 +22,13 @@ import { install as installZivraAccount } from '../platform/zivra-account/index.
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
-import { accountIssuer } from './account-issuer.ts';
 import { accountProtection } from './account-protection.ts';
+import { OwnAccountService } from './account-service.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import type { Composition } from './composition.ts';
 import { runAll } from './delete-all-data.ts';
 import { placeholders } from './placeholders.ts';
-import type { PlatformWiring, StartedLogging } from './platform-wiring.ts';
+import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
 
 export interface ModulesDeps {
@@ -67,11 +67,23 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const log = createLogger('main');
 
   const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
+  const accountService = new OwnAccountService({
+    shell,
+    file: dataFile(shell.app.folders.userData, 'account-service.db'),
+    keyHex: platform.resolveDbKeyHex(),
+    codeMinutes: config.zivraAccount.codeMinutes,
+    smtp: ACCOUNT_SMTP,
+    openExternal: platform.openExternal,
+    print: (line) => void process.stderr.write(`${line}\n`),
+  });
   const zivraAccount = await composition.install(
     'zivra-account',
     (ctx) => installZivraAccount(ctx, { secrets: shell.secrets }),
     {
-      config: { issuer: accountIssuer(shell), onboarding: config.zivraAccount },
+      config: {
+        issuer: async () => config.remoteAccount ?? accountService.issuer(),
+        onboarding: config.zivraAccount,
+      },
       close: (installed) => installed.close(),
     },
   );
@@ -185,7 +197,12 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       clearAgentSessions: () => runAll([() => interactions.close()]),
       resetAccess: () => access.reset(),
       clearLocalSecrets: () =>
-        runAll([() => accounts.service.clear(), models.clearCredentials, () => zivraAccount.reset()]),
+        runAll([
+          () => accounts.service.clear(),
+          models.clearCredentials,
+          () => zivraAccount.reset(),
+          () => accountService.deleteData(),
+        ]),
     }),
   );
   try {

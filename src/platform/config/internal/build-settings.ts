@@ -20,3 +20,9 @@ export const BUILD_SETTINGS = {
 
 /** Where the Help menu leads. */
 export const ZIVRA_HOMEPAGE_URL = 'https://zivra.invalid/';
+
+/**
+ * The mail server for the sign-in codes while the program runs the account service by itself. With null the user reads
+ * them in a notification. A password in here is known to everybody who has the build.
+ */
+export const ACCOUNT_SMTP: { url: string; from: string } | null = null;
