@@ -50,14 +50,25 @@ const cases: { name: string; path: string; allowed: string[]; refused?: string[]
   {
     name: 'the composition root',
     path: 'src/app/compose.ts',
-    allowed: [value('../platform/db/index.ts'), value('../platform/db/schema.ts'), value('../shell/chromium/index.ts')],
-    refused: [value('../platform/db/internal/key.ts')],
+    allowed: [
+      value('../platform/db/index.ts'),
+      value('../platform/db/schema.ts'),
+      value('../shell/chromium/index.ts'),
+      value('../../services/account/index.ts'),
+    ],
+    refused: [value('../platform/db/internal/key.ts'), value('../../services/account/api.ts')],
   },
   {
     name: 'shared code',
     path: 'src/shared/a.ts',
     allowed: [value('./b.ts'), value('typebox')],
     refused: [value('node:fs'), value('fs'), value('react'), type('../shell/types.ts')],
+  },
+  {
+    name: 'a service',
+    path: 'services/account/index.ts',
+    allowed: [value('./api.ts'), value('../../src/shared/a.ts'), value('node:http')],
+    refused: [value('../relay/index.ts'), value('../../src/platform/db/index.ts'), type('../../src/shell/types.ts')],
   },
   {
     name: 'the user interface',

@@ -1,5 +1,5 @@
 import Type from 'typebox';
-import { matchesSchema } from '../../src/shared/sdk/index.ts';
+import { matchesSchema } from '../../src/shared/sdk/matches-schema.ts';
 import { isEmailAddress } from '../../src/shared/zivra-account-contracts.ts';
 import type { SignInMail } from './mail.ts';
 import type { Sessions, TokenAnswer } from './sessions.ts';

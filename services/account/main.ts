@@ -28,6 +28,7 @@ const service = await startAccountService({
 print(`The account service listens at http://${host}:${service.port}`);
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => service.close());
 
-function printMail({ email, code, link }: SignInMail): void {
-  print(`The code for ${email} is ${code}, the link ${link}`);
+/** Without the address, which may hold control characters. */
+function printMail({ code, link }: SignInMail): void {
+  print(`The code is ${code}, the link ${link}`);
 }

@@ -4,7 +4,6 @@ import { errorMessage } from '../shared/error-message.ts';
 import type { UtilityParent } from '../shell/types.ts';
 
 export interface ServiceOrder {
-  file: string;
   keyHex: string | null;
   publishableKey: string;
   codeMinutes: number;
@@ -14,14 +13,18 @@ export interface ServiceOrder {
 export type ServiceReport =
   { kind: 'ready'; issuer: IssuerConfig } | { kind: 'mail'; mail: SignInMail } | { kind: 'fault'; line: string };
 
-/** The account service as a child of the program. The one message that it gets starts it. */
+/**
+ * The account service as a child of the program. It gets its file as an argument, and one message that starts it.
+ */
 export default function run(parent: UtilityParent): void {
+  const file = process.argv[2]!;
   const report = (it: ServiceReport) => parent.post(it);
   parent.on('message', async ({ message }) => {
     const { smtp, ...order } = message as ServiceOrder;
     try {
       const { port } = await startAccountService({
         ...order,
+        file,
         send: smtp ? await sendBySmtp(smtp) : (mail) => report({ kind: 'mail', mail }),
         log: (line) => report({ kind: 'fault', line }),
       });

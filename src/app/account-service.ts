@@ -53,7 +53,7 @@ export class OwnAccountService {
     const { shell, file, keyHex, codeMinutes, smtp } = this.#deps;
     const ready = Promise.withResolvers<IssuerConfig>();
     const ended = Promise.withResolvers<void>();
-    const service = shell.startUtility(join(import.meta.dirname, 'account-service-process.ts'));
+    const service = shell.startUtility(join(import.meta.dirname, 'account-service-process.ts'), { args: [file] });
     service.on('message', (message) => {
       const report = message as ServiceReport;
       if (report.kind === 'ready') ready.resolve(report.issuer);
@@ -68,7 +68,7 @@ export class OwnAccountService {
     });
     // A new key each time: whatever else runs on this computer, or in a web page, is not served.
     const publishableKey = `zv_publishable_${randomBytes(16).toString('hex').slice(1)}`;
-    service.post({ file, keyHex, publishableKey, codeMinutes, smtp } satisfies ServiceOrder);
+    service.post({ keyHex, publishableKey, codeMinutes, smtp } satisfies ServiceOrder);
     return {
       issuer: ready.promise,
       end() {
