@@ -35,7 +35,7 @@ beforeEach(async () => {
   const { access, db } = createTestAccess({ connectors: [], apps: [], connections: [] });
   db.exec('CREATE TABLE settings (key TEXT PRIMARY KEY, value TEXT NOT NULL)');
   const vault = new AccountVault(settingsFor(db, 'accounts'), createMemorySealer());
-  const http = new ProviderHttpTransport({ internet });
+  const http = new ProviderHttpTransport({ internet, timeoutMs: 60_000 });
   accounts = new Accounts(vault, access, (run) => transaction(db, run), { http, openExternal: consent });
   const action = (id: string, kind: 'read' | 'write') => ({ id, label: id, kind, tools: [] });
   accounts.registerProvider({

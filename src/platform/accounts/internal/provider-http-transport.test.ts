@@ -16,7 +16,7 @@ const refusal = (userMessage: string, code = 'invalid_args') => ({ name: 'EntryE
 const failure = refusal('Provider request failed', 'unavailable');
 
 function over(internet: LocalInternet) {
-  const transport = new ProviderHttpTransport({ internet });
+  const transport = new ProviderHttpTransport({ internet, timeoutMs: 60_000 });
   const scope = transport.scope([ORIGIN, 'https://mixed.example.com', 'https://nowhere.example.com']);
   const get = (path: string, signal = live) => scope.port.request({ url: ORIGIN + path }, signal);
   return { transport, scope, get, send: (input: ProviderRequest) => scope.port.request(input, live) };
