@@ -66,10 +66,11 @@ test('a question holds only what can be shown, and is answered once, in its own 
   assert.deepEqual(sent[2], { kind: 'done', sessionId, ok: false, error: 'Sign-in was cancelled' });
 });
 
-test('after a cancel no question is asked, and even a sign-in that went through has failed', async () => {
+test('after a cancel no page is opened, no question is asked, and even a sign-in that went through has failed', async () => {
   const { promise, resolve } = Promise.withResolvers<void>();
-  const { service, sent } = logins(async ({ prompt }) => {
+  const { service, sent, opened } = logins(async ({ notify, prompt }) => {
     await promise;
+    notify({ type: 'auth_url', url: 'https://a.example/' });
     await assert.rejects(prompt({ type: 'secret', message: 'Key?' }), { message: 'Sign-in was cancelled' });
   });
   const sessionId = service.start('xai');
@@ -77,4 +78,5 @@ test('after a cancel no question is asked, and even a sign-in that went through 
   resolve();
   await setImmediate();
   assert.deepEqual(sent, [{ kind: 'done', sessionId, ok: false, error: 'Sign-in was cancelled' }]);
+  assert.deepEqual(opened, []);
 });

@@ -87,6 +87,7 @@ class LoginSession {
   }
 
   #notify(event: AuthEvent): void {
+    if (this.#cancelled.signal.aborted) return; // the library may go on for a while, up to the page of the sign-in
     if (event.type === 'auth_url') {
       if (parseUrl(event.url)?.protocol !== 'https:') return;
       this.#deps.openExternal(event.url);
