@@ -11,6 +11,7 @@ const MIN_WORKLOAD_CONTEXT = 128_000;
 
 /** Longer than any word, shorter than any token. */
 const TOKEN = /[\w.~+=-]{32,}/g;
+const MAX_FAILURE_LENGTH = 300;
 
 /** Only what the user has saved counts: no key in the environment or in a file ever takes effect. */
 const NOTHING_AROUND: AuthContext = {
@@ -31,8 +32,9 @@ export function loadModelsFactory(): ModelsFactory {
   selectProviders(builtinProviders());
   return (providerId, credentials) => {
     const models = builtinModels({ credentials, authContext: NOTHING_AROUND });
+    const provider = selectProviders(models.getProviders()).find(({ id }) => id === providerId)!;
     models.clearProviders();
-    models.setProvider(selectProviders(builtinProviders()).find(({ id }) => id === providerId)!);
+    models.setProvider(provider);
     return models;
   };
 }
@@ -57,7 +59,7 @@ export function isSignInFailure(error: unknown): boolean {
 
 /**
  * A failure of the library as others may see it. The library quotes whole answers of a provider, with the tokens that
- * they hold, and wraps what the credential store says.
+ * they hold, adds its stack, and wraps what the credential store says.
  */
 export function publicFailure(error: unknown): unknown {
   if (codeOf(error) === 'auth' && error instanceof Error && error.cause) return publicFailure(error.cause);
@@ -66,7 +68,8 @@ export function publicFailure(error: unknown): unknown {
     return new Error('The provider could not be reached. Check your connection, then try again.');
   }
   const message = errorMessage(error);
-  const shown = message.replaceAll(TOKEN, '…');
+  const [firstLine = ''] = message.split('\n', 1);
+  const shown = firstLine.replaceAll(TOKEN, '…').slice(0, MAX_FAILURE_LENGTH);
   return shown === message ? error : new Error(shown);
 }
 
