@@ -256,6 +256,7 @@ export class ModelAccess {
       if (!(await this.#deps.models.of(id).getAuth(provider))) throw notConnected(); // disconnected meanwhile
     } catch (error) {
       if (!isSignInFailure(error)) throw error;
+      if (!this.#find(id)) throw notConnected(); // after a deletion of all data, a mark would hit the next account
       const message = `${aiConnectionLabel(connection)} sign-in expired. Disconnect it in Access, then connect again.`;
       if (this.#authErrors.get(id) !== message) {
         this.#authErrors.set(id, message);

@@ -203,8 +203,8 @@ test('a sign-in that is cancelled at the last moment leaves nothing', async () =
 
 for (const { name, answer, state, error } of [
   {
-    name: 'a provider that quotes a token',
-    answer: { status: 400, body: { message: `Unknown: ${TOKEN}` } },
+    name: 'a provider that quotes a token and a page',
+    answer: { status: 400, body: { message: `Unknown: ${TOKEN}\n<html>` } },
     state: 'available',
     error: 'OpenRouter OAuth key exchange failed (HTTP 400): Unknown: …',
   },
@@ -251,6 +251,15 @@ test('a sign-in that cannot be refreshed is marked until it can be again', async
   await resolve();
   assert.equal((await status('xai')).status, 'connected');
   assert.deepEqual(changes, [true, false]);
+
+  await store.modify('ai:xai:1', async () => ({ type: 'oauth', access: jwt, refresh: TOKEN, expires: 0 }));
+  answers['/oauth2/token'] = { status: 400, body: { error: 'invalid_grant' } };
+  onRequest = () => {
+    access.reset();
+    models.clearCredentials();
+  };
+  await assert.rejects(resolve, { message: 'This AI account is not connected. Choose another model.' });
+  assert.equal(models.access.needsReconnect('ai:xai:1'), false);
 });
 
 test('keys and disconnects change the list, and no number is used twice', async () => {
