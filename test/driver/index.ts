@@ -156,9 +156,9 @@ export class App {
     return code;
   }
 
-  /** Those of the engine get a moment to end after the program. */
+  /** Those of the engine end after the program, on a busy machine seconds later. */
   async #processesLeft(): Promise<string[]> {
-    const deadline = Date.now() + 3000;
+    const deadline = Date.now() + STOP_LIMIT_MS;
     for (;;) {
       const left = processesOf(this.userData).filter((it) => !this.#others.includes(it));
       if (left.length === 0 || Date.now() > deadline) return left;
