@@ -1,2 +1,2 @@
 export { type SignInMail, type SmtpSettings, sendBySmtp } from './mail.ts';
-export { type AccountService, type AccountServiceOptions, startAccountService } from './service.ts';
+export { startAccountService } from './service.ts';

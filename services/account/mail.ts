@@ -12,7 +12,7 @@ export interface SmtpSettings {
   from: string;
 }
 
-/** Together less than a caller waits for the answer. */
+/** A silent server is given up before the caller gives up. */
 const TIMEOUTS = { connectionTimeout: 5_000, greetingTimeout: 5_000, socketTimeout: 5_000 };
 
 export async function sendBySmtp({ url, from }: SmtpSettings): Promise<(mail: SignInMail) => Promise<void>> {

@@ -57,6 +57,20 @@ test('a code bears five guesses, its link does not mind', async (t) => {
   assert.equal((await service.exchange(mail.link)).status, 200);
 });
 
+test('a guess that cannot be counted is not looked at', (t) => {
+  const database = openDatabase(':memory:', null);
+  t.after(() => database.close());
+  const signIns = new SignIns(database, 60);
+  const signIn = signIns.begin('ada@example.com', challenge)!;
+  signIns.open(signIn);
+  // Fails like a full disk: only when the change is committed.
+  database.exec(`
+    CREATE TABLE failures (account TEXT REFERENCES accounts DEFERRABLE INITIALLY DEFERRED);
+    CREATE TRIGGER fail AFTER UPDATE OF guesses ON sign_ins BEGIN INSERT INTO failures VALUES ('none'); END;
+  `);
+  assert.throws(() => signIns.takeCode(signIn.email, other(signIn.code)));
+});
+
 test('code and link end with their time', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
   const service = await start(t);
@@ -93,6 +107,11 @@ test('too many requests are refused, for an address and in all', (t) => {
   assert.equal(accepted(['ada@example.com']), 1);
 });
 
+test('whoever signs in may do so again and again', async (t) => {
+  const service = await start(t);
+  for (let time = 0; time < 10; time++) assert.equal((await service.signIn('ada@example.com')).status, 200);
+});
+
 test('a lost answer locks nobody out, a stolen refresh token ends the session', async (t) => {
   const service = await start(t);
   const { body: first } = await service.signIn('ada@example.com');
@@ -120,6 +139,14 @@ test('signing out ends one session, with a token that is still valid', async (t)
   t.mock.timers.tick(there.expires_in * 1_000);
   assert.equal((await signOut(there)).status, 401);
   assert.equal((await service.refresh(there)).status, 200);
+});
+
+test('a session that nobody renews for a year ends', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const service = await start(t);
+  const { body } = await service.signIn('ada@example.com');
+  t.mock.timers.tick(365 * 24 * 60 * MINUTE);
+  assert.equal((await service.refresh(body)).status, 403);
 });
 
 const callbacks: [url: string, isAccepted: boolean][] = [

@@ -78,7 +78,9 @@ export class Sessions {
   }
 
   #find(token: string): Session | undefined {
-    return this.#database.prepare<[string], Session>('SELECT * FROM sessions WHERE id = ?').get(idOf(token));
+    return this.#database
+      .prepare<[string, number], Session>('SELECT * FROM sessions WHERE id = ? AND renewed_at > ?')
+      .get(idOf(token), Date.now() - IDLE_MS);
   }
 
   #delete(id: string): void {

@@ -2,7 +2,7 @@ import type { Connection } from './database.ts';
 import { hashOf, hashOfCode, idOf, isSame, newCode, newId, newToken } from './secrets.ts';
 
 const MAX_GUESSES = 5;
-/** Within the life of a code. */
+/** Within the life of a code, and without those that ended in a session. */
 const MAX_REQUESTS = { ofAddress: 6, inAll: 600 };
 
 export interface SignIn {
@@ -49,13 +49,13 @@ export class SignIns {
   }
 
   takeCode(email: string, code: string): boolean {
-    // Counted before it is looked at.
-    const signIn = this.#database
+    // Counted before it is looked at. `get` would give the row also when the count could not be committed.
+    const [signIn] = this.#database
       .prepare<unknown[], { id: string; code_hash: Buffer }>(
         `UPDATE sign_ins SET guesses = guesses + 1
          WHERE email = ? AND code_hash IS NOT NULL AND guesses < ? AND began_at > ? RETURNING id, code_hash`,
       )
-      .get(email, MAX_GUESSES, this.#oldest());
+      .all(email, MAX_GUESSES, this.#oldest());
     if (!signIn || !isSame(hashOfCode(code, signIn.id), signIn.code_hash)) return false;
     this.#close(signIn.id);
     return true;
@@ -74,9 +74,9 @@ export class SignIns {
     return signIn.email;
   }
 
-  /** The row stays for a while, since it counts as a request. */
+  /** It no longer counts as a request either: whoever has signed in may do so again. */
   #close(id: string): void {
-    this.#database.prepare('UPDATE sign_ins SET code_hash = NULL, link_hash = NULL WHERE id = ?').run(id);
+    this.#database.prepare('DELETE FROM sign_ins WHERE id = ?').run(id);
   }
 
   #oldest(): number {
