@@ -3,6 +3,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { type LocalInternet, localInternet } from '../../network/testing.ts';
+import { EntryError } from '../../registry/index.ts';
 import type { ProviderRequest } from './provider.ts';
 import { ProviderHttpTransport } from './provider-http-transport.ts';
 
@@ -177,7 +178,7 @@ test('eight requests run at once, until something ends them', async () => {
   const { transport, scope, get } = over(internet);
   const caller = new AbortController();
   const ends: [string, () => void][] = [
-    ['the caller', () => caller.abort()],
+    ['the caller', () => caller.abort(new EntryError('unauthorized'))],
     ['the scope', () => scope.cancel()],
     ['the transport', () => transport.cancelRequests()],
     ['the end of the scope', () => scope.close()],

@@ -80,7 +80,8 @@ export class ProviderHttpTransport {
     try {
       return await untilAborted(signal, () => this.#send(request, signal));
     } catch (error) {
-      throw error instanceof EntryError ? error : failed();
+      // After an abort the error may be the caller's own reason for it.
+      throw error instanceof EntryError && !signal.aborted ? error : failed();
     } finally {
       clearTimeout(timer);
       own.abort(); // closes the connection of an answer that was not read to its end
