@@ -27,7 +27,7 @@ export function mapTexts<Value>(value: Value, change: (text: string) => string):
   return JSON.parse(JSON.stringify(value), (_key, part) => (typeof part === 'string' ? change(part) : part));
 }
 
-function textsOf(value: unknown): string[] {
+export function textsOf(value: unknown): string[] {
   const texts: string[] = [];
   mapTexts(value ?? null, (text) => {
     texts.push(text);
