@@ -170,6 +170,14 @@ test('what is written as in the profile comes back as it was', () => {
   }
 });
 
+test('long values in thousands of different characters are told apart at their ends', () => {
+  const beginning = String.fromCharCode(...Array.from({ length: 100 }, (_, index) => 0x4e00 + index));
+  const values = Array.from({ length: 200 }, (_, index) => `${beginning}${String.fromCharCode(0x5e00 + index)}`);
+  const map = mapOf(values.map((value, index) => field(`Field ${index}`, 'sensitive', value)));
+  const redacted = values.map((_, index) => `__PII_FIELD_${index}__`);
+  assert.equal(map.redact(`${values.join(' ')} ${beginning}`), `${redacted.join(' ')} ${beginning}`);
+});
+
 /** One entry after the other over the whole text, in which a single character stands for each placeholder. */
 function redactPlainly(text: string, entries: PiiEntry[]): string {
   const same = entries.find((it) => it.original === text.trim());

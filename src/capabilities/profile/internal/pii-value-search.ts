@@ -1,5 +1,9 @@
-/** A value is searched by its beginning of this length, since the table below grows with it. */
-const HEAD = 128;
+/**
+ * How much of a long value the table below holds; the rest is compared where that is found. The table grows with this,
+ * with the number of values and with their different characters, and main waits while it is filled.
+ */
+const HEAD = { min: 8, max: 128 };
+const TABLE_SIZE = 2 ** 19;
 
 /**
  * Every UTF-16 unit in lower case, as one unit, so that places in a text stay the same. The few letters that take two
@@ -13,6 +17,8 @@ const LOWER = lowerCaseUnits();
  */
 export class ValueSearch {
   readonly #values: Uint16Array[];
+  /** The length of a beginning. */
+  readonly #head: number;
   /** The column of a unit in the table. Units that are in no value share the first, which leads back to the start. */
   readonly #columns = new Uint16Array(LOWER.length);
   readonly #width: number;
@@ -23,16 +29,17 @@ export class ValueSearch {
 
   constructor(values: readonly string[]) {
     this.#values = values.map(lowerCase);
-    const units = [...new Set(this.#values.flatMap((it) => [...it.subarray(0, HEAD)]))];
+    const units = [...new Set(this.#values.flatMap((it) => [...it.subarray(0, HEAD.max)]))];
     const columns = new Map(units.map((unit, index) => [unit, index + 1]));
     for (let unit = 0; unit < LOWER.length; unit++) this.#columns[unit] = columns.get(LOWER[unit]!) ?? 0;
     this.#width = units.length + 1;
 
-    const states = this.#values.reduce((sum, it) => sum + Math.min(it.length, HEAD), 1);
+    const room = Math.floor(TABLE_SIZE / this.#width / values.length);
+    this.#head = Math.min(Math.max(room, HEAD.min), HEAD.max);
+    const states = this.#values.reduce((sum, it) => sum + Math.min(it.length, this.#head), 1);
     this.#next = new Int32Array(states * this.#width);
     this.#addValues();
     this.#addFallbacks();
-    for (const [place, state] of this.#next.entries()) if (this.#ending.has(state)) this.#next[place] = -state;
   }
 
   /** The places of each value, in the order of the text. */
@@ -46,7 +53,7 @@ export class ValueSearch {
       if (state >= 0) continue;
       state = -state;
       for (const value of this.#ending.get(state)!) {
-        const start = at + 1 - Math.min(this.#values[value]!.length, HEAD);
+        const start = at + 1 - Math.min(this.#values[value]!.length, this.#head);
         if (!this.#goesOn(value, text, start)) continue;
         const starts = found.get(value);
         if (starts) starts.push(start);
@@ -60,7 +67,7 @@ export class ValueSearch {
     let last = 0;
     for (const [index, value] of this.#values.entries()) {
       let state = 0;
-      for (const unit of value.subarray(0, HEAD)) {
+      for (const unit of value.subarray(0, this.#head)) {
         const place = state + this.#columns[unit]!;
         if (this.#next[place] === 0) {
           last += this.#width;
@@ -84,16 +91,18 @@ export class ValueSearch {
           next[state + column] = other;
           continue;
         }
-        fallbacks.set(own, other);
-        const ending = [...(this.#ending.get(own) ?? []), ...(this.#ending.get(other) ?? [])];
-        if (ending.length > 0) this.#ending.set(own, ending);
+        fallbacks.set(own, Math.abs(other));
+        const ending = [...(this.#ending.get(own) ?? []), ...(this.#ending.get(Math.abs(other)) ?? [])];
+        if (ending.length === 0) continue;
+        this.#ending.set(own, ending);
+        next[state + column] = -own;
       }
     }
   }
 
   #goesOn(value: number, text: string, start: number): boolean {
     const units = this.#values[value]!;
-    for (let index = HEAD; index < units.length; index++) {
+    for (let index = this.#head; index < units.length; index++) {
       if (LOWER[text.charCodeAt(start + index)] !== units[index]) return false;
     }
     return true;

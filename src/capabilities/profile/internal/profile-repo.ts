@@ -91,7 +91,10 @@ export function updateProfile(db: Connection, edit: ProfileEdit, now: Date): Use
 
 /** Replaces the profile and all its fields. Returns the new edit version. */
 export function upsertProfile(db: Connection, profile: UserProfile): number {
-  db.prepare(`INSERT INTO user_profiles VALUES (?, ?, ?, ?, ?) ON CONFLICT (id) DO UPDATE SET
+  db.prepare(`INSERT INTO user_profiles
+    (id, created_at, updated_at, default_resume_markdown, default_resume_updated_at)
+    VALUES (?, ?, ?, ?, ?)
+    ON CONFLICT (id) DO UPDATE SET
     created_at = excluded.created_at,
     updated_at = excluded.updated_at,
     default_resume_markdown = excluded.default_resume_markdown,
