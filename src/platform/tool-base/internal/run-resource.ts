@@ -1,0 +1,28 @@
+import type { RunInteractions } from '../../interactions/index.ts';
+import type { EntryCaller } from '../../registry/index.ts';
+
+/** What a capability lends one agent run. */
+export interface RunResource {
+  /** Runs conflict only on equal keys. */
+  key: string;
+  /** Only one run at a time holds the key, unless this is false. */
+  exclusive?: boolean;
+  /** Becomes part of the run's tool context. */
+  context?: Readonly<Record<string, unknown>>;
+  /** Called once when the run ends, whether it ran or not. */
+  dispose?(): Promise<void>;
+}
+
+/** What every tool call of one run receives. Capabilities add their own keys through the run's resources. */
+export interface ToolContext {
+  readonly [capability: string]: unknown;
+  readonly appId?: string;
+  readonly interactions?: RunInteractions;
+  readonly browserCaller?: Extract<EntryCaller, { kind: 'app-view' }>;
+  /** Only in a child run of a script, which acts as that script. */
+  readonly caller?: Extract<EntryCaller, { kind: 'app-script' }> | undefined;
+  /** Takes one more resource in the middle of a turn. */
+  readonly claimResource?: (resource: RunResource) => void;
+  /** The connection of this call. */
+  readonly connection?: { readonly id: string; readonly name: string; readonly ref: string };
+}
