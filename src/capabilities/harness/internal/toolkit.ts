@@ -1,0 +1,41 @@
+import type {
+  AgentMessage,
+  BranchScan,
+  Context,
+  Entry,
+  HarnessEvent,
+  OperationResultRecord,
+  SuspendedRun,
+} from '@earendil-works/pi-agent-core';
+import type { Api, Model, Models } from '@earendil-works/pi-ai';
+
+// The toolkit's types as the rest of the harness knows them. Nothing but this runtime and the session store
+// imports the toolkit itself.
+
+export type { PromptTemplate, Session as ToolkitSession, Skill } from '@earendil-works/pi-agent-core';
+export type { ImageContent, UserMessage } from '@earendil-works/pi-ai';
+export type ToolkitContext = Context;
+export type ToolkitMessage = AgentMessage;
+export type ToolkitEvent = HarnessEvent;
+export type ToolkitEntry = Entry;
+export type EntryQuery = BranchScan;
+
+/** The resolved model of a run, with the models of its connection. */
+export interface ModelSelection {
+  connection: string;
+  modelId: string;
+  model: Model<Api>;
+  models: Models;
+}
+
+export type LaneOutcome = OperationResultRecord | SuspendedRun;
+/** How an operation of the lane ended, or why it did not begin. */
+export type LaneResult<T = LaneOutcome> = { ok: true; value: T } | { ok: false; error: Error };
+
+let loaded: Promise<typeof import('@earendil-works/pi-agent-core')> | undefined;
+
+/** Loads the toolkit with the first run, so that the start of the program does not wait for it. */
+export function loadToolkit() {
+  loaded ??= import('@earendil-works/pi-agent-core');
+  return loaded;
+}
