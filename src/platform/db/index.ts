@@ -1,5 +1,5 @@
-export type { Connection, DbConnection, DbConnectionOptions } from './internal/connection.ts';
-export { createDbConnection } from './internal/connection.ts';
+export type { Connection, DbConnection, DbConnectionOptions, OpenOptions } from './internal/connection.ts';
+export { createDbConnection, openConnection } from './internal/connection.ts';
 export type { KeySource } from './internal/key.ts';
 export { resolveDbKeyHex } from './internal/key.ts';
 export type { Migration, MigrationPlan } from './internal/migrations.ts';

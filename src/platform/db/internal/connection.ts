@@ -16,6 +16,8 @@ export interface DbConnectionOptions {
   migrate(connection: Connection): void;
 }
 
+export type OpenOptions = Pick<Database.Options, 'fileMustExist' | 'readonly'>;
+
 const log = createLogger('db');
 
 /** One database file, opened at its first use. */
@@ -66,14 +68,11 @@ export function createDbConnection(options: DbConnectionOptions): DbConnection {
 }
 
 function openAndMigrate(path: string, keyHex: string | null, migrate: (connection: Connection) => void): Connection {
-  const connection = keyHex ? openEncrypted(path, keyHex) : new Database(path);
+  const connection = openConnection(path, keyHex);
   try {
     // A change of the mode writes to the file, and `migrate` may refuse a file that is not new.
     const isNew = connection.pragma('page_count', { simple: true }) === 0;
     if (isNew) connection.pragma('journal_mode = WAL');
-    connection.pragma('foreign_keys = ON');
-    connection.pragma('secure_delete = ON'); // the engine overwrites what is deleted by itself only with a key
-    connection.pragma('temp_store = MEMORY'); // its temporary files are not encrypted, and hold rows that it sorts
     migrate(connection);
     if (!isNew) connection.pragma('journal_mode = WAL');
     return connection;
@@ -83,16 +82,19 @@ function openAndMigrate(path: string, keyHex: string | null, migrate: (connectio
   }
 }
 
-/** Opens a file with its key and proves that the key reads it. */
-function openEncrypted(path: string, keyHex: string): Connection {
-  const connection = new Database(path);
+/** Opens a file with its key, proves that the key reads it, and makes the connection as careful as all others. */
+export function openConnection(path: string, keyHex: string | null, options?: OpenOptions): Connection {
+  const connection = new Database(path, options);
   try {
-    setKey(connection, keyHex);
+    if (keyHex) setKey(connection, keyHex);
     connection.prepare('SELECT count(*) FROM sqlite_master').get();
+    connection.pragma('foreign_keys = ON');
+    connection.pragma('secure_delete = ON'); // the engine overwrites what is deleted by itself only with a key
+    connection.pragma('temp_store = MEMORY'); // its temporary files are not encrypted, and hold rows that it sorts
     return connection;
   } catch (error) {
     closeRefused(connection, keyHex);
-    throw new Error(`${basename(path)} cannot be opened with the key`, { cause: error });
+    throw keyHex ? new Error(`${basename(path)} cannot be opened with the key`, { cause: error }) : error;
   }
 }
 
