@@ -1,1 +1,2 @@
+export { ResourceBusyError } from './internal/run-scheduler.ts';
 export { loadWorkloadImageKey } from './workload-image-key.ts';
