@@ -1,23 +1,10 @@
 import type { ModelTool } from '../../../platform/tool-base/index.ts';
 import type { AppDefinition } from '../../../shared/sdk/index.ts';
 import { copyTool } from './copy-tool.ts';
+import type { PromptTemplate, Skill } from './toolkit.ts';
 
 export type AppProfile = AppDefinition['profiles'][number];
 export type PiiPolicy = 'redact' | 'raw';
-
-export interface Skill {
-  name: string;
-  description: string;
-  content: string;
-  filePath: string;
-  disableModelInvocation?: boolean;
-}
-
-export interface PromptTemplate {
-  name: string;
-  description?: string;
-  content: string;
-}
 
 /** The fixed recipe of an agent run. */
 export interface WorkloadProfile {
