@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import type { Context, Session } from '@earendil-works/pi-agent-core';
 import type { SqliteSessionRepo } from '@earendil-works/pi-session-backend-sqlite-node';
+import { loadToolkit } from './toolkit.ts';
 import type { ZivraSqliteFactory } from './toolkit-database.ts';
 
 interface StoreOptions {
@@ -67,7 +68,7 @@ export class PiSqliteSessionStore {
 
   /** Loaded at the first use, since it takes longer than the rest of a start. */
   #load(): Promise<Toolkit> {
-    this.#toolkit ??= loadToolkit(this.#options);
+    this.#toolkit ??= openRepo(this.#options);
     return this.#toolkit;
   }
 
@@ -88,9 +89,9 @@ export class PiSqliteSessionStore {
   }
 }
 
-async function loadToolkit({ databasePath, sqlite }: StoreOptions): Promise<Toolkit> {
+async function openRepo({ databasePath, sqlite }: StoreOptions): Promise<Toolkit> {
   const [{ BACKGROUND_CONTEXT }, { SqliteSessionRepo }] = await Promise.all([
-    import('@earendil-works/pi-agent-core'),
+    loadToolkit(),
     import('@earendil-works/pi-session-backend-sqlite-node'),
   ]);
   const repo = new SqliteSessionRepo({ directory: dirname(databasePath), databasePath, databaseFactory: sqlite });
