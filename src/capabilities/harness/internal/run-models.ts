@@ -1,0 +1,29 @@
+import type { Message, Models } from '@earendil-works/pi-ai';
+import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
+import type { ContentRedactor } from './content-redactor.ts';
+
+/**
+ * The models of a run as the toolkit gets them. Every request passes here, also those for the summary of a long
+ * history. The toolkit's own hooks would not do: it swallows their errors and sends the request as it was. Here a
+ * failure becomes the answer.
+ *
+ * The whole history is redacted again for each request, since the user's profile may have gained values.
+ */
+export function guardedModels(models: Models, redactor: ContentRedactor, refuseWithoutAccess: () => void): Models {
+  const streamSimple: Models['streamSimple'] = (model, context, options) =>
+    lazyStream(model, async () => {
+      const messages = await Promise.all(context.messages.map((message) => redactor.message(message)));
+      refuseWithoutAccess();
+      return models.streamSimple(model, { ...context, messages: messages as Message[] }, options);
+    });
+  const guarded: Partial<Models> = {
+    streamSimple,
+    completeSimple: (model, context, options) => streamSimple(model, context, options).result(),
+  };
+  return new Proxy(models, {
+    get(target, name) {
+      const value = Reflect.get(guarded, name) ?? Reflect.get(target, name);
+      return typeof value === 'function' ? value.bind(target) : value;
+    },
+  });
+}
