@@ -1,4 +1,4 @@
-import { loadWorkloadImageKey } from '../capabilities/harness/index.ts';
+import { install as installHarness, loadWorkloadImageKey } from '../capabilities/harness/index.ts';
 import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
@@ -50,7 +50,6 @@ interface LateBindings {
   /** Whether a run still goes on, by the kind of its execution. */
   liveness: { harness?: Liveness; script?: Liveness };
   viewContext?: (viewId: string) => ViewContext | null;
-  hasActiveBrowserRun?: () => boolean;
   setKeepAwake?: (enabled: boolean) => void;
 }
 
@@ -128,7 +127,21 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   await composition.install('updates', (ctx) =>
     installUpdates(ctx, { isPackaged: shell.app.isPackaged, version: shell.app.version, loadUpdater: null }),
   );
-  await placeholders(composition, 'harness', { platform: ['harness'] });
+  const harness = await composition.install(
+    'harness',
+    (ctx) =>
+      installHarness(ctx, {
+        resolveDbKeyHex: platform.resolveDbKeyHex,
+        models: models.access,
+        redactor: {
+          redact: (text) => interactions.redact(redactor.redact(text)),
+          restore: (text) => redactor.restore(interactions.restore(text)),
+        },
+        profiles: [],
+        access,
+      }),
+    { close: (installed) => installed.close() },
+  );
 
   const { window, host } = await composition.install(
     'window',
@@ -138,7 +151,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         nativeUi,
         isDev,
         homepageUrl: ZIVRA_HOMEPAGE_URL,
-        hasActiveBrowserRun: () => late.hasActiveBrowserRun?.() ?? false,
+        hasActiveBrowserRun: () => harness.holdsExclusiveResource(),
         getTabManager: () => late.tabs,
         // Nobody waits for it; a failure ends in the process-wide handler, which logs it.
         openExternal: (url) => void platform.openExternal(url),
@@ -194,7 +207,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         apps: databases.apps.get(),
       }),
       resetRemoteAccess: () => remoteAccess.resetAllData(),
-      clearAgentSessions: () => runAll([() => interactions.close()]),
+      clearAgentSessions: () => runAll([() => interactions.close(), () => harness.discardAll()]),
       resetAccess: () => access.reset(),
       clearLocalSecrets: () =>
         runAll([

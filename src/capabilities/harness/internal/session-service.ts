@@ -4,14 +4,16 @@ import type { RunResource, ToolContext } from '../../../platform/tool-base/index
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
 import type { LaneRuntime } from './lane-runtime.ts';
+import type { PiSessionRuntimeFactory } from './lane-runtime-factory.ts';
 import { replyText, stateFor } from './lane-turn.ts';
+import type { PolicyTextPrivacy } from './policy-text-privacy.ts';
 import type { AgentSession, SqliteProductSessionRepo } from './product-sessions.ts';
 import { type RunEvent, type RunEventListener, runEvents } from './run-events.ts';
 import { type RunLease, type RunScheduler, toolContextFrom } from './run-scheduler.ts';
 import { active, type EndState } from './run-state.ts';
 import type { LaneResult, ModelSelection } from './toolkit.ts';
 import type { PromptInput } from './user-message.ts';
-import { type PiiPolicy, profileSnapshot, type WorkloadProfile } from './workload-profile.ts';
+import { profileSnapshot, type WorkloadProfile } from './workload-profile.ts';
 
 export interface RunRequest {
   profile: WorkloadProfile;
@@ -65,24 +67,8 @@ const log = createLogger('agent-sessions');
 export interface SessionServiceDeps {
   sessions: SqliteProductSessionRepo;
   scheduler: RunScheduler;
-  runtimes: RuntimeFactory;
-  privacy: { redact(policy: PiiPolicy, text: string): Promise<string> };
-}
-
-/** What the toolkit needs for one run. */
-export interface RuntimeOptions {
-  piSessionId: string;
-  profile: WorkloadProfile;
-  model: ModelSelection;
-  thinkingLevel?: ThinkingLevel | undefined;
-  toolContext: ToolContext;
-  onEvent?: (event: RunEvent) => void;
-}
-
-export interface RuntimeFactory {
-  /** With a new session of the toolkit. */
-  create(options: RuntimeOptions): Promise<LaneRuntime>;
-  open(options: RuntimeOptions): Promise<LaneRuntime>;
+  runtimes: Pick<PiSessionRuntimeFactory, 'create' | 'open'>;
+  privacy: PolicyTextPrivacy;
 }
 
 /**
@@ -232,7 +218,6 @@ export class SessionService {
     handle.runtime = runtime;
     if (handle.cancelRequested) return this.#endCancelled(runId);
 
-    // From here to the lane nothing waits, so a cancel meets either the flag above or the lane at work.
     sessions.markRunning(runId);
     const result = await (operation === 'prompt' ? runtime.prompt(message) : runtime.resumeWith(message));
     return this.#commit(runId, profile, runtime, result);
