@@ -1,0 +1,343 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, afterEach, beforeEach, test } from 'node:test';
+import Type from 'typebox';
+import type { AccessService } from '../../../platform/access/index.ts';
+import { createTestAccess } from '../../../platform/access/testing.ts';
+import type { ModelTool } from '../../../platform/tool-base/index.ts';
+import { answer, providerFailure, type ScriptedModel, scriptedModel, thinking, toolCall } from '../testing.ts';
+import type { ContentRedactor } from './content-redactor.ts';
+import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
+import { PiSessionRuntimeFactory, type RuntimeOptions } from './lane-runtime-factory.ts';
+import type { RunEvent } from './run-events.ts';
+import type { LaneResult } from './toolkit.ts';
+import { openPiChatDatabase, ZivraSqliteFactory } from './toolkit-database.ts';
+import { PiSqliteSessionStore } from './toolkit-sessions.ts';
+import { defineWorkloadProfile, type WorkloadProfile } from './workload-profile.ts';
+
+const AI = 'ai:scripted:1';
+const folder = mkdtempSync(join(tmpdir(), 'lane-runtime-'));
+after(() => rmSync(folder, { recursive: true }));
+
+/** Knows one name. */
+const redactor: ContentRedactor = {
+  text: async (value) => value.replaceAll('Ada', '__PII_NAME__'),
+  message: (value) => redactor.value(value),
+  value: async (value) => {
+    if (value instanceof Error) return Object.assign(value, { message: await redactor.text(value.message) });
+    if (value === undefined) return value;
+    return JSON.parse(await redactor.text(JSON.stringify(value)));
+  },
+  restoreValue: async (value) => JSON.parse(JSON.stringify(value).replaceAll('__PII_NAME__', 'Ada')),
+};
+
+const greet: ModelTool = {
+  name: 'greet',
+  label: 'Greet',
+  description: 'Greets somebody.',
+  parameters: Type.Object({ name: Type.String() }),
+  execute: async (_id, { name }) => ({ content: [{ type: 'text', text: `Hello ${name}, from Ada` }] }),
+};
+
+let sessions: PiSqliteSessionStore;
+let access: AccessService;
+let model: ScriptedModel;
+let runtimes: PiSessionRuntimeFactory;
+let events: RunEvent[];
+let sessionCount = 0;
+
+beforeEach(() => {
+  sessions = new PiSqliteSessionStore({
+    databasePath: join(folder, 'chat.db'),
+    sqlite: new ZivraSqliteFactory((path, options) => openPiChatDatabase(path, options, () => null)),
+  });
+  ({ access } = createTestAccess({
+    connectors: [
+      {
+        id: 'ai',
+        name: 'AI',
+        description: '',
+        icon: '',
+        group: 'account',
+        multiple: false,
+        actions: [{ id: 'ai.use', label: 'Use AI', kind: 'write', defaultLevel: 'allow', tools: [] }],
+      },
+    ],
+    apps: [{ id: 'notes', name: 'Notes', description: '', connectors: ['ai'] }],
+    connections: [{ id: AI, connectorId: 'ai', name: 'Scripted', owner: 'user', ref: '1', isDefault: true }],
+  }));
+  model = scriptedModel();
+  runtimes = new PiSessionRuntimeFactory({ sessions, access, redactor });
+  events = [];
+  sessionCount += 1;
+});
+afterEach(() => sessions.close());
+
+function options(profile: Partial<WorkloadProfile> = {}, rest: Partial<RuntimeOptions> = {}): RuntimeOptions {
+  const { tools = [] } = profile;
+  return {
+    piSessionId: `pi-${sessionCount}`,
+    profile: defineWorkloadProfile({
+      id: 'notes:main',
+      appId: 'notes',
+      systemPrompt: 'You take notes.',
+      tools,
+      activeToolNames: tools.map(({ name }) => name),
+      piiPolicy: 'redact',
+      ...profile,
+    }),
+    model,
+    toolContext: {},
+    onEvent: (event) => events.push(event),
+    ...rest,
+  };
+}
+
+function status(result: LaneResult): string {
+  return result.ok ? result.value.status : `refused: ${result.error.message}`;
+}
+
+async function lastReply(runtime: PiHarnessSessionRuntime, result: LaneResult): Promise<unknown> {
+  assert(result.ok && result.value.status !== 'suspended' && result.value.tipId);
+  const [entry] = await runtime.findEntries({ start: result.value.tipId, type: 'message' });
+  return entry?.type === 'message' && 'content' in entry.message ? entry.message.content : undefined;
+}
+
+test('a run calls its tools with real values, and the model sees placeholders only', async () => {
+  const seen: string[] = [];
+  model.answers(
+    (context) => {
+      seen.push(JSON.stringify(context.messages));
+      return answer(toolCall('greet', { name: '__PII_NAME__' }));
+    },
+    (context) => {
+      seen.push(JSON.stringify(context.messages));
+      return answer(thinking('They are greeted.'), 'Done');
+    },
+  );
+  const received: unknown[] = [];
+  const tool: ModelTool = {
+    ...greet,
+    execute: (id, params, ...rest) => {
+      received.push(params);
+      return greet.execute(id, params, ...rest);
+    },
+  };
+  const runtime = await runtimes.create(options({ tools: [tool] }));
+  const result = await runtime.prompt('Greet Ada');
+  assert.equal(status(result), 'completed');
+  assert.deepEqual(received, [{ name: 'Ada' }]);
+  assert.equal(seen.length, 2);
+  assert(seen.every((request) => request.includes('Greet __PII_NAME__') && !request.includes('Ada')));
+  assert.match(seen[1] ?? '', /Hello __PII_NAME__, from __PII_NAME__/);
+  assert.deepEqual((await lastReply(runtime, result)) as object[], [
+    { type: 'thinking', thinking: 'They are greeted.' },
+    { type: 'text', text: 'Done' },
+  ]);
+  const types = events.map(({ type }) => type);
+  assert.equal(types[0], 'run_start');
+  assert.equal(types.at(-1), 'run_end');
+  assert(types.indexOf('tool_start') < types.indexOf('tool_end'));
+  await runtime.close();
+});
+
+const refusals: { name: string; arrange(): void; error: RegExp }[] = [
+  {
+    name: 'AI access was taken away in the middle of the run',
+    arrange: () => access.setLevel('notes', AI, 'ai.use', 'off'),
+    error: /^AI access is off\.$/,
+  },
+  {
+    name: 'the history cannot be redacted',
+    arrange: () => {
+      const message = redactor.message;
+      test.mock.method(redactor, 'message', async (value: Parameters<typeof message>[0]) => {
+        if (value.role === 'toolResult') throw new Error('Cannot safely redact this');
+        return message(value);
+      });
+    },
+    error: /^Cannot safely redact this$/,
+  },
+];
+
+for (const { name, arrange, error } of refusals) {
+  test(`no request is sent when ${name}`, async () => {
+    const tool: ModelTool = {
+      ...greet,
+      async execute(...call) {
+        arrange();
+        return greet.execute(...call);
+      },
+    };
+    model.answers(answer(toolCall('greet', { name: 'you' })), answer('Never sent'));
+    const runtime = await runtimes.create(options({ tools: [tool] }));
+    const result = await runtime.prompt('Greet me');
+    test.mock.restoreAll();
+    assert(result.ok && result.value.status === 'failed');
+    assert.match(result.value.error?.message ?? '', error);
+    assert.equal(model.requests(), 1);
+    await runtime.close();
+  });
+}
+
+test('a run without AI access does not begin, and the session can be used later', async () => {
+  access.setLevel('notes', AI, 'ai.use', 'off');
+  await assert.rejects(runtimes.create(options()), /^Error: AI access is off\.$/);
+  await assert.rejects(runtimes.open(options()), /^Error: AI access is off\.$/);
+  access.setLevel('notes', AI, 'ai.use', 'allow');
+  model.answers(answer('Here'));
+  const runtime = await runtimes.open(options());
+  assert.equal(status(await runtime.resumeWith('Are you there?')), 'completed');
+  await runtime.close();
+});
+
+test('the summary of a long history is redacted too', async () => {
+  const requests: string[] = [];
+  const reply = (context: object) => {
+    requests.push(JSON.stringify(context));
+    return answer('Noted');
+  };
+  model = scriptedModel({ models: [{ id: 'small', contextWindow: 60_000 }] });
+  model.answers(reply, reply, reply, reply, reply, reply);
+  // Stored as it is, like a history from before the name was in the profile.
+  const early = new PiSessionRuntimeFactory({ sessions, access });
+  const runtime = await early.create(options());
+  await runtime.prompt(`Ada ${'long '.repeat(30_000)}`);
+  await runtime.close();
+  assert.match(requests.splice(0).join(), /Ada/);
+  const later = await runtimes.open(options());
+  assert.equal(status(await later.resumeWith(`And ${'more '.repeat(30_000)}`)), 'completed');
+  assert(
+    requests.some((request) => request.includes('summar')),
+    'the history was summarized',
+  );
+  assert(!requests.some((request) => request.includes('Ada')));
+  await later.close();
+});
+
+test('a cancelled answer ends the operation and keeps its partial text', async () => {
+  const begun = Promise.withResolvers<void>();
+  const onEvent = (event: RunEvent) => {
+    if (event.type === 'message_update' && event.event.type === 'text_delta') begun.resolve();
+  };
+  model = scriptedModel({ tokensPerSecond: 200 });
+  model.answers(answer('word '.repeat(10_000)));
+  const runtime = await runtimes.create(options({}, { onEvent }));
+  const running = runtime.prompt('Write a lot');
+  await begun.promise;
+  assert.equal((await runtime.abort()).ok, true);
+  const result = await running;
+  assert.equal(status(result), 'aborted');
+  assert.match(JSON.stringify(await lastReply(runtime, result)), /word/);
+  assert.equal((await runtime.abort()).ok, false);
+  await runtime.close();
+});
+
+test('a cancel that comes before the message is sent is not lost', async () => {
+  const runtime = await runtimes.create(options());
+  const running = runtime.prompt('Too late');
+  await runtime.abort();
+  await assert.rejects(running, /cancelled before its message was sent/);
+  assert.equal(model.requests(), 0);
+  await runtime.close();
+});
+
+test('a tool that ignores the abort loses its run after five seconds, and the session goes on', async (t) => {
+  const started = Promise.withResolvers<void>();
+  const finish = Promise.withResolvers<void>();
+  const deaf: ModelTool = {
+    ...greet,
+    async execute() {
+      started.resolve();
+      await finish.promise;
+      return { content: [] };
+    },
+  };
+  model.answers(answer(toolCall('greet', { name: 'you' })), answer('Still here'));
+  const runtime = await runtimes.create(options({ tools: [deaf] }));
+  const running = runtime.prompt('Greet me');
+  await started.promise;
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const aborted = runtime.abort();
+  t.mock.timers.tick(5_000);
+  await assert.rejects(running);
+  assert.equal((await aborted).ok, false);
+  t.mock.timers.reset();
+  await runtime.close();
+
+  // The lane was left with an open operation, as after a kill.
+  const next = await runtimes.open(options({ tools: [greet] }));
+  finish.resolve();
+  const result = await next.resumeWith('Are you there?');
+  assert.equal(status(result), 'completed');
+  assert.deepEqual(await lastReply(next, result), [{ type: 'text', text: 'Still here' }]);
+  await next.close();
+});
+
+test('a continued session takes the model, the thinking level and the tools of its new run', async () => {
+  const requests: { model: string; reasoning: unknown; tools: string[] }[] = [];
+  const script = (provider: string) => {
+    const scripted = scriptedModel({ provider, models: [{ id: 'thinker', reasoning: true }] });
+    scripted.answers((context, request) => {
+      const tools = context.messages.flatMap((it) => (it.role === 'system' ? (it.toolsAdded ?? []) : []));
+      requests.push({ model: provider, reasoning: request?.reasoning, tools: tools.map(({ name }) => name) });
+      return answer('Yes');
+    });
+    return scripted;
+  };
+  const first = await runtimes.create(
+    options({ tools: [greet], thinkingLevel: 'high' }, { model: script('one'), thinkingLevel: 'low' }),
+  );
+  assert.equal(status(await first.prompt('One?')), 'completed');
+  await first.close();
+  const second = await runtimes.open(options({}, { model: script('two') }));
+  assert.equal(status(await second.resumeWith('Two?')), 'completed');
+  await second.close();
+  assert.deepEqual(requests, [
+    { model: 'one', reasoning: 'low', tools: ['greet'] },
+    { model: 'two', reasoning: undefined, tools: [] },
+  ]);
+});
+
+test('a steer reaches the model after the running tool', async () => {
+  let runtime: PiHarnessSessionRuntime;
+  const tool: ModelTool = {
+    ...greet,
+    async execute(...call) {
+      assert.equal((await runtime.enqueue('steer', 'Be brief, Ada')).ok, true);
+      return greet.execute(...call);
+    },
+  };
+  let last = '';
+  model.answers(answer(toolCall('greet', { name: 'you' })), (context) => {
+    last = JSON.stringify(context.messages.at(-1));
+    return answer('Brief');
+  });
+  runtime = await runtimes.create(options({ tools: [tool] }));
+  assert.equal(status(await runtime.prompt('Greet me')), 'completed');
+  assert.match(last, /Be brief, __PII_NAME__/);
+  await assert.rejects(runtime.enqueue('steer', ''), /^Error: A queued message requires text$/);
+  await assert.rejects(runtime.prompt([]), /^Error: Prompt execution requires a message$/);
+  await runtime.close();
+  await runtime.close();
+});
+
+test("a tool's error reaches the model redacted, and a provider's failure fails the run", async () => {
+  const tool: ModelTool = {
+    ...greet,
+    async execute() {
+      throw new TypeError('Ada is out');
+    },
+  };
+  model.answers(answer(toolCall('greet', { name: 'you' })), providerFailure('no such model'));
+  const runtime = await runtimes.create(options({ tools: [tool] }));
+  const result = await runtime.prompt('Greet me');
+  assert(result.ok && result.value.status === 'failed');
+  assert.equal(result.value.error?.message, 'no such model');
+  const end = events.find((event) => event.type === 'tool_end');
+  assert.equal(end?.isError, true);
+  assert.deepEqual(end?.result.content, [{ type: 'text', text: '__PII_NAME__ is out' }]);
+  await runtime.close();
+});
