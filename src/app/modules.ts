@@ -1,4 +1,9 @@
-import { install as installHarness, loadWorkloadImageKey } from '../capabilities/harness/index.ts';
+import {
+  AppExecutionService,
+  executionEntries,
+  install as installHarness,
+  loadWorkloadImageKey,
+} from '../capabilities/harness/index.ts';
 import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
@@ -142,6 +147,15 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       }),
     { close: (installed) => installed.close() },
   );
+  const execution = new AppExecutionService({
+    interactions,
+    db: databases.chat.get(),
+    access,
+    runtime: harness,
+    redactor,
+    tools: () => new Map(),
+  });
+  late.liveness.harness = (appId, runId) => execution.live(appId, runId);
 
   const { window, host } = await composition.install(
     'window',
@@ -192,10 +206,11 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     'app-host',
     {
       platform: ['app', 'scheduleAdmin', 'scriptRuns', 'conversations', 'chat', 'imageCheck'],
-      cap: ['scripts', 'schedules', 'harness'],
+      cap: ['scripts', 'schedules'],
     },
-    () => interactions.close(),
+    () => runAll([() => execution.close(), () => interactions.close()]),
   );
+  entries.cap.register(executionEntries(execution));
   await placeholders(composition, 'marketplace', { platform: ['marketplace'] });
   entries.platform.register(
     appPlatformEntries({
@@ -207,7 +222,8 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         apps: databases.apps.get(),
       }),
       resetRemoteAccess: () => remoteAccess.resetAllData(),
-      clearAgentSessions: () => runAll([() => interactions.close(), () => harness.discardAll()]),
+      clearAgentSessions: () =>
+        runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
       resetAccess: () => access.reset(),
       clearLocalSecrets: () =>
         runAll([
