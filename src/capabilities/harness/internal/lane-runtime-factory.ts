@@ -112,7 +112,7 @@ export class PiSessionRuntimeFactory {
       lane,
       harness,
       context,
-      redactMessage: redactor.message,
+      redactMessage: (message) => redactor.message(message),
       release: () => sessions.release(piSessionId),
     });
   }
