@@ -17,9 +17,8 @@ export function redactJsonText(text: string, redact: (text: string) => string): 
   };
   const hideName = (name: string) => (isFixedName(name) ? name : hide(name));
 
-  let json: unknown;
   try {
-    json = JSON.parse(text, (_name, value, { source = '' }) => {
+    const json = JSON.parse(text, (_name, value, { source = '' }) => {
       if (typeof value === 'string') return hide(value);
       if (typeof value === 'number') {
         const hidden = countDigits(source) >= MIN_PRIVATE_DIGITS ? hide(source) : source;
@@ -29,10 +28,10 @@ export function redactJsonText(text: string, redact: (text: string) => string): 
       if (typeof value !== 'object' || value === null || Array.isArray(value) || JSON.isRawJSON(value)) return value;
       return Object.fromEntries(Object.entries(value).map(([name, member]) => [hideName(name), member]));
     });
+    return isChanged ? JSON.stringify(json) : text;
   } catch {
-    return redact(text); // no JSON
+    return redact(text); // no JSON, or too deep
   }
-  return isChanged ? JSON.stringify(json) : text;
 }
 
 function countDigits(text: string): number {

@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { testRedactor } from '../../../capabilities/profile/testing.ts';
+import { redactJsonText } from './redact-json-text.ts';
+
+const pii = testRedactor({ 'Last Name': 'Title', 'Notice Period': '5', 'Salary Expectation': '12345' });
+
+const cases: { name: string; text: string; redacted?: string }[] = [
+  { name: 'literals and short numbers stay, byte for byte', text: ' {"bought" : false, "revision": 5, "size": 12345}' },
+  {
+    name: 'a long number becomes its placeholder',
+    text: '{"phone":4155550132,"code":95814}',
+    redacted: '{"phone":"__PII_PHONE__","code":95814}',
+  },
+  {
+    name: 'other numbers keep every digit',
+    text: '{"id":12345678901234567890,"price":1.50,"from":"Avery"}',
+    redacted: '{"id":12345678901234567890,"price":1.50,"from":"__PII_FIRST_NAME__"}',
+  },
+  {
+    name: 'a changed text becomes compact',
+    text: '  [ {"note": "for\\nAvery"}, null ]',
+    redacted: '[{"note":"for\\n__PII_FIRST_NAME__"},null]',
+  },
+  {
+    name: 'names of members are private as well, but for those that the program gives',
+    text: '{"Avery":{"title":"x"},"ok":true}',
+    redacted: '{"__PII_FIRST_NAME__":{"title":"x"},"ok":true}',
+  },
+  {
+    name: 'a member called "__proto__" stays a member',
+    text: '{"__proto__":{"by":"Avery"}}',
+    redacted: '{"__proto__":{"by":"__PII_FIRST_NAME__"}}',
+  },
+  {
+    name: 'a plain text',
+    text: 'Dear Avery, "false"',
+    redacted: 'Dear __PII_FIRST_NAME__, "__PII_REQUIRES_SPONSORSHIP__"',
+  },
+  { name: 'what only begins like JSON', text: '[Avery] {', redacted: '[__PII_FIRST_NAME__] {' },
+  {
+    name: 'JSON that is too deep to be read',
+    text: `${'['.repeat(20_000)}"Avery"${']'.repeat(20_000)}`,
+    redacted: `${'['.repeat(20_000)}"__PII_FIRST_NAME__"${']'.repeat(20_000)}`,
+  },
+];
+
+for (const { name, text, redacted = text } of cases) {
+  test(name, () =>
+    assert.equal(
+      redactJsonText(text, (it) => pii.redact(it)),
+      redacted,
+    ),
+  );
+}
