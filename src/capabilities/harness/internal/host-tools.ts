@@ -2,6 +2,7 @@ import { EntryError } from '../../../platform/registry/index.ts';
 import type { ModelTool } from '../../../platform/tool-base/index.ts';
 import { isThinkingLevel } from '../../../shared/models/thinking-levels.ts';
 import type { AppDefinition } from '../../../shared/sdk/index.ts';
+import { redactedPrompt } from './redacted-prompt.ts';
 import { type AppProfile, defineWorkloadProfile, type WorkloadProfile } from './workload-profile.ts';
 
 /** A tool that the profiles of apps select by name. */
@@ -64,7 +65,7 @@ export function workloadProfile(
   return defineWorkloadProfile({
     id: `${appId}:${profile.name}`,
     appId,
-    systemPrompt: redact(profile.instructions),
+    systemPrompt: redactedPrompt(profile.instructions, profile.tools, redact),
     tools: profile.tools.map((name) => tools.get(name)!.tool),
     activeToolNames: profile.tools,
     piiPolicy: 'redact',
