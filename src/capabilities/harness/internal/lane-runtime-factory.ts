@@ -112,7 +112,7 @@ export class PiSessionRuntimeFactory {
       lane,
       harness,
       context,
-      redactMessage: (message) => redactor.message(message),
+      redactor,
       release: () => sessions.release(piSessionId),
     });
   }

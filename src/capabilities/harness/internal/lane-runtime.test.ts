@@ -8,9 +8,9 @@ import type { AccessService } from '../../../platform/access/index.ts';
 import { createTestAccess } from '../../../platform/access/testing.ts';
 import type { ModelTool } from '../../../platform/tool-base/index.ts';
 import { answer, providerFailure, type ScriptedModel, scriptedModel, thinking, toolCall } from '../testing.ts';
-import type { ContentRedactor } from './content-redactor.ts';
 import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
 import { PiSessionRuntimeFactory, type RuntimeOptions } from './lane-runtime-factory.ts';
+import { ProfilePiiContentRedactor } from './pii-content-redactor.ts';
 import type { RunEvent } from './run-events.ts';
 import type { LaneResult } from './toolkit.ts';
 import { openPiChatDatabase, ZivraSqliteFactory } from './toolkit-database.ts';
@@ -21,17 +21,10 @@ const AI = 'ai:scripted:1';
 const folder = mkdtempSync(join(tmpdir(), 'lane-runtime-'));
 after(() => rmSync(folder, { recursive: true }));
 
-/** Knows one name. */
-const redactor: ContentRedactor = {
-  text: async (value) => value.replaceAll('Ada', '__PII_NAME__'),
-  message: (value) => redactor.value(value),
-  value: async (value) => {
-    if (value instanceof Error) return Object.assign(value, { message: await redactor.text(value.message) });
-    if (value === undefined) return value;
-    return JSON.parse(await redactor.text(JSON.stringify(value)));
-  },
-  restoreValue: async (value) => JSON.parse(JSON.stringify(value).replaceAll('__PII_NAME__', 'Ada')),
-};
+const redactor = new ProfilePiiContentRedactor({
+  redact: (text) => text.replaceAll('Ada', '__PII_NAME__'),
+  restore: (text) => text.replaceAll('__PII_NAME__', 'Ada'),
+});
 
 const greet: ModelTool = {
   name: 'greet',
@@ -152,11 +145,7 @@ const refusals: { name: string; arrange(): void; error: RegExp }[] = [
   {
     name: 'the history cannot be redacted',
     arrange: () => {
-      const message = redactor.message;
-      test.mock.method(redactor, 'message', async (value: Parameters<typeof message>[0]) => {
-        if (value.role === 'toolResult') throw new Error('Cannot safely redact this');
-        return message(value);
-      });
+      test.mock.method(redactor, 'message', () => Promise.reject(new Error('Cannot safely redact this')));
     },
     error: /^Cannot safely redact this$/,
   },

@@ -1,6 +1,7 @@
 import type { AgentHarness, AgentLane } from '@earendil-works/pi-agent-core';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
+import type { ContentRedactor } from './content-redactor.ts';
 import type { EntryQuery, LaneResult, ToolkitContext, ToolkitEntry, ToolkitMessage } from './toolkit.ts';
 import { messageFor, type PromptInput } from './user-message.ts';
 
@@ -8,7 +9,7 @@ interface LaneRuntimeDeps {
   lane: AgentLane;
   harness: Pick<AgentHarness, 'close'>;
   context: ToolkitContext;
-  redactMessage(message: ToolkitMessage): Promise<ToolkitMessage>;
+  redactor: Pick<ContentRedactor, 'message'>;
   /** Lets go of the toolkit session. */
   release(): Promise<void>;
 }
@@ -107,7 +108,7 @@ export class PiHarnessSessionRuntime {
 
   async #redact(input: PromptInput): Promise<ToolkitMessage[]> {
     const messages = typeof input === 'string' ? [messageFor(input)] : [input].flat();
-    return Promise.all(messages.map((message) => this.#deps.redactMessage(message)));
+    return Promise.all(messages.map((message) => this.#deps.redactor.message(message)));
   }
 }
 
