@@ -111,5 +111,3 @@ export class PiHarnessSessionRuntime {
     return Promise.all(messages.map((message) => this.#deps.redactor.message(message)));
   }
 }
-
-export type LaneRuntime = PiHarnessSessionRuntime;

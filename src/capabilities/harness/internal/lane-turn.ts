@@ -1,6 +1,6 @@
 import { createLogger } from '../../../platform/logging/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
-import type { LaneRuntime } from './lane-runtime.ts';
+import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
 import type { EndState } from './run-state.ts';
 import type { LaneOutcome, ToolkitMessage } from './toolkit.ts';
 
@@ -20,7 +20,10 @@ export function stateFor(status: LaneOutcome['status']): EndState {
 }
 
 /** The text of the newest assistant message of a settled operation, not yet redacted. Empty when it has none. */
-export async function replyText(runtime: Pick<LaneRuntime, 'findEntries'>, outcome: LaneOutcome): Promise<string> {
+export async function replyText(
+  runtime: Pick<PiHarnessSessionRuntime, 'findEntries'>,
+  outcome: LaneOutcome,
+): Promise<string> {
   if (outcome.status === 'suspended' || outcome.tipId === null) return '';
   const { operationId, tipId, fromTipId } = outcome;
   try {

@@ -3,7 +3,7 @@ import { createLogger } from '../../../platform/logging/index.ts';
 import type { RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
-import type { LaneRuntime } from './lane-runtime.ts';
+import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
 import type { PiSessionRuntimeFactory } from './lane-runtime-factory.ts';
 import { replyText, stateFor } from './lane-turn.ts';
 import type { PolicyTextPrivacy } from './policy-text-privacy.ts';
@@ -52,7 +52,7 @@ interface RunHandle {
   cancelRequested: boolean;
   lease?: RunLease;
   /** Set once the run is accepted. Until then a cancel goes to the scheduler. */
-  runtime?: LaneRuntime;
+  runtime?: PiHarnessSessionRuntime;
 }
 
 interface ActiveRun {
@@ -228,7 +228,12 @@ export class SessionService {
     return { state: 'cancelled' };
   }
 
-  async #commit(runId: string, profile: WorkloadProfile, runtime: LaneRuntime, result: LaneResult): Promise<RunResult> {
+  async #commit(
+    runId: string,
+    profile: WorkloadProfile,
+    runtime: PiHarnessSessionRuntime,
+    result: LaneResult,
+  ): Promise<RunResult> {
     const { sessions, privacy } = this.#deps;
     const state = result.ok ? stateFor(result.value.status) : 'failed';
     const failure = failureOf(result);
