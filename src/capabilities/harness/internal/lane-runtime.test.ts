@@ -6,7 +6,8 @@ import { after, afterEach, beforeEach, test } from 'node:test';
 import Type from 'typebox';
 import type { AccessService } from '../../../platform/access/index.ts';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModelTool } from '../../../platform/tool-base/index.ts';
+import { attestCheckedImage, MaskedImagePolicy, type ModelTool } from '../../../platform/tool-base/index.ts';
+import { testRedactor } from '../../profile/testing.ts';
 import { answer, providerFailure, type ScriptedModel, scriptedModel, thinking, toolCall } from '../testing.ts';
 import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
 import { PiSessionRuntimeFactory, type RuntimeOptions } from './lane-runtime-factory.ts';
@@ -134,6 +135,41 @@ test('a run calls its tools with real values, and the model sees placeholders on
   assert.equal(types.at(-1), 'run_end');
   assert(types.indexOf('tool_start') < types.indexOf('tool_end'));
   await runtime.close();
+});
+
+test('a user who is called like a tool can use it, and go on with its masked screenshot after a restart', async () => {
+  const requests: string[] = [];
+  const openPage: ModelTool = {
+    ...greet,
+    name: 'open_page',
+    async execute(_id, { name }) {
+      const image = attestCheckedImage({ type: 'image', data: 'QUJD', mimeType: 'image/png' });
+      return { content: [{ type: 'text', text: JSON.stringify({ ok: true, title: name }) }, image], details: {} };
+    },
+  };
+  const start = () => {
+    const images = new MaskedImagePolicy(Buffer.alloc(32, 1));
+    const content = new ProfilePiiContentRedactor(testRedactor({ 'Last Name': 'Page' }), images);
+    return new PiSessionRuntimeFactory({ sessions, access, redactor: content });
+  };
+  const reply = (...parts: Parameters<typeof answer>) => {
+    return (context: object) => {
+      requests.push(JSON.stringify(context));
+      return answer(...parts);
+    };
+  };
+  model.answers(reply(toolCall('open_page', { name: '__PII_LAST_NAME__' })), reply('Open'), reply('Still open'));
+  const first = await start().create(options({ tools: [openPage] }));
+  assert.equal(status(await first.prompt('Show the page of Mr Page')), 'completed');
+  await first.close();
+  const second = await start().open(options({ tools: [openPage] }));
+  assert.equal(status(await second.resumeWith('And now?')), 'completed');
+  await second.close();
+
+  assert.match(requests[2] ?? '', /"name":"open_page","arguments":\{"name":"__PII_LAST_NAME__"\}/);
+  assert.match(requests[2] ?? '', /"toolName":"open_page"/);
+  assert.match(requests[2] ?? '', /"data":"QUJD"/);
+  assert(!requests.some((request) => /\bPage\b/.test(request)));
 });
 
 const refusals: { name: string; arrange(): void; error: RegExp }[] = [

@@ -4,15 +4,20 @@ let names: Set<string> | undefined;
 
 /** Whether the program itself gives this name to a member of results. Such a name says nothing about the user. */
 export function isFixedName(name: string): boolean {
-  names ??= new Set(['ok', 'error', ...propertyNames(capContracts)]);
+  names ??= propertyNames(capContracts).add('ok').add('error');
   return names.has(name);
 }
 
-/** The names of all properties that the schemas in a value describe. */
-function propertyNames(value: unknown): string[] {
-  if (typeof value !== 'object' || value === null) return [];
-  return Object.entries(value).flatMap(([key, inner]) => {
-    const described = key === 'properties' ? Object.keys(inner) : [];
-    return [...described, ...propertyNames(inner)];
-  });
+/** The names of all properties that the schemas in an object describe. */
+function propertyNames(schemas: object): Set<string> {
+  const found = new Set<string>();
+  const seen = new Set<unknown>([schemas]); // contracts share most of their schemas; what is added is visited as well
+  for (const schema of seen) {
+    if (typeof schema !== 'object' || schema === null) continue;
+    for (const [key, inner] of Object.entries(schema)) {
+      if (key === 'properties') for (const name of Object.keys(inner)) found.add(name);
+      seen.add(inner);
+    }
+  }
+  return found;
 }
