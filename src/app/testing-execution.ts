@@ -1,0 +1,71 @@
+import { AppExecutionService, executionEntries, loadWorkloadImageKey } from '../capabilities/harness/index.ts';
+import { InteractionService } from '../platform/interactions/index.ts';
+import type { ModelTool } from '../platform/tool-base/index.ts';
+import type { AppDefinition } from '../shared/sdk/index.ts';
+import { openHarness, TEST_APP, type TestHarness } from './testing-harness.ts';
+
+type Options = ConstructorParameters<typeof AppExecutionService>[0];
+
+export interface TestExecution extends TestHarness {
+  service: AppExecutionService;
+  interactions: InteractionService;
+  definition: AppDefinition;
+}
+
+/**
+ * Runs of apps over the files of a folder, as the program makes them. The app `notes` is registered, and its profile
+ * `main` has the given tools. The user is called Ada.
+ */
+export async function openExecution(
+  userData: string,
+  model: Parameters<typeof openHarness>[1],
+  { tools = [], ...options }: { tools?: readonly ModelTool[] } & Partial<Omit<Options, 'tools'>> = {},
+  resolve?: NonNullable<Parameters<typeof openHarness>[2]>['resolve'],
+): Promise<TestExecution> {
+  const profile = {
+    redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
+    restore: (text: string) => text.replaceAll('__PII_FIRST_NAME__', 'Ada'),
+  };
+  const opened = await openHarness(userData, model, { redactor: profile, ...(resolve && { resolve }) });
+  const { harness, access, databases, entries } = opened;
+  const db = databases.chat.get();
+  const interactions = new InteractionService(db, {
+    key: loadWorkloadImageKey(db),
+    redact: profile.redact,
+    live: (appId, runId) => service.live(appId, runId),
+  });
+  const service: AppExecutionService = new AppExecutionService({
+    interactions,
+    db,
+    access,
+    runtime: harness,
+    redactor: profile,
+    tools: () => new Map(tools.map((tool) => [tool.name, { actions: [], tool }])),
+    ...options,
+  });
+  entries.cap.register(executionEntries(service));
+  const definition = appDefinition(tools.map(({ name }) => name));
+  service.register(definition, 'revision-1');
+  return {
+    ...opened,
+    service,
+    interactions,
+    definition,
+    async [Symbol.asyncDispose]() {
+      await service.close();
+      interactions.close();
+      await opened[Symbol.asyncDispose]();
+    },
+  };
+}
+
+function appDefinition(tools: string[]): AppDefinition {
+  return {
+    formatVersion: 1,
+    id: TEST_APP.id,
+    name: TEST_APP.name,
+    actions: ['ai.use'],
+    profiles: [{ name: 'main', instructions: 'Help Ada.', tools, thinkingLevel: 'off', piiPolicy: 'redact' }],
+    collections: [],
+  };
+}
