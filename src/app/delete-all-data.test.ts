@@ -4,10 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { answer, scriptedModel } from '../capabilities/harness/testing.ts';
 import type { Connection } from '../platform/db/index.ts';
+import { formatModelRef } from '../shared/models/model-ref.ts';
 import { deleteAllData, exportAllData, runAll } from './delete-all-data.ts';
 import { APPS_SCHEMA, CHAT_SCHEMA, migrator, ZIVRA_SCHEMA } from './schema/index.ts';
 import { openDatabases } from './schema/testing.ts';
+import { openHarness, TEST_APP } from './testing-harness.ts';
 
 function open(schema: readonly string[]): Connection {
   const db = new Database(':memory:');
@@ -96,6 +99,42 @@ for (const hasKeyring of [true, false]) {
       const content = readFileSync(join(folder, 'data', name));
       assert.ok(name.endsWith('-wal') ? content.length === 0 : !content.includes(MARKER), name);
     }
+  });
+}
+
+for (const isStuck of [false, true]) {
+  test(`agents forget all${isStuck ? ', even when their runs cannot be ended,' : ''} and work on`, async (t) => {
+    const folder = mkdtempSync(join(tmpdir(), 'zivra-delete-'));
+    t.after(() => rmSync(folder, { recursive: true }));
+    const model = scriptedModel({ tokensPerSecond: 100 });
+    await using opened = await openHarness(folder, model);
+    const { harness, databases: files } = opened;
+    const databases = { zivra: files.zivra.get(), chat: files.chat.get(), apps: files.apps.get() };
+    const profile = { systemPrompt: '', tools: [], activeToolNames: [], piiPolicy: 'redact' } as const;
+    const request = {
+      profile: { ...profile, id: `${TEST_APP.id}:main`, appId: TEST_APP.id },
+      message: MARKER,
+      model: formatModelRef(model),
+    };
+    model.answers(answer(MARKER), answer(MARKER.repeat(20)));
+    await (await harness.start(request)).done;
+    const streams = Promise.withResolvers<void>();
+    const onEvent = ({ event }: { event: { type: string } }) => {
+      if (event.type === 'message_update') streams.resolve();
+    };
+    const open = await harness.start({ ...request, onEvent });
+    await streams.promise;
+
+    await deleteAllData({
+      getDatabases: () => databases,
+      clearAgentSessions: () => (isStuck ? assert.fail('stuck') : harness.discardAll()),
+    });
+    assert.ok(!databases.chat.serialize().includes(MARKER));
+    await open.done;
+
+    model.answers(answer('A new start'));
+    assert.equal((await (await harness.start({ ...request, message: 'Hi' })).done).outputText, 'A new start');
+    assert.ok(!databases.chat.serialize().includes(MARKER));
   });
 }
 
