@@ -197,7 +197,11 @@ test('a session takes one run at a time, of its own profile, and none after the 
 
 test('the end of the program does not wait for a run that never ends', async () => {
   const scheduler = new RunScheduler();
-  const never = () => new Promise<never>(() => {});
+  const begun = Promise.withResolvers<void>();
+  const never = () => {
+    begun.resolve();
+    return new Promise<never>(() => {});
+  };
   const service = new SessionService({
     sessions: new SqliteProductSessionRepo(opened.databases.chat.get()),
     scheduler,
@@ -206,6 +210,7 @@ test('the end of the program does not wait for a run that never ends', async () 
   });
   const { profile } = request();
   service.start({ profile, model, message: 'Go' });
+  await begun.promise;
   await service.shutdown(1);
   await assert.rejects(scheduler.acquire('late'), RunSchedulerShutdownError);
   assert.equal(service.markRunningInterrupted(), 1, 'the next start ends it');
