@@ -1,7 +1,8 @@
+import Type from 'typebox';
 import { AppExecutionService, executionEntries, loadWorkloadImageKey } from '../capabilities/harness/index.ts';
 import { InteractionService } from '../platform/interactions/index.ts';
-import type { ModelTool } from '../platform/tool-base/index.ts';
-import type { AppDefinition } from '../shared/sdk/index.ts';
+import type { ModelTool, ToolContext } from '../platform/tool-base/index.ts';
+import type { AppDefinition, RunSnapshot } from '../shared/sdk/index.ts';
 import { openHarness, TEST_APP, type TestHarness } from './testing-harness.ts';
 
 type Options = ConstructorParameters<typeof AppExecutionService>[0];
@@ -58,6 +59,32 @@ export async function openExecution(
     },
   };
 }
+
+/** The run once it is as the test needs it. */
+export function until({ service }: TestExecution, runId: string, isReached: (run: RunSnapshot) => boolean) {
+  const { promise, resolve } = Promise.withResolvers<RunSnapshot>();
+  const look = () => {
+    const run = service.history(TEST_APP.id, runId);
+    if (isReached(run)) resolve(run);
+  };
+  service.onChange(look);
+  look();
+  return promise;
+}
+
+export const hasEnded = ({ state }: RunSnapshot) => state !== 'queued' && state !== 'running';
+
+/** Asks the user, as every run may. */
+export const ASK_TOOL: ModelTool = {
+  name: 'ask',
+  label: 'Ask',
+  description: 'Asks.',
+  parameters: Type.Object({}),
+  async execute(_id, _args, _onUpdate, { interactions }: ToolContext, _invocation, { abortSignal }) {
+    const outcome = await interactions!.ask({ question: 'Which one?', fieldLabel: '', pii: false }, abortSignal);
+    return { content: [{ type: 'text', text: outcome.state === 'answered' ? outcome.answer : outcome.state }] };
+  },
+};
 
 function appDefinition(tools: string[]): AppDefinition {
   return {

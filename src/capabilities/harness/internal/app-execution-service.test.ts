@@ -4,10 +4,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
-import Type from 'typebox';
-import { openExecution, type TestExecution } from '../../../app/testing-execution.ts';
+import { ASK_TOOL, hasEnded, openExecution, type TestExecution, until } from '../../../app/testing-execution.ts';
 import { setFileWriter } from '../../../platform/logging/index.ts';
-import type { ModelTool, ToolContext } from '../../../platform/tool-base/index.ts';
 import { formatModelRef } from '../../../shared/models/model-ref.ts';
 import type { RunSnapshot } from '../../../shared/sdk/index.ts';
 import { answer, providerFailure, type ScriptedModel, scriptedModel, toolCall } from '../testing.ts';
@@ -37,35 +35,9 @@ function start(rest: Partial<RunInput & { profile: string }> = {}) {
   return { profile: 'main', ...input(rest) };
 }
 
-/** The run once it is as the test needs it. */
-function until({ service }: TestExecution, runId: string, isReached: (run: RunSnapshot) => boolean) {
-  const { promise, resolve } = Promise.withResolvers<RunSnapshot>();
-  const look = () => {
-    const run = service.history(APP, runId);
-    if (isReached(run)) resolve(run);
-  };
-  service.onChange(look);
-  look();
-  return promise;
-}
-
-const hasEnded = ({ state }: RunSnapshot) => state !== 'queued' && state !== 'running';
-
 function end({ state, output, partial, error }: RunSnapshot) {
   return { state, output, partial, error };
 }
-
-/** Asks the user, as every run may. */
-const ask: ModelTool = {
-  name: 'ask',
-  label: 'Ask',
-  description: 'Asks.',
-  parameters: Type.Object({}),
-  async execute(_id, _args, _onUpdate, { interactions }: ToolContext, _invocation, { abortSignal }) {
-    const outcome = await interactions!.ask({ question: 'Which one?', fieldLabel: '', pii: false }, abortSignal);
-    return { content: [{ type: 'text', text: outcome.state === 'answered' ? outcome.answer : outcome.state }] };
-  },
-};
 
 const asks = () => answer('Let me ask.', toolCall('ask', {}));
 
@@ -210,7 +182,7 @@ const cancellations: { name: string; cancel: (opened: TestExecution, runId: stri
 
 for (const { name, cancel } of cancellations) {
   test(`a run that asks the user keeps its text when ${name}`, async () => {
-    await using opened = await openExecution(newFolder(), model, { tools: [ask] });
+    await using opened = await openExecution(newFolder(), model, { tools: [ASK_TOOL] });
     model.answers(asks());
     const { sessionId, runId } = await opened.service.start(APP, start());
     await until(opened, runId, (run) => run.pendingInteractions.length === 1);
@@ -240,7 +212,7 @@ test('a run cancelled before it began never reaches the model', async () => {
 test('a script reaches only its own runs, and can wait for them', async () => {
   const changes: string[] = [];
   await using opened = await openExecution(newFolder(), model, {
-    tools: [ask],
+    tools: [ASK_TOOL],
     parentLive: (_appId, runId) => runId !== 'ended',
     parentDeadline: () => Date.now() + 60_000,
     parentChanged: (_appId, runId) => changes.push(runId),
