@@ -36,10 +36,10 @@ const log = createLogger('pi-session-runtime');
 
 /** Builds the toolkit's harness of one run, with its tools behind access control and the user's data kept from the model. */
 export class PiSessionRuntimeFactory {
-  readonly #deps: Required<Omit<RuntimeFactoryDeps, 'skills'>> & Pick<RuntimeFactoryDeps, 'skills'>;
+  readonly #deps: RuntimeFactoryDeps;
 
   constructor(deps: RuntimeFactoryDeps) {
-    this.#deps = { redactor: IDENTITY_REDACTOR, ...deps };
+    this.#deps = deps;
   }
 
   async create(options: RuntimeOptions): Promise<PiHarnessSessionRuntime> {
@@ -67,10 +67,10 @@ export class PiSessionRuntimeFactory {
   }
 
   async #build(session: ToolkitSession, options: RuntimeOptions): Promise<PiHarnessSessionRuntime> {
-    const { sessions, access, redactor: contentRedactor, skills } = this.#deps;
+    const { sessions, access, skills } = this.#deps;
     const { piSessionId, profile, model, toolContext, onEvent } = options;
     const { appId, toolExecution } = profile;
-    const redactor = profile.piiPolicy === 'redact' ? contentRedactor : IDENTITY_REDACTOR;
+    const redactor = (profile.piiPolicy === 'redact' && this.#deps.redactor) || IDENTITY_REDACTOR;
     const refuseWithoutAccess = () => {
       if (access.check(appId, model.connection, 'ai.use') === 'off') throw new Error('AI access is off.');
     };
