@@ -35,7 +35,13 @@ const answer: ToolkitMessage = {
     { type: 'thinking', thinking: 'Avery Page', thinkingSignature: 'page' },
     { type: 'thinking', thinking: 'Avery Page' },
     { type: 'text', text: 'Hello Avery Page', textSignature: 'page' },
-    { type: 'toolCall', id: 'page-3', name: 'open_page', thoughtSignature: 'page', arguments: { name: 'Page', n: 5 } },
+    {
+      type: 'toolCall',
+      id: 'page-3',
+      name: 'open_page',
+      thoughtSignature: 'page',
+      arguments: { name: 'Page', shown: image },
+    },
   ],
 };
 
@@ -47,7 +53,13 @@ test('the history keeps its protocol and loses the private values', async () => 
       { type: 'thinking', thinking: 'Avery Page', thinkingSignature: 'page' },
       { type: 'thinking', thinking: BOTH },
       { type: 'text', text: `Hello ${BOTH}`, textSignature: 'page' },
-      { type: 'toolCall', id: 'page-3', name: 'open_page', thoughtSignature: 'page', arguments: { name: PAGE, n: 5 } },
+      {
+        type: 'toolCall',
+        id: 'page-3',
+        name: 'open_page',
+        thoughtSignature: 'page',
+        arguments: { name: PAGE, shown: image },
+      },
     ],
   });
   assert.deepEqual(await redactor.message(hidden), hidden);

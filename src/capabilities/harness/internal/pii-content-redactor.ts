@@ -18,6 +18,7 @@ const TURN_MS = 5;
 export class ProfilePiiContentRedactor implements ContentRedactor {
   readonly #pii: PiiRedactor;
   readonly #images: MaskedImagePolicy;
+  readonly #redact = (text: string) => redactJsonText(text, (it) => this.#pii.redact(it));
   #previous: Promise<unknown> = Promise.resolve();
   #turnEnds = 0;
 
@@ -31,7 +32,7 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   }
 
   message(value: ToolkitMessage): Promise<ToolkitMessage> {
-    return this.#inTurn(() => redactedMessage(value, this.#copier()));
+    return this.#inTurn(() => redactedMessage(value, this.#copier(), redactedCopier({ text: this.#redact })));
   }
 
   value<T>(value: T): Promise<T> {
@@ -43,10 +44,7 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   }
 
   #copier() {
-    return redactedCopier({
-      text: (text) => redactJsonText(text, (it) => this.#pii.redact(it)),
-      image: (image) => this.#images.verify(image),
-    });
+    return redactedCopier({ text: this.#redact, image: (image) => this.#images.verify(image) });
   }
 
   /** A whole history comes at once, before every request to the model. */

@@ -3,8 +3,8 @@ import type { ImagePart } from '../../../platform/tool-base/index.ts';
 
 export interface Redaction {
   text(text: string): string;
-  /** Throws for an image that the model must not see. */
-  image(image: ImagePart): ImagePart;
+  /** Throws for an image that the model must not see. Without this, nothing counts as an image. */
+  image?(image: ImagePart): ImagePart;
 }
 
 const log = createLogger('content-redactor');
@@ -18,7 +18,7 @@ export function redactedCopier(redaction: Redaction): <T>(value: T) => T {
   const copy = (value: unknown): unknown => {
     if (typeof value === 'string') return redaction.text(value);
     if (typeof value !== 'object' || value === null || value instanceof Date) return value;
-    if (isImage(value)) return redaction.image(value);
+    if (redaction.image && isImage(value)) return redaction.image(value);
     return copies.get(value) ?? copyObject(value);
   };
   return copy as <T>(value: T) => T;

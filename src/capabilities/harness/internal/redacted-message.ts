@@ -33,18 +33,26 @@ const PART_PROTOCOL: ReadonlySet<string> = new Set([
   'thoughtSignature',
 ] satisfies FieldOf<Part>[]);
 
-/** A copy in which `copy` has redacted all that is no protocol. */
-export function redactedMessage(message: ToolkitMessage, copy: <T>(value: T) => T): ToolkitMessage {
+type Copy = <T>(value: T) => T;
+
+/**
+ * A copy in which `copy` has redacted all that is no protocol. Arguments of tools are what the model itself wrote, so
+ * `copyArguments` need not look for images there: one like an image would end the conversation.
+ */
+export function redactedMessage(message: ToolkitMessage, copy: Copy, copyArguments: Copy): ToolkitMessage {
   return mapFields(message, (name, value) => {
     if (MESSAGE_PROTOCOL.has(name)) return value;
-    return name === 'content' && Array.isArray(value) ? value.map((part) => redactedPart(part, copy)) : copy(value);
+    return name === 'content' && Array.isArray(value) ? value.map(redactedPart) : copy(value);
   });
-}
 
-function redactedPart(part: Part, copy: <T>(value: T) => T): Part {
-  if (part.type === 'image') return copy(part);
-  if (part.type === 'thinking' && part.thinkingSignature) return part; // the signature also covers the text
-  return mapFields(part, (name, value) => (PART_PROTOCOL.has(name) ? value : copy(value)));
+  function redactedPart(part: Part): Part {
+    if (part.type === 'image') return copy(part);
+    if (part.type === 'thinking' && part.thinkingSignature) return part; // the signature also covers the text
+    return mapFields(part, (name, value) => {
+      if (PART_PROTOCOL.has(name)) return value;
+      return name === 'arguments' ? copyArguments(value) : copy(value);
+    });
+  }
 }
 
 function mapFields<T extends object>(object: T, change: (name: string, value: unknown) => unknown): T {

@@ -39,9 +39,9 @@ const cases: { name: string; text: string; redacted?: string }[] = [
   },
   { name: 'what only begins like JSON', text: '[Avery] {', redacted: '[__PII_FIRST_NAME__] {' },
   {
-    name: 'JSON that is too deep to be read',
-    text: `${'['.repeat(20_000)}"Avery"${']'.repeat(20_000)}`,
-    redacted: `${'['.repeat(20_000)}"__PII_FIRST_NAME__"${']'.repeat(20_000)}`,
+    name: 'JSON of any depth, with any escapes',
+    text: `${'['.repeat(20_000)}"\\\\\\"Avery\\\\"${']'.repeat(20_000)}`,
+    redacted: `${'['.repeat(20_000)}"\\\\\\"__PII_FIRST_NAME__\\\\"${']'.repeat(20_000)}`,
   },
 ];
 

@@ -4,36 +4,44 @@ import { isFixedName } from './fixed-names.ts';
 const MIN_PRIVATE_DIGITS = 6;
 
 /**
+ * Of valid JSON: a text, with its colon if it is the name of a member, a number, or the space between tokens. A text ends
+ * at the first quote behind an even number of backslashes; a loop over its escapes would run out of stack in long texts.
+ */
+const TOKEN = /".*?(?<!\\)(?:\\\\)*"(\s*:)?|-?\d[\d.eE+-]*|\s+/gs;
+
+/**
  * Redacts the texts, the names and the long numbers in a JSON text one by one, so that it stays valid JSON with the
  * meaning it had. Any other text is redacted as a whole.
  */
 export function redactJsonText(text: string, redact: (text: string) => string): string {
-  if (!/^\s*[[{]/.test(text)) return redact(text);
+  if (!isJson(text)) return redact(text);
   let isChanged = false;
   const hide = (value: string) => {
     const hidden = redact(value);
     isChanged ||= hidden !== value;
     return hidden;
   };
-  const hideName = (name: string) => (isFixedName(name) ? name : hide(name));
-
-  try {
-    const json = JSON.parse(text, (_name, value, { source = '' }) => {
-      if (typeof value === 'string') return hide(value);
-      if (typeof value === 'number') {
-        const hidden = countDigits(source) >= MIN_PRIVATE_DIGITS ? hide(source) : source;
-        // A number that is too long for JavaScript keeps its last digits this way.
-        return hidden === source ? JSON.rawJSON(source) : hidden;
-      }
-      if (typeof value !== 'object' || value === null || Array.isArray(value) || JSON.isRawJSON(value)) return value;
-      return Object.fromEntries(Object.entries(value).map(([name, member]) => [hideName(name), member]));
-    });
-    return isChanged ? JSON.stringify(json) : text;
-  } catch {
-    return redact(text); // no JSON, or too deep
-  }
+  // The tokens change where they stand: a parsed value would lose the digits of long numbers, and would not show what
+  // a second member of the same name hides.
+  const compact = text.replace(TOKEN, (token: string, colon: string | undefined) => {
+    if (token.startsWith('"')) {
+      const value: string = JSON.parse(colon ? token.slice(0, -colon.length) : token);
+      if (!colon) return JSON.stringify(hide(value));
+      return `${JSON.stringify(isFixedName(value) ? value : hide(value))}:`;
+    }
+    if (token.replace(/\D/g, '').length < MIN_PRIVATE_DIGITS) return token.trim();
+    const hidden = hide(token);
+    return hidden === token ? token : JSON.stringify(hidden);
+  });
+  return isChanged ? compact : text;
 }
 
-function countDigits(text: string): number {
-  return text.replace(/\D/g, '').length;
+function isJson(text: string): boolean {
+  if (!/^\s*[[{]/.test(text)) return false;
+  try {
+    JSON.parse(text);
+    return true;
+  } catch {
+    return false;
+  }
 }
