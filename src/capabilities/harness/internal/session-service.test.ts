@@ -181,11 +181,15 @@ test('a session takes one run at a time, of its own profile, and none after the 
     await gate.promise;
     return answer('Done');
   });
-  const { sessionId, done } = await harness.start(request());
+  const whileEnding: unknown[] = [];
+  const dispose = async () => void whileEnding.push(rows()[0], await resume().catch((error) => error.message));
+  const { sessionId, done } = await harness.start(request({ resources: [{ ...page, dispose }] }));
   const resume = (rest?: Partial<WorkloadRunRequest>) => harness.resume({ ...request(rest), sessionId });
-  await assert.rejects(resume(), { message: `Session '${sessionId}' already has open work` });
+  const refusal = `Session '${sessionId}' already has open work`;
+  await assert.rejects(resume(), { message: refusal });
   gate.resolve();
   await done;
+  assert.deepEqual(whileEnding, [{ state: 'completed', error: null, session: 'completed' }, refusal]);
   const { profile } = request();
   await assert.rejects(resume({ profile: { ...profile, id: 'notes:other' } }), {
     message: `Session '${sessionId}' belongs to profile 'notes:main', not 'notes:other'`,

@@ -60,16 +60,16 @@ interface ActiveRun {
   done: Promise<RunResult>;
 }
 
-const SHUTDOWN_LIMIT_MS = 5_000;
-
-const log = createLogger('agent-sessions');
-
 export interface SessionServiceDeps {
   sessions: SqliteProductSessionRepo;
   scheduler: RunScheduler;
   runtimes: Pick<PiSessionRuntimeFactory, 'create' | 'open'>;
   privacy: PolicyTextPrivacy;
 }
+
+const SHUTDOWN_LIMIT_MS = 5_000;
+
+const log = createLogger('agent-sessions');
 
 /**
  * Runs the turns of agent sessions. A session is one lasting conversation of one workload profile, and each message
@@ -109,6 +109,8 @@ export class SessionService {
     if (request.profile.id !== profileId) {
       throw new Error(`Session '${sessionId}' belongs to profile '${profileId}', not '${request.profile.id}'`);
     }
+    // A run that has its final state may still hold the toolkit's session.
+    if (this.#activeRun(sessionId)) throw new Error(`Session '${sessionId}' already has open work`);
     const runId = `run-${this.#newId()}`;
     this.#deps.sessions.createQueuedRun({ runId, sessionId, ...storedFields(request) });
     return this.#begin({ sessionId, piSessionId, runId, operation: 'resume', cancelRequested: false }, request);
