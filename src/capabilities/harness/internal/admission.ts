@@ -29,8 +29,10 @@ export interface RunInput {
 
 export interface RunRequest {
   appId: string;
-  /** The profile of a new session, or the session that continues. */
-  target: { profile: string } | { sessionId: string };
+  /** Of a new session. */
+  profileName?: string;
+  /** The session that continues. */
+  sessionId?: string;
   input: RunInput;
   caller?: AppCaller | undefined;
   /** Whether the run is still wanted, asked up to the moment in which it is recorded. */
@@ -70,11 +72,10 @@ export interface AdmissionDeps {
  */
 export async function admitRun(
   { options, store, redact, registered, begin }: AdmissionDeps,
-  { appId, target, input, caller, guard = () => true }: RunRequest,
+  { appId, profileName, sessionId, input, caller, guard = () => true }: RunRequest,
 ): Promise<RunReceipt> {
   const { message, requestKey, thinkingLevel, images } = input;
-  const operation = 'sessionId' in target ? 'continue' : 'start';
-  const { profile: profileName, sessionId } = { profile: undefined, sessionId: undefined, ...target };
+  const operation = sessionId ? 'continue' : 'start';
   const parentRunId = caller?.kind === 'app-script' ? caller.runId : undefined;
   const isCallerLive = () =>
     !caller ||

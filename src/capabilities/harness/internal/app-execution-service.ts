@@ -115,7 +115,7 @@ export class AppExecutionService {
     caller?: AppCaller,
     guard?: () => boolean,
   ): Promise<RunReceipt> {
-    return admitRun(this.#deps, { appId, target: { profile }, input, caller, guard });
+    return admitRun(this.#deps, { appId, profileName: profile, input, caller, guard });
   }
 
   continue(
@@ -123,7 +123,7 @@ export class AppExecutionService {
     { sessionId, ...input }: RunInput & { sessionId: string },
     caller?: AppCaller,
   ): Promise<RunReceipt> {
-    return admitRun(this.#deps, { appId, target: { sessionId }, input, caller });
+    return admitRun(this.#deps, { appId, sessionId, input, caller });
   }
 
   get(appId: string, sessionId: string): SessionSnapshot {

@@ -61,9 +61,8 @@ export class AppRun {
   cancel(): void {
     if (this.#isCancelled) return;
     this.#isCancelled = true;
-    const { runtime, interactions } = this.#deps.options;
-    if (this.#agentSessionId) runtime.cancel(this.#agentSessionId).catch(() => {});
-    interactions.cancelRun(this.admitted.appId, this.admitted.runId);
+    if (this.#agentSessionId) void this.#cancelAgentRun(this.#agentSessionId);
+    this.#deps.options.interactions.cancelRun(this.admitted.appId, this.admitted.runId);
   }
 
   /** Stores the run as it stands, under a new revision, unless it has ended. */
@@ -87,14 +86,13 @@ export class AppRun {
 
   async #execute(): Promise<void> {
     if (this.#isCancelled) return this.#end('cancelled', null);
-    const { runtime } = this.#deps.options;
     let started: StartedRun | undefined;
     try {
       started = await this.#start();
       this.#agentSessionId = started.sessionId;
       this.#deps.store.bindSession(this.admitted.sessionId, started.sessionId);
       if (this.#isCancelled) {
-        await runtime.cancel(started.sessionId);
+        await this.#cancelAgentRun(started.sessionId);
       } else {
         this.#state = 'running';
         this.save();
@@ -103,11 +101,16 @@ export class AppRun {
     } catch (error) {
       this.#warn('could not finish', errorMessage(error));
       if (started) {
-        await runtime.cancel(started.sessionId);
+        await this.#cancelAgentRun(started.sessionId);
         await started.done;
       }
       this.#end('failed', this.#isCancelled ? null : publicFailure());
     }
+  }
+
+  /** Whatever becomes of the request, the end of the agent run is awaited. */
+  async #cancelAgentRun(sessionId: string): Promise<void> {
+    await this.#deps.options.runtime.cancel(sessionId).catch(() => {});
   }
 
   #start(): Promise<StartedRun> {
