@@ -20,7 +20,7 @@ export interface TestHarness extends AsyncDisposable {
 }
 
 /** The app whose runs these tests make. */
-export const TEST_APP = { id: 'notes', name: 'Notes', description: '', connectors: ['ai'] };
+export const TEST_APP = { id: 'notes', name: 'Notes', description: '', connectors: ['ai', 'browser'] };
 
 /**
  * The installed harness over the encrypted files of a folder, as a start of the program makes it. Its user has one AI

@@ -163,6 +163,8 @@ test('an expired sign-in fails the run, and the log does not tell whose it was',
   const { sessionId, runId } = await opened.service.start(APP, start());
   const run = await until(opened, runId, hasEnded);
   assert.deepEqual(end(run), { state: 'failed', output: '', partial: false, error: 'The workload failed.' });
+  const agentSessions = opened.databases.chat.get().prepare('SELECT count(*) FROM agent_sessions').pluck();
+  assert.equal(agentSessions.get(), 0);
   await assert.rejects(opened.service.continue(APP, { sessionId, ...input() }), {
     code: 'unavailable',
     userMessage: 'This session has no retained runtime.',

@@ -341,8 +341,13 @@ test('a steer reaches the model after the running tool', async () => {
     return answer('Brief');
   });
   runtime = await runtimes.create(options({ tools: [tool] }));
-  assert.equal(status(await runtime.prompt('Greet me')), 'completed');
+  const result = await runtime.prompt('Greet me');
+  assert.equal(status(result), 'completed');
   assert.match(last, /Be brief, __PII_NAME__/);
+  assert(result.ok && result.value.status !== 'suspended' && result.value.tipId);
+  const stored = await runtime.findEntries({ start: result.value.tipId, type: 'message' });
+  const roles = stored.map((entry) => (entry.type === 'message' ? entry.message.role : entry.type));
+  assert.deepEqual(roles.reverse(), ['user', 'assistant', 'toolResult', 'user', 'assistant']);
   await assert.rejects(runtime.enqueue('steer', ''), /^Error: A queued message requires text$/);
   await assert.rejects(runtime.prompt([]), /^Error: Prompt execution requires a message$/);
   await runtime.close();

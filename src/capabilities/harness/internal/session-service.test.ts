@@ -199,6 +199,58 @@ test('a session takes one run at a time, of its own profile, and none after the 
   assert.equal(rows().length, 1);
 });
 
+test('four runs go on at once, and a fifth begins when one of them ends', async () => {
+  const { harness } = opened;
+  const answers = Array.from({ length: 5 }, () => ({
+    asked: Promise.withResolvers<void>(),
+    given: Promise.withResolvers<void>(),
+  }));
+  for (const { asked, given } of answers) {
+    model.answers(async () => {
+      asked.resolve();
+      await given.promise;
+      return answer('Done');
+    });
+  }
+  const runs = await Promise.all(answers.map(() => harness.start(request())));
+  await Promise.all(answers.slice(0, 4).map(({ asked }) => asked.promise));
+  const states = () => opened.databases.chat.get().prepare('SELECT state FROM agent_session_runs ORDER BY rowid');
+  assert.deepEqual(states().pluck().all(), ['running', 'running', 'running', 'running', 'queued']);
+  answers[0]!.given.resolve();
+  await answers[4]!.asked.promise;
+  for (const { given } of answers) given.resolve();
+  for (const { done } of runs) assert.equal((await done).outputText, 'Done');
+});
+
+test('runs take turns on a page, and a tool gets none for which a run waits', async () => {
+  const { harness } = opened;
+  const working = Promise.withResolvers<void>();
+  const queued = Promise.withResolvers<void>();
+  const work = tool(async (_id, _args, _onUpdate, { claimResource }) => {
+    working.resolve();
+    await queued.promise;
+    claimResource!({ key: 'tab' });
+    return { content: [] };
+  });
+  const steps: string[] = [];
+  const asked: Parameters<ScriptedModel['answers']>[0] = ({ messages }) => {
+    steps.push(JSON.stringify(messages.at(-1)?.content));
+    return answer('Done');
+  };
+  model.answers(answer(toolCall('work', {})), asked, asked, asked);
+  const start = (message: string, ...more: RunResource[]) => {
+    const dispose = async () => void steps.push(`${message} ends`);
+    return harness.start(request({ message, resources: [{ ...page, dispose }, ...more] }, [work]));
+  };
+  const first = await start('first');
+  await working.promise;
+  const waiting = [await start('second', { key: 'tab' }), await start('third')];
+  queued.resolve();
+  await Promise.all([first, ...waiting].map(({ done }) => done));
+  assert.match(steps.shift()!, /This page is busy with another run/);
+  assert.deepEqual(steps, ['first ends', '"second"', 'second ends', '"third"', 'third ends']);
+});
+
 test('the end of the program does not wait for a run that never ends', async () => {
   const scheduler = new RunScheduler();
   const begun = Promise.withResolvers<void>();
