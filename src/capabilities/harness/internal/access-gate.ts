@@ -6,7 +6,10 @@ import type { ModelTool, ToolContext } from '../../../platform/tool-base/index.t
 import { copyTool } from './copy-tool.ts';
 import type { WorkloadProfile } from './workload-profile.ts';
 
-type GateAccess = Pick<AccessService, 'actionForTool' | 'appName' | 'check' | 'connections'>;
+interface GateAccess extends Pick<AccessService, 'actionForTool' | 'appName' | 'check' | 'connections'> {
+  /** The name of a connection as the model knows it. */
+  shownName?(name: string): string;
+}
 type GatedAction = NonNullable<ReturnType<AccessService['actionForTool']>>;
 type Resolution = { connection: AccessConnection; error?: never } | { error: string; connection?: never };
 
@@ -18,6 +21,17 @@ const REFUSALS: Record<Exclude<ApprovalOutcome, 'approved'>, string> = {
   expired: 'Approval timed out',
   cancelled: 'Approval cancelled',
 };
+
+/** Access control in words for the model, since apps and connections can be called by the user's own name or address. */
+export function accessForModel(access: GateAccess, redact: (name: string) => string): GateAccess {
+  return {
+    actionForTool: (toolName) => access.actionForTool(toolName),
+    appName: (appId) => redact(access.appName(appId)),
+    check: (appId, connectionId, actionId) => access.check(appId, connectionId, actionId),
+    connections: (connectorId) => access.connections(connectorId),
+    shownName: redact,
+  };
+}
 
 /** Without the tools whose action is off everywhere. */
 export function allowedTools(tools: readonly ModelTool[], appId: string, access: GateAccess): ModelTool[] {
@@ -37,9 +51,11 @@ export function resolveConnection(access: GateAccess, appId: string, gated: Gate
     const connection = connections.find((it) => it.isDefault) ?? first;
     return connection ? { connection } : { error: `${gated.connector.name} has no connection` };
   }
-  const connection = typeof name === 'string' && connections.find((it) => it.name.toLowerCase() === name.toLowerCase());
+  const shown = typeof name === 'string' ? shownName(access, name) : JSON.stringify(name);
+  // Shown names on both sides: the call itself arrives here with its real values restored.
+  const isNamed = (it: AccessConnection) => shownName(access, it.name).toLowerCase() === shown.toLowerCase();
+  const connection = typeof name === 'string' && connections.find(isNamed);
   if (connection) return { connection };
-  const shown = typeof name === 'string' ? name : JSON.stringify(name);
   return { error: `Unknown connection '${shown}'. Use one of: ${usableNames(access, appId, gated).join(', ')}` };
 }
 
@@ -106,7 +122,7 @@ export function bindConnections(tools: readonly ModelTool[], appId: string, acce
         if (!isUsable(access, appId, connection.id, gated)) {
           throw new Error(offText(access, appId, gated, connection, usableNames(access, appId, gated)));
         }
-        return { ...(args as object), connection: connection.name };
+        return { ...(args as object), connection: shownName(access, connection.name) };
       },
     });
   });
@@ -147,7 +163,11 @@ function callConnections(access: GateAccess, { connector }: GatedAction): Access
 function usableNames(access: GateAccess, appId: string, gated: GatedAction): string[] {
   return callConnections(access, gated)
     .filter(({ id }) => isUsable(access, appId, id, gated))
-    .map((it) => it.name);
+    .map((it) => shownName(access, it.name));
+}
+
+function shownName(access: GateAccess, name: string): string {
+  return access.shownName?.(name) ?? name;
 }
 
 function isUsable(access: GateAccess, appId: string, connectionId: string, { action }: GatedAction): boolean {
@@ -171,7 +191,7 @@ function offText(
   connection: AccessConnection,
   alternatives: readonly string[],
 ): string {
-  const text = `${access.appName(appId)} has no access to ${action.label} · ${connection.name}`;
+  const text = `${access.appName(appId)} has no access to ${action.label} · ${shownName(access, connection.name)}`;
   return alternatives.length > 0 ? `${text}. Use one of: ${alternatives.join(', ')}` : text;
 }
 

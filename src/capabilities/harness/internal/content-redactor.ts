@@ -2,6 +2,8 @@ import type { ToolkitMessage } from './toolkit.ts';
 
 /** Keeps the user's own data from the model. Every refusal is a rejected promise. */
 export interface ContentRedactor {
+  /** For what the agent toolkit does not wait for. */
+  name(value: string): string;
   text(value: string): Promise<string>;
   message(value: ToolkitMessage): Promise<ToolkitMessage>;
   value<T>(value: T): Promise<T>;
@@ -9,6 +11,7 @@ export interface ContentRedactor {
 }
 
 export const IDENTITY_REDACTOR: ContentRedactor = {
+  name: (value) => value,
   text: async (value) => value,
   message: async (value) => value,
   value: async (value) => value,

@@ -3,7 +3,7 @@ import type { AccessService } from '../../../platform/access/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import type { ModelTool, ToolContext } from '../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
-import { accessHook, allowedTools, bindConnections } from './access-gate.ts';
+import { accessForModel, accessHook, allowedTools, bindConnections } from './access-gate.ts';
 import { type ContentRedactor, IDENTITY_REDACTOR } from './content-redactor.ts';
 import { PiHarnessSessionRuntime } from './lane-runtime.ts';
 import { reasoningSummaryMode, withReasoningSummary } from './reasoning-summary.ts';
@@ -67,10 +67,11 @@ export class PiSessionRuntimeFactory {
   }
 
   async #build(session: ToolkitSession, options: RuntimeOptions): Promise<PiHarnessSessionRuntime> {
-    const { sessions, access, skills } = this.#deps;
+    const { sessions, skills } = this.#deps;
     const { piSessionId, profile, model, toolContext, onEvent } = options;
     const { appId, toolExecution } = profile;
     const redactor = (profile.piiPolicy === 'redact' && this.#deps.redactor) || IDENTITY_REDACTOR;
+    const access = accessForModel(this.#deps.access, (name) => redactor.name(name));
     const refuseWithoutAccess = () => {
       if (access.check(appId, model.connection, 'ai.use') === 'off') throw new Error('AI access is off.');
     };

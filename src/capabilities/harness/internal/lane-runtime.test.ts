@@ -58,9 +58,22 @@ beforeEach(() => {
         multiple: false,
         actions: [{ id: 'ai.use', label: 'Use AI', kind: 'write', defaultLevel: 'allow', tools: [] }],
       },
+      {
+        id: 'mail',
+        name: 'Mail',
+        description: '',
+        icon: '',
+        group: 'account',
+        multiple: true,
+        actions: [{ id: 'mail.read', label: 'Read mail', kind: 'read', tools: ['read_mail'] }],
+      },
     ],
-    apps: [{ id: 'notes', name: 'Notes', description: '', connectors: ['ai'] }],
-    connections: [{ id: AI, connectorId: 'ai', name: 'Scripted', owner: 'user', ref: '1', isDefault: true }],
+    apps: [{ id: 'notes', name: 'Notes', description: '', connectors: ['ai', 'mail'] }],
+    connections: [
+      { id: AI, connectorId: 'ai', name: 'Scripted', owner: 'user', ref: '1', isDefault: true },
+      { id: 'mail:1', connectorId: 'mail', name: 'Work', owner: 'user', ref: '1', isDefault: true },
+      { id: 'mail:2', connectorId: 'mail', name: 'Ada · 2', owner: 'user', ref: '2', isDefault: false },
+    ],
   }));
   model = scriptedModel();
   runtimes = new PiSessionRuntimeFactory({ sessions, access, redactor });
@@ -170,6 +183,34 @@ test('a user who is called like a tool can use it, and go on with its masked scr
   assert.match(requests[2] ?? '', /"toolName":"open_page"/);
   assert.match(requests[2] ?? '', /"data":"QUJD"/);
   assert(!requests.some((request) => /\bPage\b/.test(request)));
+});
+
+test('the model knows a connection that is called like the user by a placeholder, and can use it', async () => {
+  const requests: string[] = [];
+  const reads: unknown[] = [];
+  const readMail: ModelTool = {
+    ...greet,
+    name: 'read_mail',
+    async execute(_id, params, _onUpdate, { connection }) {
+      reads.push({ params, connection });
+      access.setLevel('notes', 'mail:2', 'mail.read', 'off');
+      return { content: [] };
+    },
+  };
+  const read = (context: object) => {
+    requests.push(JSON.stringify(context));
+    return answer(toolCall('read_mail', { name: 'inbox', connection: '__PII_NAME__ · 2' }));
+  };
+  model.answers(read, read, answer('Read'));
+  const runtime = await runtimes.create(options({ tools: [readMail] }));
+  assert.equal(status(await runtime.prompt('What is new?')), 'completed');
+  await runtime.close();
+  assert.deepEqual(reads, [{ params: { name: 'inbox' }, connection: { id: 'mail:2', name: 'Ada · 2', ref: '2' } }]);
+  assert.match(requests[0] ?? '', /"const":"__PII_NAME__ · 2"/);
+  const refused = 'Notes has no access to Read mail · __PII_NAME__ · 2. Use one of: Work';
+  const ends = events.filter((event) => event.type === 'tool_end');
+  assert.deepEqual(ends[1]?.result.content, [{ type: 'text', text: refused }]);
+  assert(!JSON.stringify([requests, events]).includes('Ada'));
 });
 
 const refusals: { name: string; arrange(): void; error: RegExp }[] = [

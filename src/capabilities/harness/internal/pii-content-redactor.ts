@@ -27,6 +27,10 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
     this.#images = imagePolicy;
   }
 
+  name(value: string): string {
+    return this.#pii.redact(value);
+  }
+
   async text(value: string): Promise<string> {
     return this.#pii.redact(value);
   }
