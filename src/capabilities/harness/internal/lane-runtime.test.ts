@@ -132,7 +132,7 @@ test('a run calls its tools with real values, and the model sees placeholders on
       return greet.execute(id, params, ...rest);
     },
   };
-  const runtime = await runtimes.create(options({ tools: [tool] }));
+  const runtime = await runtimes.create(options({ tools: [tool], systemPrompt: 'You work for Ada.' }));
   const result = await runtime.prompt('Greet Ada');
   assert.equal(status(result), 'completed');
   assert.deepEqual(received, [{ name: 'Ada' }]);

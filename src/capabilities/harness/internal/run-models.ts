@@ -1,20 +1,24 @@
 import type { Message, Models } from '@earendil-works/pi-ai';
 import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
 import type { ContentRedactor } from './content-redactor.ts';
+import { redactedPrompt } from './redacted-prompt.ts';
 
 /**
  * The models of a run as the toolkit gets them. Every request passes here, also those for the summary of a long
  * history. The toolkit's own hooks would not do: it swallows their errors and sends the request as it was. Here a
  * failure becomes the answer.
  *
- * The whole history is redacted again for each request, since the user's profile may have gained values.
+ * The prompt and the whole history are redacted again for each request, since the user's profile may have gained
+ * values.
  */
 export function guardedModels(models: Models, redactor: ContentRedactor, refuseWithoutAccess: () => void): Models {
   const streamSimple: Models['streamSimple'] = (model, context, options) =>
     lazyStream(model, async () => {
       const messages = await Promise.all(context.messages.map((message) => redactor.message(message)));
+      const toolNames = (context.tools ?? []).map(({ name }) => name);
+      const systemPrompt = redactedPrompt(context.systemPrompt ?? '', toolNames, (text) => redactor.name(text));
       refuseWithoutAccess();
-      return models.streamSimple(model, { ...context, messages: messages as Message[] }, options);
+      return models.streamSimple(model, { ...context, systemPrompt, messages: messages as Message[] }, options);
     });
   const guarded: Partial<Models> = {
     streamSimple,
