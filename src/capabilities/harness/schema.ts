@@ -57,6 +57,9 @@ CREATE TABLE IF NOT EXISTS app_harness_runs (
 );
 CREATE UNIQUE INDEX IF NOT EXISTS idx_app_harness_active_session
   ON app_harness_runs(session_id) WHERE state IN ('queued', 'running');
+CREATE INDEX IF NOT EXISTS app_harness_session_pages ON app_harness_sessions(app_id, created_at, id);
+CREATE INDEX IF NOT EXISTS app_harness_session_runs ON app_harness_runs(session_id, created_at);
+CREATE INDEX IF NOT EXISTS app_harness_recent_runs ON app_harness_runs(updated_at, id);
 CREATE TABLE IF NOT EXISTS app_harness_receipts (
   app_id TEXT NOT NULL,
   operation TEXT NOT NULL,
@@ -66,6 +69,7 @@ CREATE TABLE IF NOT EXISTS app_harness_receipts (
   run_id TEXT NOT NULL REFERENCES app_harness_runs(id) ON DELETE CASCADE,
   PRIMARY KEY (app_id, operation, request_key)
 );
+CREATE INDEX IF NOT EXISTS app_harness_run_receipts ON app_harness_receipts(run_id);
 CREATE TABLE IF NOT EXISTS app_harness_parents (
   run_id TEXT PRIMARY KEY REFERENCES app_harness_runs(id) ON DELETE CASCADE,
   app_id TEXT NOT NULL,

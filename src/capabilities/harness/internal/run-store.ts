@@ -70,8 +70,6 @@ const MAX_CHILDREN = 32;
 const MAX_PAGE = 100;
 const AFTER_EVERY_RUN = [Number.MAX_SAFE_INTEGER, '\uffff'] as const;
 
-/** Those that refer to others come first. */
-const TABLES = ['app_harness_parents', 'app_harness_receipts', 'app_harness_runs', 'app_harness_sessions'];
 const ACTIVE = "state IN ('queued', 'running')";
 const SELECT_RUN = `
   SELECT run.id, session_id, run.app_id, model, state, output, revision, partial, error, run.created_at, updated_at,
@@ -148,8 +146,7 @@ export class RunStore {
   /** The newest run of a session. */
   latest(appId: string, sessionId: string): RunSnapshot {
     this.session(appId, sessionId);
-    const sql = `${SELECT_RUN} WHERE session_id = ? ORDER BY run.created_at DESC, run.rowid DESC LIMIT 1`;
-    return toSnapshot(found(this.#db.prepare<[string], RunRow>(sql).get(sessionId)));
+    return this.#newestRun(sessionId);
   }
 
   /** Stores a run with its receipt, or gives the receipt of the same request. */
@@ -207,16 +204,13 @@ export class RunStore {
     return keptStatement(this.#db, sql).run(state, output, error, partial, Date.now(), runId).changes > 0;
   }
 
+  /** The rest of an app's rows goes with its sessions. */
   deleteApp(appId: string): void {
-    transaction(this.#db, () => {
-      for (const table of TABLES) this.#db.prepare(`DELETE FROM ${table} WHERE app_id = ?`).run(appId);
-    });
+    this.#db.prepare('DELETE FROM app_harness_sessions WHERE app_id = ?').run(appId);
   }
 
   deleteAll(): void {
-    transaction(this.#db, () => {
-      for (const table of TABLES) this.#db.exec(`DELETE FROM ${table}`);
-    });
+    this.#db.exec('DELETE FROM app_harness_sessions');
   }
 
   /** Ends what the previous process left open. */
@@ -256,10 +250,15 @@ export class RunStore {
         appId,
         profile: row.profile,
         createdAt: row.created_at,
-        latestRun: this.latest(appId, row.id),
+        latestRun: this.#newestRun(row.id),
       })),
       nextCursor: last ? writeCursor(appId, last) : null,
     };
+  }
+
+  #newestRun(sessionId: string): RunSnapshot {
+    const sql = `${SELECT_RUN} WHERE session_id = ? ORDER BY run.created_at DESC, run.rowid DESC LIMIT 1`;
+    return toSnapshot(found(keptStatement<[string], RunRow>(this.#db, sql).get(sessionId)));
   }
 
   #receipt(appId: string, operation: RunOperation, requestKey: string) {
