@@ -5,6 +5,7 @@ import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
 import { type AppDefinition, matchesSchema, RequestKey } from '../../../shared/sdk/index.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { checkHostTools, type HostTools, runProfile, withThinking } from './host-tools.ts';
+import { redactedPrompt } from './redacted-prompt.ts';
 import { active } from './run-state.ts';
 import type { RunReceipt, RunStore } from './run-store.ts';
 import { requireOffered } from './scheduled-target.ts';
@@ -129,7 +130,7 @@ export async function admitRun(
   const run = {
     appId,
     requestKey,
-    profile: { ...profile, instructions: redact(profile.instructions) },
+    profile: { ...profile, instructions: redactedPrompt(profile.instructions, profile.tools, redact) },
     definitionRevision: current && !refresh ? current.definition_revision : app.revision,
     model: input.model,
     message: redact(message),
