@@ -199,6 +199,43 @@ for (const { name, cancel } of cancellations) {
   });
 }
 
+test('every run ends when its model is turned off, also when the disk is full', async () => {
+  await using opened = await openExecution(newFolder(), model, { tools: [ASK_TOOL] });
+  const { service, access, databases } = opened;
+  model.answers(asks(), asks());
+  const runs = await Promise.all([service.start(APP, start()), service.start(APP, start())]);
+  const states = (isReached: (run: RunSnapshot) => boolean) =>
+    Promise.all(runs.map(async ({ runId }) => (await until(opened, runId, isReached)).state));
+  await states((run) => run.pendingInteractions.length === 1);
+  const db = databases.chat.get();
+  const tables = ['app_interactions', 'app_harness_runs'];
+  for (const table of tables) {
+    db.exec(`CREATE TEMP TRIGGER full_${table} BEFORE UPDATE ON ${table} BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+  }
+  access.setLevel(APP, 'ai:scripted:1', 'ai.use', 'off');
+  for (const table of tables) db.exec(`DROP TRIGGER full_${table}`);
+  assert.deepEqual(await states(hasEnded), ['cancelled', 'cancelled']);
+});
+
+test('the instructions of a run keep the names of its tools when the user is called like one', async () => {
+  await using opened = await openExecution(newFolder(), model, { tools: [{ ...ASK_TOOL, name: 'askAda' }] });
+  const { service, definition } = opened;
+  const profiles = definition.profiles.map((profile) => ({
+    ...profile,
+    name: 'other',
+    instructions: 'Help Ada with askAda.',
+  }));
+  service.register({ ...definition, profiles }, 'revision-2');
+  let instructions: unknown;
+  model.answers(({ messages }) => {
+    instructions = messages[0]?.content;
+    return answer('Yes');
+  });
+  const { runId } = await service.start(APP, start({ profile: 'other' }));
+  await until(opened, runId, hasEnded);
+  assert.equal(instructions, 'Help __PII_FIRST_NAME__ with askAda.');
+});
+
 test('a run cancelled before it began never reaches the model', async () => {
   await using opened = await openExecution(newFolder(), model);
   const { service } = opened;

@@ -13,6 +13,7 @@ import { loadWorkloadImageKey } from '../workload-image-key.ts';
 import { type AdmissionDeps, type AdmittedRun, type AppCaller, admitRun, type RunInput } from './admission.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { AppRun, type AppRunDeps } from './app-run.ts';
+import { guarded } from './guarded.ts';
 import { checkHostTools, workloadProfile } from './host-tools.ts';
 import { active, type RunState } from './run-state.ts';
 import { type RecentRun, type RunReceipt, RunStore } from './run-store.ts';
@@ -24,6 +25,9 @@ interface Registration {
   definition: AppDefinition;
   revision: string;
 }
+
+/** Its pending interactions are part of a run. One that cannot be stored holds up neither the others nor the question. */
+const refresh = guarded((run: AppRun) => run.save());
 
 /**
  * Runs agents on behalf of apps: for their views and scripts, for the chat and for schedules. A receipt means that a
@@ -61,7 +65,7 @@ export class AppExecutionService {
     this.#stopListening = [
       access.onChange(() => this.#cancelRefused()),
       interactions.onChange(() => {
-        for (const run of [...this.#runs.values()]) run.save(); // its pending interactions are part of a run
+        for (const run of [...this.#runs.values()]) refresh(run);
       }),
     ];
   }

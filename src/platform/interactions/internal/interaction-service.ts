@@ -1,7 +1,9 @@
 import { createHmac, randomUUID } from 'node:crypto';
+import { errorMessage } from '../../../shared/error-message.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { InteractionReply, InteractionView } from '../../../shared/sdk/index.ts';
 import { type Connection, transaction } from '../../db/index.ts';
+import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { CallApprovals } from './call-approvals.ts';
 import { type EndState, type ExecutionKind, InteractionStore } from './interaction-store.ts';
@@ -9,6 +11,8 @@ import { PrivateAnswers } from './private-answers.ts';
 
 const EXPIRY_MS = 600_000;
 const MAX_ANSWER_BYTES = 65_536;
+
+const log = createLogger('interactions');
 
 export interface ApprovalRequest {
   toolCallId: string;
@@ -273,15 +277,17 @@ export class InteractionService {
     for (const view of this.#waitingViews()) if (view.expiresAt <= now) this.#end(view, 'expired');
   }
 
-  /** Does nothing once the interaction has ended. The waiting run is told even when the row cannot be written. */
+  /** Does nothing once the interaction has ended. */
   #end({ id, kind }: InteractionView, state: EndState): void {
     if (!this.#waiters.has(id)) return;
     try {
       this.#store.end(id, state);
-    } finally {
-      this.#settle(id, endOf(kind, state));
-      this.#listeners.emit();
+    } catch (error) {
+      // It has ended all the same: whoever waits is told, and the next start finds the row and cancels it.
+      log.error(`the end of interaction ${id} was not stored:`, errorMessage(error));
     }
+    this.#settle(id, endOf(kind, state));
+    this.#listeners.emit();
   }
 
   #settle(id: string, outcome: Outcome): void {
