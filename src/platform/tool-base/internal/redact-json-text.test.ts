@@ -37,6 +37,11 @@ const cases: { name: string; text: string; redacted?: string }[] = [
     text: 'Dear Avery, "false"',
     redacted: 'Dear __PII_FIRST_NAME__, "__PII_REQUIRES_SPONSORSHIP__"',
   },
+  {
+    name: 'an address into which a form has written its fields',
+    text: '{"url":"https://a.example/a%20b?mail=avery.lindgrove%40example.com&who=Avery+Title&x=%E9&y=1+1#%23"}',
+    redacted: '{"url":"https://a.example/a%20b?mail=__PII_EMAIL__&who=__PII_FULL_NAME__&x=%E9&y=1+1#%23"}',
+  },
   { name: 'what only begins like JSON', text: '[Avery] {', redacted: '[__PII_FIRST_NAME__] {' },
   {
     name: 'JSON of any depth, with any escapes',

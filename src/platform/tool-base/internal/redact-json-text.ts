@@ -1,4 +1,5 @@
 import { isFixedName } from './fixed-names.ts';
+import { redactWithAddresses } from './redact-addresses.ts';
 
 /** Shorter numbers are counts and versions, longer ones may be a phone number or a postal code. */
 const MIN_PRIVATE_DIGITS = 6;
@@ -14,10 +15,10 @@ const TOKEN = /".*?(?<!\\)(?:\\\\)*"(\s*:)?|-?\d[\d.eE+-]*|\s+/gs;
  * meaning it had. Any other text is redacted as a whole.
  */
 export function redactJsonText(text: string, redact: (text: string) => string): string {
-  if (!isJson(text)) return redact(text);
+  if (!isJson(text)) return redactWithAddresses(text, redact);
   let isChanged = false;
   const hide = (value: string) => {
-    const hidden = redact(value);
+    const hidden = redactWithAddresses(value, redact);
     isChanged ||= hidden !== value;
     return hidden;
   };
