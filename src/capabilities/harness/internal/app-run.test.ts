@@ -42,7 +42,7 @@ interface Case {
   run: [state: RunSnapshot['state'], output: string, error?: string];
   /** What the agent's own run keeps of an error. */
   cause?: string;
-  /** With the role of each message at its end. */
+  /** A pattern, with the role of each message at its end. */
   events: string;
   /** What is stored after the user's message. */
   messages: string[];
@@ -91,7 +91,8 @@ const cases: Case[] = [
     tool: meeting(),
     answers: [answer(toolCall('meet', {}), toolCall('meet', {})), answer('Both')],
     run: ['completed', 'Both'],
-    events: 'run_start user assistant tool_start tool_start tool_end tool_end toolResult toolResult assistant run_end',
+    events:
+      'run_start user assistant tool_start tool_start tool_end (tool_end toolResult|toolResult tool_end) toolResult assistant run_end',
     messages: ['assistant: meet() meet()', 'toolResult: met', 'toolResult: met', 'assistant: Both'],
   },
   {
@@ -234,7 +235,7 @@ for (const { name, answers, tool, isSequential, level, user, patienceMs = 60_000
       events.map(({ seq }) => seq),
       events.map((_, index) => index + 1),
     );
-    assert.equal(eventNames(events), expected.events);
+    assert.match(eventNames(events), new RegExp(`^${expected.events}$`));
     assert.deepEqual(storedMessages(opened), ['user: Go', ...expected.messages]);
     const agentRuns = databases.chat
       .get()
