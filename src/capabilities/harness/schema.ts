@@ -77,4 +77,5 @@ CREATE TABLE IF NOT EXISTS app_harness_parents (
   session_id TEXT NOT NULL
 );
 CREATE INDEX IF NOT EXISTS app_harness_parent_runs ON app_harness_parents(app_id, parent_run_id);
+CREATE INDEX IF NOT EXISTS app_harness_parent_sessions ON app_harness_parents(session_id);
 `;
