@@ -26,7 +26,7 @@ interface Registration {
   revision: string;
 }
 
-/** Its pending interactions are part of a run. One that cannot be stored holds up neither the others nor the question. */
+/** For a change of its pending interactions. A run that cannot be stored holds up neither the others nor the question. */
 const refresh = guarded((run: AppRun) => run.save());
 
 /**
