@@ -13,26 +13,31 @@ export interface TestExecution extends TestHarness {
   definition: AppDefinition;
 }
 
+const ADA = {
+  redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
+  restore: (text: string) => text.replaceAll('__PII_FIRST_NAME__', 'Ada'),
+};
+
 /**
  * Runs of apps over the files of a folder, as the program makes them. The app `notes` is registered, and its profile
- * `main` has the given tools. The user is called Ada.
+ * `main` has the given tools. The user is called Ada, unless another `redactor` is given.
  */
 export async function openExecution(
   userData: string,
   model: Parameters<typeof openHarness>[1],
-  { tools = [], ...options }: { tools?: readonly ModelTool[] } & Partial<Omit<Options, 'tools'>> = {},
+  {
+    tools = [],
+    redactor = ADA,
+    ...options
+  }: { tools?: readonly ModelTool[]; redactor?: typeof ADA } & Partial<Omit<Options, 'tools' | 'redactor'>> = {},
   resolve?: NonNullable<Parameters<typeof openHarness>[2]>['resolve'],
 ): Promise<TestExecution> {
-  const profile = {
-    redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
-    restore: (text: string) => text.replaceAll('__PII_FIRST_NAME__', 'Ada'),
-  };
-  const opened = await openHarness(userData, model, { redactor: profile, ...(resolve && { resolve }) });
+  const opened = await openHarness(userData, model, { redactor, ...(resolve && { resolve }) });
   const { harness, access, databases, entries } = opened;
   const db = databases.chat.get();
   const interactions = new InteractionService(db, {
     key: loadWorkloadImageKey(db),
-    redact: profile.redact,
+    redact: (text) => redactor.redact(text),
     live: (appId, runId) => service.live(appId, runId),
   });
   const service: AppExecutionService = new AppExecutionService({
@@ -40,7 +45,7 @@ export async function openExecution(
     db,
     access,
     runtime: harness,
-    redactor: profile,
+    redactor,
     tools: () => new Map(tools.map((tool) => [tool.name, { actions: [], tool }])),
     ...options,
   });
@@ -65,9 +70,11 @@ export function until({ service }: TestExecution, runId: string, isReached: (run
   const { promise, resolve } = Promise.withResolvers<RunSnapshot>();
   const look = () => {
     const run = service.history(TEST_APP.id, runId);
-    if (isReached(run)) resolve(run);
+    if (!isReached(run)) return;
+    stop();
+    resolve(run);
   };
-  service.onChange(look);
+  const stop = service.onChange(look);
   look();
   return promise;
 }
