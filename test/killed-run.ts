@@ -1,15 +1,11 @@
-/**
- * As a process of its own: a run with one tool call that is killed before the given write to a database. It tells
- * beforehand what it has shown to others.
- */
 import { writeSync } from 'node:fs';
 import Database from 'better-sqlite3-multiple-ciphers';
-import { openExecution } from '../../../../app/testing-execution.ts';
-import { TEST_APP } from '../../../../app/testing-harness.ts';
-import type { DbConnection } from '../../../../platform/db/index.ts';
-import { EmptyArgs } from '../../../../platform/registry/index.ts';
-import type { RunSnapshot } from '../../../../shared/sdk/index.ts';
-import { answer, scriptedModel, toolCall } from '../../testing.ts';
+import { openExecution } from '../src/app/testing-execution.ts';
+import { TEST_APP } from '../src/app/testing-harness.ts';
+import { answer, scriptedModel, toolCall } from '../src/capabilities/harness/testing.ts';
+import type { DbConnection } from '../src/platform/db/index.ts';
+import { EmptyArgs } from '../src/platform/registry/index.ts';
+import type { RunSnapshot } from '../src/shared/sdk/index.ts';
 
 /** What others knew of the run when its process was killed. */
 export interface Witness {
@@ -39,8 +35,10 @@ export function countEntries(chat: DbConnection): number {
   return tables.get() ? (chat.get().prepare<[], number>('SELECT count(*) FROM entries').pluck().get() ?? 0) : 0;
 }
 
+// As a process of its own it makes a run with one tool call, prints what it shows of it, and kills itself before the
+// given write to a database: the nth of those statements that begin with the given words.
 if (import.meta.main) {
-  const [folder = '', lastWrite] = process.argv.slice(2);
+  const [folder = '', sql = '', nth] = process.argv.slice(2);
   const model = scriptedModel();
   model.answers(answer('I work', toolCall('work', {})), answer('All is done'));
   const { service, databases } = await openExecution(folder, model, { tools: [WORK_TOOL] });
@@ -55,8 +53,8 @@ if (import.meta.main) {
   const { run } = statement;
   let writes = 0;
   statement.run = function (...values: unknown[]) {
-    writes += 1;
-    if (writes === Number(lastWrite)) process.kill(process.pid, 'SIGKILL');
+    if (this.source.trimStart().startsWith(sql)) writes += 1;
+    if (writes === Number(nth)) process.kill(process.pid, 'SIGKILL');
     return run.apply(this, values);
   };
   await service.start(TEST_APP.id, REQUEST);

@@ -7,27 +7,25 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
-import { hasEnded, openExecution, until } from '../../../app/testing-execution.ts';
-import { TEST_APP } from '../../../app/testing-harness.ts';
-import { answer, scriptedModel } from '../testing.ts';
-import { countEntries, REQUEST, type Witness, WORK_TOOL } from './testing/killed-run.ts';
+import { hasEnded, openExecution, until } from '../src/app/testing-execution.ts';
+import { TEST_APP } from '../src/app/testing-harness.ts';
+import { answer, scriptedModel } from '../src/capabilities/harness/testing.ts';
+import { countEntries, REQUEST, type Witness, WORK_TOOL } from './killed-run.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'killed-run-'));
 after(() => rmSync(root, { recursive: true }));
 
-const kills: { name: string; write: number; hasAgent?: boolean }[] = [
-  { name: 'before it is recorded', write: 5 },
-  { name: 'before its agent session exists', write: 8, hasAgent: false },
-  { name: 'before the toolkit knows its session', write: 14 },
-  { name: 'during its first answer', write: 55 },
-  { name: 'during its tool', write: 92 },
-  { name: 'during its last answer', write: 128 },
-  { name: 'before its end is recorded', write: 155 },
+const kills: { name: string; write: [sql: string, nth?: number]; hasAgent?: boolean }[] = [
+  { name: 'before it is recorded', write: ['INSERT INTO app_harness_receipts'] },
+  { name: 'before its agent session exists', write: ['INSERT INTO agent_sessions'], hasAgent: false },
+  { name: 'before the toolkit has its session', write: ['INSERT INTO sessions'] },
+  { name: 'at the end of its first answer', write: ['INSERT INTO entries', 2] },
+  { name: 'at the end of its tool', write: ['INSERT INTO entries', 3] },
+  { name: 'at the end of its last answer', write: ['INSERT INTO entries', 4] },
+  { name: 'before its end is recorded', write: ['UPDATE agent_session_runs SET state = ?, finished_at'] },
 ];
 
-test('a killed process loses nothing that was seen of its run, and the session goes on', {
-  concurrency: 4,
-}, async (t) => {
+test('a killed process loses nothing that was seen of its run', { concurrency: 4 }, async (t) => {
   await Promise.all(kills.map((kill) => t.test(`killed ${kill.name}`, () => survives(kill))));
 });
 
@@ -68,10 +66,11 @@ async function survives({ write, hasAgent = true }: (typeof kills)[number]): Pro
 }
 
 /** What was seen of the run before the process was killed. */
-async function killBefore(write: number, folder: string): Promise<Witness | undefined> {
-  const script = join(import.meta.dirname, 'testing/killed-run.ts');
+async function killBefore([sql, nth = 1]: [string, number?], folder: string): Promise<Witness | undefined> {
+  const script = join(import.meta.dirname, 'killed-run.ts');
   const env = { ...process.env, LOG_LEVEL: 'error' };
-  const child = spawn(process.execPath, [script, folder, String(write)], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const args = [script, folder, sql, String(nth)];
+  const child = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'inherit'] });
   const [seen, exit] = await Promise.all([text(child.stdout), once(child, 'exit')]);
   assert.deepEqual(exit, [null, 'SIGKILL']);
   const last = seen.trimEnd().split('\n').at(-1);
