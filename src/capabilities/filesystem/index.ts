@@ -1,1 +1,2 @@
 export { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR, filesystemConnection } from './connector.ts';
+export type { SourceAppPort, SourceFiles } from './internal/source-app-entries.ts';

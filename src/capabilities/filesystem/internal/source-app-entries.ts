@@ -1,0 +1,70 @@
+import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
+import type { VfsTree, VirtualFileSystem } from '../../../platform/vfs/index.ts';
+import { type AppSourceReview, appsContracts, type CapEntries, type LoadedApp } from '../../../shared/sdk/index.ts';
+import { describeApps } from './describe-apps.ts';
+import { callingApp, mountAccess } from './mount-access.ts';
+
+/** The files of one folder at one revision. */
+export type SourceFiles = VfsTree['files'];
+
+/** Hands the source of apps to whatever reviews, installs and runs them. */
+export interface SourceAppPort {
+  preview(
+    files: SourceFiles,
+    path: string,
+    revision: string,
+    creator: string,
+  ): AppSourceReview | Promise<AppSourceReview>;
+  load(files: SourceFiles): Promise<LoadedApp>;
+  update(appId: string, files: SourceFiles, expectedInstalledRevision: string): Promise<LoadedApp>;
+}
+
+const entry = entryFactory<CapEntries>();
+const base = { owner: 'filesystem', sandbox: ['app-view', 'app-script'] } as const;
+
+/** Through these an app or the agent learns to write an app, has its source reviewed, and installs it. */
+export function sourceAppEntries(fs: Pick<VirtualFileSystem, 'readTree'>, port: SourceAppPort): Entry[] {
+  return [
+    entry('apps.describe', {
+      ...appsContracts['apps.describe'],
+      ...base,
+      kind: 'read',
+      appScoped: true,
+      read(_args, caller) {
+        callingApp(caller);
+        return describeApps();
+      },
+    }),
+    entry('apps.preview', {
+      ...appsContracts['apps.preview'],
+      ...base,
+      kind: 'mutate',
+      access: mountAccess('fs.read'),
+      run({ path, expectedRevision }, caller) {
+        const creator = callingApp(caller);
+        const { directory, files } = fs.readTree(path, expectedRevision);
+        return port.preview(files, directory.path, directory.revision, creator);
+      },
+    }),
+    entry('apps.load', {
+      ...appsContracts['apps.load'],
+      ...base,
+      kind: 'mutate',
+      access: mountAccess('fs.loadApp'),
+      run({ path, expectedRevision }, caller) {
+        callingApp(caller);
+        return port.load(fs.readTree(path, expectedRevision).files);
+      },
+    }),
+    entry('apps.update', {
+      ...appsContracts['apps.update'],
+      ...base,
+      kind: 'mutate',
+      access: mountAccess('fs.loadApp'),
+      run({ appId, path, expectedRevision, expectedInstalledRevision }, caller) {
+        callingApp(caller);
+        return port.update(appId, fs.readTree(path, expectedRevision).files, expectedInstalledRevision);
+      },
+    }),
+  ];
+}
