@@ -1,0 +1,39 @@
+import type { AppControlWorkspace } from '../capabilities/app-control/index.ts';
+import type { WorkspaceResource, WorkspaceSnapshot } from '../shared/platform-contracts/workspace.ts';
+
+const USER_HAS_CONTROL = 'The user controls this page from the phone.';
+
+interface Workspaces {
+  snapshot(key: string): WorkspaceSnapshot;
+  select(input: { key: string; resourceId: string }): void;
+  closeResource(key: string, resourceId: string, options: { remove: boolean }): void;
+  openPage(input: Parameters<AppControlWorkspace['openPage']>[0]): Promise<WorkspaceResource>;
+}
+
+interface LiveView {
+  /** Whether a phone controls the page of this workspace. */
+  isUserControlled(key: string): boolean;
+}
+
+/** Lets the agent read every workspace, but change only one whose page the user does not control from the phone. */
+export function appControlWorkspace(service: Workspaces, live: LiveView): AppControlWorkspace {
+  const refuseWhileControlled = (key: string) => {
+    if (live.isUserControlled(key)) throw new Error(USER_HAS_CONTROL);
+  };
+  return {
+    snapshot: (key) => service.snapshot(key),
+    resource: (key, id) => service.snapshot(key).resources.find((it) => it.id === id) ?? null,
+    select(input) {
+      refuseWhileControlled(input.key);
+      service.select(input);
+    },
+    closeResource(key, resourceId) {
+      refuseWhileControlled(key);
+      service.closeResource(key, resourceId, { remove: true });
+    },
+    async openPage(input) {
+      refuseWhileControlled(input.key);
+      return service.openPage(input);
+    },
+  };
+}
