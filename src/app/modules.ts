@@ -6,6 +6,7 @@ import {
 } from '../capabilities/harness/index.ts';
 import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
+import { install as installWorkspace, MemoryTabs, type WorkspaceService } from '../capabilities/workspace/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
 import { install as installAccounts } from '../platform/accounts/index.ts';
 import { ACCOUNT_SMTP, getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
@@ -35,6 +36,7 @@ import { runAll } from './delete-all-data.ts';
 import { placeholders } from './placeholders.ts';
 import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
+import { workspaceBrowserCallbacks } from './workspace-browser.ts';
 
 export interface ModulesDeps {
   shell: Shell;
@@ -52,6 +54,7 @@ export interface ModulesDeps {
  */
 interface LateBindings {
   tabs?: TabManager;
+  workspace?: WorkspaceService;
   /** Whether a run still goes on, by the kind of its execution. */
   liveness: { harness?: Liveness; script?: Liveness };
   viewContext?: (viewId: string) => ViewContext | null;
@@ -196,7 +199,11 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   });
 
   await placeholders(composition, 'browser', { platform: ['browser'], cap: ['browser'] });
-  await placeholders(composition, 'workspace', { platform: ['workspace'] });
+  const { onTabClosed } = workspaceBrowserCallbacks(() => late.workspace);
+  const workspace = await composition.install('workspace', (ctx) =>
+    installWorkspace(ctx, { tabs: new MemoryTabs(onTabClosed) }),
+  );
+  late.workspace = workspace.service;
   await placeholders(composition, 'database', { cap: ['database'] });
   await placeholders(composition, 'filesystem', { platform: ['vfs'], cap: ['apps', 'fs'] });
   await placeholders(composition, 'app-control', { platform: ['ui'] });
@@ -224,6 +231,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       resetRemoteAccess: () => remoteAccess.resetAllData(),
       clearAgentSessions: () =>
         runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
+      closeWorkspaces: () => workspace.service.deleteAll(),
       resetAccess: () => access.reset(),
       clearLocalSecrets: () =>
         runAll([

@@ -1,0 +1,27 @@
+import type { OpenedTab, TabPort } from './tab-port.ts';
+
+/** Tabs that load nothing. They hold the browser's place until it is built. */
+export class MemoryTabs implements TabPort {
+  readonly #urls = new Map<string, string>();
+  readonly #onClosed: (tabId: string) => void;
+  #created = 0;
+
+  constructor(onClosed: (tabId: string) => void) {
+    this.#onClosed = onClosed;
+  }
+
+  async create(url: string): Promise<OpenedTab> {
+    const tabId = `tab_${++this.#created}`;
+    this.#urls.set(tabId, url);
+    return { tabId, loaded: Promise.resolve() };
+  }
+
+  close(tabId: string): void {
+    if (this.#urls.delete(tabId)) this.#onClosed(tabId);
+  }
+
+  info(tabId: string): ReturnType<TabPort['info']> {
+    const url = this.#urls.get(tabId);
+    return url === undefined ? null : { url, title: '', loading: false };
+  }
+}

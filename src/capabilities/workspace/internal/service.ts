@@ -1,0 +1,368 @@
+import type {
+  WorkspaceEvent,
+  WorkspaceResource,
+  WorkspaceSnapshot,
+} from '../../../shared/platform-contracts/workspace.ts';
+import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
+import type { WorkspaceStore } from './store.ts';
+import type { TabPort } from './tab-port.ts';
+
+/** A page that still loads after this time is shown as it is. */
+export const PAGE_LOAD_LIMIT_MS = 30_000;
+
+export interface WorkspaceServiceDeps {
+  store: WorkspaceStore;
+  tabs: TabPort;
+  publish(event: WorkspaceEvent): void;
+  newId(): string;
+  epoch: string;
+  newEpoch(): string;
+}
+
+export interface OpenPageInput {
+  key: string;
+  url: string;
+  /** The resource from which the page is opened. */
+  contextResourceId?: string | null;
+  /** The stored page to open again; without it, the one with this address. */
+  resourceId?: string;
+  /** A call with the same id opens nothing more. */
+  requestId?: string | null;
+}
+
+export interface RecordCard {
+  entityKey: string;
+  title: string;
+  detail: string;
+  requestId: string | null;
+}
+
+type Preview = NonNullable<WorkspaceResource['preview']>;
+type Change = WorkspaceEvent['change'];
+
+/** Owns what each workspace holds, and publishes every change of it once it is stored. */
+export class WorkspaceService {
+  readonly #deps: WorkspaceServiceDeps;
+  /** By resource id, as the maps below. */
+  readonly #liveTabs = new Map<string, { key: string; tabId: string }>();
+  readonly #previews = new Map<string, { key: string; preview: Preview; close: () => void }>();
+  readonly #opening = new Map<string, Promise<WorkspaceResource>>();
+  /** What the transaction in progress will publish. */
+  #pendingEvents: WorkspaceEvent[] | null = null;
+  #epoch: string;
+
+  constructor(deps: WorkspaceServiceDeps) {
+    this.#deps = deps;
+    this.#epoch = deps.epoch;
+  }
+
+  /** Also makes the workspace. */
+  snapshot(key: string): WorkspaceSnapshot {
+    const { store } = this.#deps;
+    store.ensureWorkspace(key);
+    return {
+      workspaceKey: key,
+      epoch: this.#epoch,
+      revision: store.getRevision(key),
+      panel: store.getPanel(key),
+      resources: store
+        .listResources(key)
+        .filter((resource) => !this.#isStalePreview(resource))
+        .map((resource) => this.#withLive(resource)),
+      resumeReady: false,
+    };
+  }
+
+  attachAppPreview(key: string, title: string, preview: Preview, close: () => void): WorkspaceResource {
+    const { store, newId } = this.#deps;
+    return this.#transaction(() => {
+      store.ensureWorkspace(key);
+      const stale = store.listResources(key).filter((resource) => this.#isStalePreview(resource));
+      for (const { id } of stale) store.deleteResource(key, id);
+      const resource =
+        store.findResourceByEntity(key, 'app-preview', preview.viewId) ??
+        store.insertResource({
+          id: newId(),
+          workspaceKey: key,
+          kind: 'app-preview',
+          entityKey: preview.viewId,
+          url: null,
+          title,
+          requestKey: null,
+          contextResourceId: null,
+        });
+      this.#previews.set(resource.id, { key, preview: { ...preview }, close });
+      return this.#show(resource);
+    });
+  }
+
+  attachJob(_key: string, _jobId: string, _requestId: string | null): never {
+    throw new Error('Job resources are unavailable');
+  }
+
+  /** Adds the card of a record, or renews the detail of the one that is there. */
+  attachRecord(key: string, { entityKey, title, detail, requestId }: RecordCard): WorkspaceResource {
+    const { store, newId } = this.#deps;
+    const bounded = boundedDetail(detail);
+    return this.#transaction(() => {
+      store.ensureWorkspace(key);
+      const known = store.findResourceByEntity(key, 'record', entityKey);
+      if (known) store.updateDetail(key, known.id, bounded);
+      const card = known
+        ? this.#expectResource(key, known.id)
+        : store.insertResource({
+            id: newId(),
+            workspaceKey: key,
+            kind: 'record',
+            entityKey,
+            url: null,
+            title,
+            requestKey: requestId,
+            contextResourceId: null,
+            detail: bounded,
+          });
+      return this.#show(card);
+    });
+  }
+
+  /** Opens a page in a tab and selects it. A page that is open already stays as it is. */
+  async openPage(input: OpenPageInput): Promise<WorkspaceResource> {
+    const { key, url, contextResourceId = null, resourceId, requestId = null } = input;
+    const { store, newId } = this.#deps;
+    if (!/^https?:\/\//i.test(url)) throw new Error('unsupported-url');
+    store.ensureWorkspace(key);
+
+    const repeated = requestId === null ? null : store.findResourceByRequestKey(key, requestId);
+    if (repeated) return this.#opening.get(repeated.id) ?? this.#withLive(repeated);
+
+    if (contextResourceId !== null) this.#expectResource(key, contextResourceId);
+    const known = resourceId === undefined ? store.findResourceByUrl(key, url) : this.#expectResource(key, resourceId);
+    if (known && known.kind !== 'browser') throw new Error('not-found');
+    if (known) {
+      const opening = this.#opening.get(known.id);
+      if (opening) return opening;
+      const current = this.#withLive(known);
+      if (current.live) return current;
+    }
+    const page =
+      known ??
+      store.insertResource({
+        id: newId(),
+        workspaceKey: key,
+        kind: 'browser',
+        entityKey: null,
+        url,
+        title: '',
+        requestKey: requestId,
+        contextResourceId,
+      });
+    const opening = this.#openTab(page, page.url ?? url).finally(() => this.#opening.delete(page.id));
+    this.#opening.set(page.id, opening);
+    return opening;
+  }
+
+  select({ key, resourceId }: { key: string; resourceId: string | null }): void {
+    this.#transaction(() => {
+      this.#deps.store.ensureWorkspace(key);
+      if (resourceId !== null) this.#expectResource(key, resourceId);
+      this.#select(key, resourceId);
+    });
+  }
+
+  /** Without `remove`, a page loses its tab and a card stays; a preview always goes. */
+  closeResource(key: string, resourceId: string, { remove = false } = {}): void {
+    const { store } = this.#deps;
+    const { kind } = this.#expectResource(key, resourceId);
+    this.#closePreview(resourceId);
+    this.#closeTab(resourceId);
+    this.#transaction(() => {
+      if (!remove && kind !== 'app-preview') {
+        this.#publishResource(this.#expectResource(key, resourceId));
+        return;
+      }
+      store.deleteResource(key, resourceId);
+      const revision = store.bumpRevision(key); // first, as the snapshot holds it too
+      this.#emit(key, revision, { type: 'snapshot', snapshot: this.snapshot(key) });
+    });
+  }
+
+  delete(key: string): void {
+    const { store } = this.#deps;
+    for (const id of idsOf(this.#previews, key)) this.#closePreview(id);
+    for (const id of idsOf(this.#liveTabs, key)) this.#closeTab(id);
+    this.#transaction(() => {
+      const revision = store.getRevision(key) + 1;
+      store.deleteWorkspace(key);
+      this.#emit(key, revision, { type: 'deleted' });
+    });
+  }
+
+  deleteApp(app: string): void {
+    for (const key of this.#deps.store.appKeys(app)) this.delete(key);
+  }
+
+  /** Publishes nothing of its own: the new epoch tells readers that all they hold is gone. */
+  deleteAll(): void {
+    for (const id of [...this.#previews.keys()]) this.#closePreview(id);
+    for (const id of [...this.#liveTabs.keys()]) this.#closeTab(id);
+    this.#deps.store.transaction(() => this.#deps.store.deleteAll());
+    this.#epoch = this.#deps.newEpoch();
+  }
+
+  /** The workspaces that hold such a resource, the last one touched first. */
+  keysWithResource(kind: WorkspaceResource['kind'], entityKey: string, app: string | null = null): string[] {
+    return this.#deps.store.findKeysByResource(kind, entityKey, app);
+  }
+
+  /** Only for the workspace that owns the tab, so that no pane shows the page of another. */
+  tabForResource(key: string, resourceId: string): string | null {
+    const tab = this.#liveTabs.get(resourceId);
+    return tab?.key === key ? tab.tabId : null;
+  }
+
+  resourceForTab(tabId: string): { key: string; resourceId: string } | null {
+    for (const [resourceId, tab] of this.#liveTabs) {
+      if (tab.tabId === tabId) return { key: tab.key, resourceId };
+    }
+    return null;
+  }
+
+  onTabClosed(tabId: string): void {
+    const owner = this.resourceForTab(tabId);
+    if (!owner) return;
+    this.#liveTabs.delete(owner.resourceId);
+    this.#publishStored(owner);
+  }
+
+  onTabChanged(tabId: string): void {
+    const owner = this.resourceForTab(tabId);
+    if (owner) this.#publishStored(owner);
+  }
+
+  async #openTab({ id, workspaceKey: key }: WorkspaceResource, url: string): Promise<WorkspaceResource> {
+    const { store, tabs } = this.#deps;
+    const { tabId, loaded } = await tabs.create(url, key, id).catch((error: unknown) => {
+      store.clearRequestKey(key, id); // or a repeat of the call would report a page that never opened
+      throw error;
+    });
+    if (!store.getResource(key, id)) {
+      tabs.close(tabId);
+      throw new Error('not-found');
+    }
+    this.#liveTabs.set(id, { key, tabId });
+    await endedWithin(loaded, PAGE_LOAD_LIMIT_MS);
+
+    const page = this.#expectResource(key, id);
+    if (this.tabForResource(key, id) !== tabId) return page; // closed while it loaded
+    return this.#transaction(() => {
+      store.touchResource(key, id);
+      return this.#show(this.#expectResource(key, id));
+    });
+  }
+
+  #closeTab(resourceId: string): void {
+    const tab = this.#liveTabs.get(resourceId);
+    if (!tab) return;
+    this.#deps.tabs.close(tab.tabId); // `onTabClosed` still finds the entry and reports the page
+    this.#liveTabs.delete(resourceId);
+  }
+
+  #closePreview(resourceId: string): void {
+    const open = this.#previews.get(resourceId);
+    this.#previews.delete(resourceId);
+    open?.close();
+  }
+
+  /** The row of an earlier run, whose view is gone. */
+  #isStalePreview({ kind, id }: WorkspaceResource): boolean {
+    return kind === 'app-preview' && !this.#previews.has(id);
+  }
+
+  #expectResource(key: string, id: string): WorkspaceResource {
+    const resource = this.#deps.store.getResource(key, id);
+    if (!resource) throw new Error('not-found');
+    return resource;
+  }
+
+  #withLive(resource: WorkspaceResource): WorkspaceResource {
+    const open = this.#previews.get(resource.id);
+    if (open) return { ...resource, preview: { ...open.preview } };
+    const tab = this.#liveTabs.get(resource.id);
+    if (!tab) return resource;
+    const info = this.#deps.tabs.info(tab.tabId);
+    if (!info) {
+      this.#liveTabs.delete(resource.id);
+      return resource;
+    }
+    return {
+      ...resource,
+      url: info.url || resource.url,
+      title: info.title || resource.title,
+      live: { tabId: tab.tabId, loading: info.loading },
+    };
+  }
+
+  /** Runs `change` in one transaction and then publishes what it emitted; nothing when it failed. */
+  #transaction<Result>(change: () => Result): Result {
+    if (this.#pendingEvents) return change();
+    const events: WorkspaceEvent[] = [];
+    this.#pendingEvents = events;
+    let result: Result;
+    try {
+      result = this.#deps.store.transaction(change);
+    } finally {
+      this.#pendingEvents = null;
+    }
+    for (const event of events) this.#deps.publish(event);
+    return result;
+  }
+
+  #emit(workspaceKey: string, revision: number, change: Change): void {
+    this.#pendingEvents?.push({ workspaceKey, epoch: this.#epoch, revision, change });
+  }
+
+  #show(resource: WorkspaceResource): WorkspaceResource {
+    const shown = this.#publishResource(resource);
+    this.#select(resource.workspaceKey, resource.id);
+    return shown;
+  }
+
+  #select(key: string, selectedResourceId: string | null): void {
+    const { store } = this.#deps;
+    store.setPanel(key, { selectedResourceId });
+    this.#emit(key, store.bumpRevision(key), { type: 'selection', panel: { selectedResourceId } });
+  }
+
+  #publishResource(stored: WorkspaceResource): WorkspaceResource {
+    const resource = this.#withLive(stored);
+    const key = resource.workspaceKey;
+    this.#emit(key, this.#deps.store.bumpRevision(key), { type: 'resource', resource });
+    return resource;
+  }
+
+  #publishStored({ key, resourceId }: { key: string; resourceId: string }): void {
+    const resource = this.#deps.store.getResource(key, resourceId);
+    if (resource) this.#transaction(() => this.#publishResource(resource));
+  }
+}
+
+function idsOf(open: ReadonlyMap<string, { key: string }>, key: string): string[] {
+  return [...open].filter(([, entry]) => entry.key === key).map(([id]) => id);
+}
+
+function boundedDetail(detail: string): string {
+  const bytes = Buffer.from(detail);
+  if (bytes.length <= RECORD_DETAIL_BYTES) return detail;
+  const kept = bytes.subarray(0, RECORD_DETAIL_BYTES - Buffer.byteLength(RECORD_DETAIL_CUT));
+  return kept.toString().replace(/\uFFFD+$/, '') + RECORD_DETAIL_CUT; // the cut may have split a character
+}
+
+async function endedWithin(work: Promise<void>, limitMs: number): Promise<void> {
+  const limit = Promise.withResolvers<void>();
+  const timer = setTimeout(limit.resolve, limitMs);
+  try {
+    await Promise.race([work, limit.promise]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

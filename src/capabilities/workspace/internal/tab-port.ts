@@ -1,0 +1,15 @@
+/** The browser's tabs, as workspaces use them. */
+export interface TabPort {
+  /** Opens a hidden tab for a resource of the workspace `owner`, and resolves as soon as the tab exists. */
+  create(url: string, owner: string, resourceId: string): Promise<OpenedTab>;
+  /** Reports the closing through the service's `onTabClosed` before it returns. */
+  close(tabId: string): void;
+  /** Null for a tab that no longer exists. */
+  info(tabId: string): { url: string; title: string; loading: boolean } | null;
+}
+
+export interface OpenedTab {
+  tabId: string;
+  /** Resolves when the first load has ended, well or not. A page may load for ever. */
+  loaded: Promise<void>;
+}
