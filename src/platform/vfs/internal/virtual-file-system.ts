@@ -1,22 +1,35 @@
-import type { Connection } from '../../db/index.ts';
+import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
-import type {
-  VfsEntry,
-  VfsFileSnapshot,
-  VfsListArgs,
-  VfsListPage,
-  VfsMkdirArgs,
-  VfsMount,
-  VfsMutationResult,
-  VfsReadArgs,
-  VfsReadResult,
-  VfsRemoveArgs,
-  VfsRenameArgs,
-  VfsTree,
-  VfsWriteArgs,
+import { makeDirectory, move, remove, writeFile } from './changes.ts';
+import { decodeFileContent, encodeFileContent, MAX_CALL_BYTES } from './file-content.ts';
+import { decodeCursor, encodeCursor } from './list-cursor.ts';
+import { entryOf, NodeTable } from './node-table.ts';
+import { joinPath, mountPath, pathParts } from './paths.ts';
+import { once, type Request } from './receipts.ts';
+import {
+  MAX_FILE,
+  type VfsEntry,
+  type VfsFileSnapshot,
+  type VfsListArgs,
+  type VfsListPage,
+  type VfsMkdirArgs,
+  type VfsMount,
+  type VfsMutationResult,
+  type VfsReadArgs,
+  type VfsReadResult,
+  type VfsRemoveArgs,
+  type VfsRenameArgs,
+  type VfsTree,
+  type VfsWriteArgs,
 } from './types.ts';
 
-/** A tree of files and folders that lies in a database alone. */
+const MAX_PAGE = 100;
+const TREE_LIMITS = { nodes: 1_024, files: 257, fileBytes: 1_048_576, bytes: 16_777_216 };
+
+/**
+ * A tree of files and directories that lies in a database alone. Each operation is one transaction; a change that
+ * is asked for again under its request key is answered with its first result.
+ */
 export class VirtualFileSystem {
   readonly #db: () => Connection;
   readonly #now: () => number;
@@ -27,56 +40,165 @@ export class VirtualFileSystem {
   }
 
   mounts(): VfsMount[] {
-    throw this.#unavailable();
+    return this.#run((nodes) => nodes.mounts());
   }
 
-  mount(_path: string, _readOnly = false): VfsMount {
-    throw this.#unavailable();
+  mount(path: string, readOnly = false): VfsMount {
+    const mount = { path: mountPath(path), readOnly };
+    return this.#run((nodes) => {
+      const existing = nodes.mounts().find((it) => it.path === mount.path);
+      if (!existing) nodes.addMount(mount);
+      else if (existing.readOnly !== readOnly) throw invalid('Mount policy already exists.');
+      return mount;
+    });
   }
 
-  stat(_path: string): VfsEntry | null {
-    throw this.#unavailable();
+  stat(path: string): VfsEntry | null {
+    const segments = pathParts(path);
+    return this.#run((nodes) => nodes.entry(segments));
   }
 
-  list(_args: VfsListArgs): VfsListPage {
-    throw this.#unavailable();
+  list({ path, limit = MAX_PAGE, cursor }: VfsListArgs): VfsListPage {
+    const segments = pathParts(path);
+    return this.#run((nodes) => {
+      const directory = nodes.entry(segments);
+      if (!directory) throw new EntryError('not_found');
+      if (directory.kind !== 'directory') throw invalid('Not a directory.');
+      if (!isIntegerIn(limit, 1, MAX_PAGE)) throw invalid('Invalid page size.');
+
+      const after = cursor ? decodeCursor(cursor, directory) : '';
+      const isRoot = segments.length === 0;
+      const found = isRoot
+        ? nodes.mountRoots(after, limit + 1)
+        : nodes.children(nodes.required(segments).id, after, limit + 1);
+      const page = found.slice(0, limit);
+      const last = page.at(-1);
+      return {
+        directory,
+        entries: page.map((node) => entryOf(node, isRoot ? node.mount_path : `${directory.path}/${node.name}`)),
+        nextCursor: last && found.length > limit ? encodeCursor(directory, isRoot ? last.mount_path : last.name) : null,
+      };
+    });
   }
 
-  read(_args: VfsReadArgs): VfsReadResult {
-    throw this.#unavailable();
+  read({ path, encoding = 'utf8', offset = 0, length = MAX_CALL_BYTES, expectedRevision }: VfsReadArgs): VfsReadResult {
+    const segments = pathParts(path);
+    return this.#run((nodes) => {
+      const file = nodes.required(segments);
+      if (file.kind !== 'file') throw invalid('Not a file.');
+      if (expectedRevision && expectedRevision !== file.revision) {
+        throw invalid('File changed. Read its current revision.');
+      }
+      if (!isIntegerIn(offset, 0, file.size) || !isIntegerIn(length, 1, MAX_CALL_BYTES)) {
+        throw invalid('Invalid byte range.');
+      }
+      const end = Math.min(file.size, offset + length);
+      return {
+        entry: entryOf(file, joinPath(segments)),
+        encoding,
+        content: encodeFileContent(nodes.body(file.id, offset, length), encoding),
+        nextOffset: end < file.size ? end : null,
+      };
+    });
   }
 
-  snapshotFile(_path: string, _expectedRevision: string, _maxBytes: number): VfsFileSnapshot {
-    throw this.#unavailable();
+  /** The whole file. For callers in main that access has been given to. */
+  snapshotFile(path: string, expectedRevision: string, maxBytes: number): VfsFileSnapshot {
+    const segments = pathParts(path);
+    return this.#run((nodes) => {
+      const file = nodes.required(segments);
+      if (file.kind !== 'file' || file.revision !== expectedRevision) {
+        throw invalid('Source changed. Select its current file revision.');
+      }
+      if (file.size > maxBytes) throw new EntryError('rate_limited');
+      return { entry: entryOf(file, joinPath(segments)), bytes: nodes.body(file.id, 0, file.size) };
+    });
   }
 
-  readTree(_path: string, _expectedRevision: string): VfsTree {
-    throw this.#unavailable();
+  /** All files of an app's source directory. For callers in main that access has been given to. */
+  readTree(path: string, expectedRevision: string): VfsTree {
+    const segments = pathParts(path);
+    return this.#run((nodes) => {
+      const directory = nodes.required(segments);
+      if (directory.kind !== 'directory' || segments.length < 2) {
+        throw invalid('Select an app directory within a mount.');
+      }
+      if (directory.revision !== expectedRevision) {
+        throw invalid('Source changed. Read its current directory revision.');
+      }
+      const below = nodes.below(directory.id, TREE_LIMITS.nodes + 1);
+      const files = below.filter((node) => node.kind === 'file');
+      if (
+        below.length > TREE_LIMITS.nodes ||
+        files.length > TREE_LIMITS.files ||
+        files.some((file) => file.size > TREE_LIMITS.fileBytes) ||
+        files.reduce((bytes, file) => bytes + file.size, 0) > TREE_LIMITS.bytes
+      ) {
+        throw new EntryError('rate_limited', 'App source exceeds package limits.');
+      }
+      return {
+        directory: entryOf(directory, joinPath(segments)),
+        files: files.map(({ id, key, size }) => ({ key, body: nodes.body(id, 0, size) })),
+      };
+    });
   }
 
-  write(_caller: string, _args: VfsWriteArgs): VfsMutationResult {
-    throw this.#unavailable();
+  write(caller: string, args: VfsWriteArgs): VfsMutationResult {
+    const { content, encoding = 'utf8', offset = 0, truncate = true, expectedRevision, requestKey: key } = args;
+    const segments = pathParts(args.path);
+    const bytes = decodeFileContent(content, encoding);
+    if (!isIntegerIn(offset, 0, truncate ? 0 : MAX_FILE)) throw invalid('Invalid write offset.');
+    const operation = ['write', joinPath(segments), expectedRevision, encoding, content, offset, truncate];
+    return this.#change({ caller, key, operation }, (nodes) =>
+      writeFile(nodes, segments, { bytes, offset, truncate, expectedRevision }),
+    );
   }
 
-  mkdir(_caller: string, _args: VfsMkdirArgs): VfsMutationResult {
-    throw this.#unavailable();
+  mkdir(caller: string, { path, parents = false, requestKey: key }: VfsMkdirArgs): VfsMutationResult {
+    const segments = pathParts(path);
+    return this.#change({ caller, key, operation: ['mkdir', joinPath(segments), parents] }, (nodes) =>
+      makeDirectory(nodes, segments, parents),
+    );
   }
 
-  rename(_caller: string, _args: VfsRenameArgs): VfsMutationResult {
-    throw this.#unavailable();
+  rename(caller: string, { path, to, expectedRevision, requestKey: key }: VfsRenameArgs): VfsMutationResult {
+    const source = pathParts(path);
+    const destination = pathParts(to);
+    const operation = ['rename', joinPath(source), joinPath(destination), expectedRevision];
+    return this.#change({ caller, key, operation }, (nodes) => move(nodes, source, destination, expectedRevision));
   }
 
-  remove(_caller: string, _args: VfsRemoveArgs): VfsMutationResult {
-    throw this.#unavailable();
+  remove(caller: string, args: VfsRemoveArgs): VfsMutationResult {
+    const { recursive = false, expectedRevision, requestKey: key } = args;
+    const segments = pathParts(args.path);
+    const operation = ['remove', joinPath(segments), expectedRevision, recursive];
+    return this.#change({ caller, key, operation }, (nodes) =>
+      remove(nodes, segments, { recursive, expectedRevision }),
+    );
   }
 
+  /** Empties the disk, mounts and receipts included. */
   reset(): void {
-    throw this.#unavailable();
+    const db = this.#db();
+    transaction(db, () =>
+      db.exec('DELETE FROM vfs_receipts; DELETE FROM vfs_files; DELETE FROM vfs_nodes; DELETE FROM vfs_mounts'),
+    );
   }
 
-  #unavailable(): EntryError {
-    void this.#db;
-    void this.#now;
-    return new EntryError('unavailable');
+  #change(request: Request, change: (nodes: NodeTable) => VfsMutationResult): VfsMutationResult {
+    return this.#run((nodes, db) => once(db, request, () => change(nodes)));
   }
+
+  #run<Result>(operation: (nodes: NodeTable, db: Connection) => Result): Result {
+    const db = this.#db();
+    return transaction(db, () => operation(new NodeTable(db, this.#now()), db));
+  }
+}
+
+function isIntegerIn(value: number, min: number, max: number): boolean {
+  return Number.isInteger(value) && value >= min && value <= max;
+}
+
+function invalid(message: string): EntryError {
+  return new EntryError('invalid_args', message);
 }
