@@ -2,4 +2,5 @@ export { AppExecutionService } from './internal/app-execution-service.ts';
 export { executionEntries } from './internal/execution-entries.ts';
 export { install } from './internal/install.ts';
 export { ResourceBusyError } from './internal/run-scheduler.ts';
+export { VfsSkillSource } from './internal/vfs-skill-source.ts';
 export { loadWorkloadImageKey } from './workload-image-key.ts';

@@ -12,7 +12,15 @@ import type { Api, Model, Models } from '@earendil-works/pi-ai';
 // The toolkit's types as the rest of the harness knows them. Nothing but this runtime and the session store
 // imports the toolkit itself.
 
-export type { PromptTemplate, Session as ToolkitSession, Skill } from '@earendil-works/pi-agent-core';
+export type {
+  ExecutionEnv,
+  FileError,
+  FileErrorCode,
+  FileInfo,
+  PromptTemplate,
+  Session as ToolkitSession,
+  Skill,
+} from '@earendil-works/pi-agent-core';
 export type { ImageContent, UserMessage } from '@earendil-works/pi-ai';
 export type ToolkitContext = Context;
 export type ToolkitMessage = AgentMessage;
