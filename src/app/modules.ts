@@ -3,6 +3,7 @@ import {
   executionEntries,
   install as installHarness,
   loadWorkloadImageKey,
+  VfsSkillSource,
 } from '../capabilities/harness/index.ts';
 import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
@@ -36,6 +37,7 @@ import { runAll } from './delete-all-data.ts';
 import { placeholders } from './placeholders.ts';
 import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
+import { type AppViews, closeSourceViewsWithDocument, installSourceApps } from './source-apps.ts';
 import { workspaceBrowserCallbacks } from './workspace-browser.ts';
 
 export interface ModulesDeps {
@@ -59,6 +61,7 @@ interface LateBindings {
   liveness: { harness?: Liveness; script?: Liveness };
   viewContext?: (viewId: string) => ViewContext | null;
   setKeepAwake?: (enabled: boolean) => void;
+  appViews?: AppViews;
 }
 
 type Liveness = (appId: string, runId: string) => boolean;
@@ -135,6 +138,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   await composition.install('updates', (ctx) =>
     installUpdates(ctx, { isPackaged: shell.app.isPackaged, version: shell.app.version, loadUpdater: null }),
   );
+  const skills = new VfsSkillSource(access);
   const harness = await composition.install(
     'harness',
     (ctx) =>
@@ -147,6 +151,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         },
         profiles: [],
         access,
+        skills,
       }),
     { close: (installed) => installed.close() },
   );
@@ -205,7 +210,9 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   );
   late.workspace = workspace.service;
   await placeholders(composition, 'database', { cap: ['database'] });
-  await placeholders(composition, 'filesystem', { platform: ['vfs'], cap: ['apps', 'fs'] });
+  const filesystem = await composition.install('filesystem', (ctx) => installSourceApps(ctx, access));
+  skills.bind(filesystem.service);
+  closeSourceViewsWithDocument(host.page, () => late.appViews);
   await placeholders(composition, 'app-control', { platform: ['ui'] });
   entries.platform.register(interactionEntries(interactions));
   await placeholders(
@@ -232,7 +239,10 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       clearAgentSessions: () =>
         runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
       closeWorkspaces: () => workspace.service.deleteAll(),
-      resetAccess: () => access.reset(),
+      resetAccess() {
+        access.reset();
+        filesystem.seed();
+      },
       clearLocalSecrets: () =>
         runAll([
           () => accounts.service.clear(),
