@@ -76,7 +76,7 @@ test('offers a name once, no skill with a fault, and 64 at most', async () => {
   for (let i = 100; i < 164; i += 1) write(disk, `/skills/s${i}/SKILL.md`, skillText(`s${i}`));
   const names = await namesOf(sourceOver(disk));
   assert.equal(names.length, 64);
-  assert.equal(names.at(-1), 's161');
+  assert.equal(names.at(-1), 's162'); // after cook and 62 more; s163 and sing find no place
 });
 
 test('offers nothing without a disk, below the level allow, or to a run that was cancelled', async () => {
