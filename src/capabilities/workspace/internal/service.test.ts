@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mock, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import type { WorkspaceEvent } from '../../../shared/platform-contracts/workspace.ts';
+import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
+import { WORKSPACE_SCHEMA } from '../schema.ts';
+import { MemoryTabs } from './memory-tabs.ts';
+import { PAGE_LOAD_LIMIT_MS, WorkspaceService } from './service.ts';
+import { createSqliteWorkspaceStore } from './store.ts';
+
+const key = 'chat/one';
+const url = 'https://example.com/';
+const preview = { token: 't', viewId: 'v', view: 'main' };
+const card = { entityKey: 'jobs/1', title: 'Job', detail: 'first', requestId: null };
+
+/** A started program; given the database of another one, the next start of it. */
+function start(db = new Database(':memory:').exec(`PRAGMA foreign_keys = ON; ${WORKSPACE_SCHEMA}`)) {
+  const events: WorkspaceEvent[] = [];
+  const tabs = new MemoryTabs((tabId) => service.onTabClosed(tabId));
+  const create = mock.method(tabs, 'create');
+  const store = createSqliteWorkspaceStore(() => db);
+  const service: WorkspaceService = new WorkspaceService({
+    store,
+    tabs,
+    publish: (event) => void events.push(event),
+    newId: randomUUID,
+    epoch: randomUUID(),
+    newEpoch: randomUUID,
+  });
+  /** The changes since the last look, in short. */
+  const changes = () =>
+    events.splice(0).map(({ change }) => {
+      return change.type === 'resource' && change.resource.live ? 'live resource' : change.type;
+    });
+  return { db, events, tabs, create, store, service, changes };
+}
+
+const closings: { name: string; close(service: WorkspaceService, id: string): void; changes: string[] }[] = [
+  {
+    name: 'closing keeps the page',
+    close: (service, id) => service.closeResource(key, id),
+    changes: ['resource', 'resource'],
+  },
+  {
+    name: 'removing takes it away',
+    close: (service, id) => service.closeResource(key, id, { remove: true }),
+    changes: ['resource', 'snapshot'],
+  },
+  {
+    name: 'deleting the workspace ends it',
+    close: (service) => service.delete(key),
+    changes: ['resource', 'deleted'],
+  },
+  {
+    name: 'deleting the app does too',
+    close: (service) => service.deleteApp('chat'),
+    changes: ['resource', 'deleted'],
+  },
+  { name: 'deleting everything says nothing more', close: (service) => service.deleteAll(), changes: ['resource'] },
+];
+
+for (const { name, close, changes: expected } of closings) {
+  test(`an open page: ${name}`, async () => {
+    const { service, tabs, changes } = start();
+    const page = await service.openPage({ key, url });
+    const tabId = page.live?.tabId ?? assert.fail('not live');
+    assert.deepEqual(changes(), ['live resource', 'selection']);
+    assert.deepEqual(service.resourceForTab(tabId), { key, resourceId: page.id });
+    assert.equal(service.tabForResource('chat/two', page.id), null);
+
+    close(service, page.id);
+    assert.deepEqual(changes(), expected);
+    assert.equal(tabs.info(tabId), null);
+    assert.equal(service.tabForResource(key, page.id), null);
+  });
+}
+
+test('events continue the snapshot by one revision each, and a new epoch starts over', async () => {
+  const { service, events } = start();
+  const before = service.snapshot(key);
+  assert.deepEqual([before.revision, before.resources, before.panel], [0, [], { selectedResourceId: null }]);
+  const { id } = await service.openPage({ key, url });
+  service.closeResource(key, id, { remove: true });
+  assert.deepEqual(
+    events.map(({ revision }) => revision),
+    [1, 2, 3, 4],
+  );
+  assert.deepEqual(events.at(-1)?.change, { type: 'snapshot', snapshot: service.snapshot(key) });
+  service.deleteAll();
+  const after = service.snapshot(key);
+  assert.equal(after.revision, 0);
+  assert.notEqual(after.epoch, before.epoch);
+});
+
+test('a page opens once for one request, and once for one address', async () => {
+  const { service, create, changes } = start();
+  const [first, overlapping] = await Promise.all([
+    service.openPage({ key, url, requestId: 'r' }),
+    service.openPage({ key, url, requestId: 'r' }),
+  ]);
+  assert.ok(first.live);
+  assert.deepEqual(overlapping, first);
+  changes();
+  service.select({ key, resourceId: null });
+  assert.deepEqual(await service.openPage({ key, url }), first);
+  assert.equal(service.snapshot(key).panel.selectedResourceId, null);
+
+  service.closeResource(key, first.id);
+  assert.equal((await service.openPage({ key, url: 'https://other.example/', requestId: 'r' })).live, null);
+  assert.equal(create.mock.callCount(), 1);
+  const reopened = await service.openPage({ key, url: 'https://other.example/', resourceId: first.id });
+  assert.deepEqual([reopened.id, reopened.url], [first.id, url]);
+});
+
+test('a page whose tab could not be created opens when the request is repeated', async () => {
+  const { service, create, changes } = start();
+  create.mock.mockImplementationOnce(() => Promise.reject(new Error('no engine')));
+  await assert.rejects(service.openPage({ key, url, requestId: 'r' }), new Error('no engine'));
+  assert.deepEqual(changes(), []);
+  assert.ok((await service.openPage({ key, url, requestId: 'r' })).live);
+  assert.equal(service.snapshot(key).resources.length, 1);
+});
+
+test('a workspace deleted while a page opens leaves no tab behind', async () => {
+  const { service, tabs, changes } = start();
+  const opening = service.openPage({ key, url });
+  service.delete(key);
+  assert.deepEqual(changes(), ['deleted']);
+  await assert.rejects(opening, new Error('not-found'));
+  assert.equal(tabs.info('tab_1'), null);
+  assert.deepEqual(changes(), []);
+});
+
+test('a page that never stops loading is shown as it is', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { service, create, tabs } = start();
+  create.mock.mockImplementationOnce(async () => {
+    const { tabId } = await MemoryTabs.prototype.create.call(tabs, url);
+    return { tabId, loaded: new Promise<void>(() => {}) };
+  });
+  const opening = service.openPage({ key, url });
+  await new Promise(setImmediate); // the tab exists, and the wait for its load has begun
+  t.mock.timers.tick(PAGE_LOAD_LIMIT_MS);
+  assert.ok((await opening).live);
+});
+
+test('a record has one card, whose detail is renewed', () => {
+  const { service, changes } = start();
+  const first = service.attachRecord(key, card);
+  const second = service.attachRecord(key, { ...card, title: 'Renamed', detail: 'second' });
+  assert.deepEqual([second.id, second.title, second.detail], [first.id, 'Job', 'second']);
+  assert.deepEqual(changes(), ['resource', 'selection', 'resource', 'selection']);
+  assert.deepEqual(service.keysWithResource('record', card.entityKey, 'chat'), [key]);
+  assert.deepEqual(service.keysWithResource('record', card.entityKey, 'cha'), []);
+});
+
+test('a long detail is cut between two characters', () => {
+  const { service } = start();
+  const stored = (detail: string) => service.attachRecord(key, { ...card, detail }).detail;
+  const whole = 'a'.repeat(RECORD_DETAIL_BYTES);
+  assert.equal(stored(whole), whole);
+  assert.equal(stored(`${whole}a`), whole.slice(Buffer.byteLength(RECORD_DETAIL_CUT)) + RECORD_DETAIL_CUT);
+  assert.match(stored(`a${'😀'.repeat(5_000)}`) ?? '', /^a(😀)+…\[cut at 16 KiB\]$/u);
+});
+
+test('a preview is closed with its resource, and one of an earlier run is not shown', () => {
+  const { db, service, changes } = start();
+  const close = mock.fn();
+  const { id } = service.attachAppPreview(key, 'App', preview, close);
+  changes();
+  service.closeResource(key, id);
+  assert.equal(close.mock.callCount(), 1);
+  assert.deepEqual(changes(), ['snapshot']);
+
+  const stale = service.attachAppPreview(key, 'App', preview, close);
+  const next = start(db).service;
+  assert.deepEqual(next.snapshot(key).resources, []);
+  const renewed = next.attachAppPreview(key, 'App', preview, close);
+  assert.notEqual(renewed.id, stale.id);
+  assert.deepEqual(next.snapshot(key).resources, [renewed]);
+  assert.deepEqual(renewed.preview, preview);
+});
+
+test('a change that cannot be stored is undone and not told, and the next one works', () => {
+  const { db, service, store, changes } = start();
+  service.snapshot(key);
+  assert.throws(() => service.select({ key: 'chat/new', resourceId: 'unknown' }), new Error('not-found'));
+  assert.deepEqual(store.appKeys('chat'), [key]);
+
+  // Checked only at the commit, so every statement before it succeeds.
+  db.exec(`
+    CREATE TABLE broken (key REFERENCES workspaces(key) DEFERRABLE INITIALLY DEFERRED);
+    CREATE TRIGGER break_commit AFTER UPDATE ON workspaces BEGIN INSERT INTO broken VALUES ('none'); END;
+  `);
+  assert.throws(() => service.select({ key, resourceId: null }), /FOREIGN KEY/);
+  assert.deepEqual(changes(), []);
+  assert.equal(store.getRevision(key), 0);
+
+  db.exec('DROP TRIGGER break_commit');
+  service.select({ key, resourceId: null });
+  assert.deepEqual(changes(), ['selection']);
+});
