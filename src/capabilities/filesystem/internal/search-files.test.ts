@@ -124,6 +124,15 @@ for (const { name, files, counts } of skipped) {
   });
 }
 
+test('a search of 50 MB reads the first 1 MiB and says so', async () => {
+  const body = Buffer.from('needle'.padEnd(65_536));
+  const names = Array.from({ length: 800 }, (_, index) => `${100 + index}`);
+  const result = await search(diskWith(Object.fromEntries(names.map((name) => [name, body]))), { limit: 100 });
+  const { scannedFiles, scannedBytes, skippedFiles, matches, complete } = result;
+  assert.deepEqual([scannedFiles, scannedBytes, skippedFiles, matches.length], [16, 1_048_576, 784, 16]);
+  assert.equal(complete, false);
+});
+
 test('of 600 folders it enters 512', async () => {
   const disk = diskWith({});
   for (let index = 100; index < 700; index++) {
