@@ -28,6 +28,8 @@ function filled() {
     INSERT INTO connections (id, connector_id, name, owner, ref, created_at) VALUES ('c', 'x', 'c', 'user', 'c', '')`);
   chat.exec(`INSERT INTO workload_image_key VALUES (1, 'key');
     CREATE TABLE "a ""b" (value BLOB); INSERT INTO "a ""b" VALUES (x'0102')`);
+  apps.exec(`CREATE TABLE app__a__b (value TEXT CHECK (zivra_string_valid(CAST(value AS BLOB), 0, 1) = 1));
+    INSERT INTO app__a__b VALUES ('x')`);
   return { zivra, chat, apps };
 }
 
@@ -57,6 +59,7 @@ test('everything goes in its order, and a session that cannot be ended does not 
   assert.equal(count(databases.zivra, 'connections'), 1, 'access resets its own tables');
   assert.equal(count(databases.chat, 'a ""b'), 0);
   assert.equal(count(databases.chat, 'workload_image_key'), 1);
+  assert.equal(count(databases.apps, 'app__a__b'), 0);
 });
 
 test('while a phone could still be authorized, nothing is deleted', async () => {

@@ -1,3 +1,4 @@
+import { install as installDatabase } from '../capabilities/database/index.ts';
 import {
   AppExecutionService,
   executionEntries,
@@ -209,7 +210,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     installWorkspace(ctx, { tabs: new MemoryTabs(onTabClosed) }),
   );
   late.workspace = workspace.service;
-  await placeholders(composition, 'database', { cap: ['database'] });
+  await composition.install('database', (ctx) => installDatabase(ctx, { tables: [], access }));
   const filesystem = await composition.install('filesystem', (ctx) => installSourceApps(ctx, access));
   skills.bind(filesystem.service);
   closeSourceViewsWithDocument(host.page, () => late.appViews);

@@ -1,4 +1,4 @@
-import { COLLECTION_TABLES_SCHEMA } from '../../capabilities/database/schema.ts';
+import { COLLECTION_TABLES_SCHEMA, registerStringCheck } from '../../capabilities/database/schema.ts';
 import { ACCESS_SCHEMA, REMOVE_HARNESS_CONNECTIONS } from '../../platform/access/schema.ts';
 import {
   CHAT_FILE_REQUEST_SCHEMA,
@@ -15,13 +15,15 @@ import { RETIRED_APP_TABLES, RETIRED_PROFILE_TABLES } from './retired.ts';
 /** The migrate step of the file whose schema list this is. */
 export function migrator(schema: readonly string[]): (connection: Connection) => void {
   const migrations = migrationsOf(schema);
-  return (connection) =>
+  return (connection) => {
+    if (schema.includes(COLLECTION_TABLES_SCHEMA)) registerStringCheck(connection);
     runMigrations(connection, {
       baseline: () => {
         for (const piece of schema) connection.exec(piece);
       },
       migrations,
     });
+  };
 }
 
 function migrationsOf(schema: readonly string[]): readonly Migration[] {

@@ -1,3 +1,6 @@
+import type { Connection } from '../../platform/db/index.ts';
+import { textLength } from '../../shared/sdk/index.ts';
+
 export const COLLECTIONS_SCHEMA = `
 CREATE TABLE IF NOT EXISTS app_collections (
   connection_id TEXT PRIMARY KEY,
@@ -33,3 +36,19 @@ CREATE TABLE IF NOT EXISTS app_collection_tables (
   schema_json TEXT NOT NULL
 );
 `;
+
+const checked = new WeakSet<Connection>();
+
+/**
+ * Makes the function that the constraints of the collections' tables call. The engine asks for it at every change of
+ * such a table, and when it rewrites the whole file.
+ */
+export function registerStringCheck(connection: Connection): void {
+  if (checked.has(connection)) return;
+  connection.function('zivra_string_valid', { deterministic: true }, (value, minimum, maximum) => {
+    if (!Buffer.isBuffer(value)) return 0;
+    const length = textLength(value.toString());
+    return length >= Number(minimum) && length <= Number(maximum) ? 1 : 0;
+  });
+  checked.add(connection);
+}
