@@ -1,12 +1,13 @@
-import Database from 'better-sqlite3-multiple-ciphers';
-import type { Connection } from '../db/index.ts';
-import { VirtualFileSystem } from './internal/virtual-file-system.ts';
+import { openConnection } from '../db/index.ts';
+import { VirtualFileSystem } from './index.ts';
 import { VFS_SCHEMA } from './schema.ts';
 
-/** An empty disk without mounts, over a database in memory. */
-export function createTestDisk(): { disk: VirtualFileSystem; db: Connection } {
-  const db: Connection = new Database(':memory:');
-  db.pragma('foreign_keys = ON');
+/** A virtual disk with the mount /apps, and the database under it. */
+export function createTestDisk(file = ':memory:') {
+  const db = openConnection(file, null);
+  db.pragma('journal_mode = WAL');
   db.exec(VFS_SCHEMA);
-  return { disk: new VirtualFileSystem(() => db), db };
+  const disk = new VirtualFileSystem(() => db);
+  disk.mount('/apps');
+  return { db, disk };
 }
