@@ -1,4 +1,5 @@
 import {
+  callingApp,
   type Entry,
   type EntryCaller,
   EntryError,
@@ -10,7 +11,7 @@ import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts
 import { vfsContracts } from '../../../shared/platform-contracts/filesystem.ts';
 import { type CapEntries, filesystemContracts as contracts } from '../../../shared/sdk/index.ts';
 import { filesystemConnection } from '../connector.ts';
-import { callingApp, mountAccess } from './mount-access.ts';
+import { mountAccess } from './mount-access.ts';
 import { searchFiles } from './search-files.ts';
 
 const capEntry = entryFactory<CapEntries>();

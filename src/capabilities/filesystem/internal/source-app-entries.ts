@@ -1,8 +1,8 @@
-import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
+import { callingApp, type Entry, entryFactory } from '../../../platform/registry/index.ts';
 import type { VfsTree, VirtualFileSystem } from '../../../platform/vfs/index.ts';
 import { type AppSourceReview, appsContracts, type CapEntries, type LoadedApp } from '../../../shared/sdk/index.ts';
 import { describeApps } from './describe-apps.ts';
-import { callingApp, mountAccess } from './mount-access.ts';
+import { mountAccess } from './mount-access.ts';
 
 /** The files of one folder at one revision. */
 export type SourceFiles = VfsTree['files'];

@@ -1,4 +1,4 @@
-import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../../platform/registry/index.ts';
+import { callingApp, type Entry, type EntryCaller, entryFactory } from '../../../platform/registry/index.ts';
 import { type CapEntries, harnessContracts as contracts } from '../../../shared/sdk/index.ts';
 import type { AppCaller } from './admission.ts';
 import type { AppExecutionService } from './app-execution-service.ts';
@@ -14,50 +14,50 @@ export function executionEntries(service: AppExecutionService): Entry[] {
       ...base,
       ...contracts['harness.models'],
       kind: 'read',
-      read: (_args, caller) => service.models(appOf(caller)),
+      read: (_args, caller) => service.models(callingApp(caller)),
     }),
     entry('harness.start', {
       ...base,
       ...contracts['harness.start'],
       kind: 'mutate',
-      run: (args, caller) => service.start(appOf(caller), args, appCaller(caller)),
+      run: (args, caller) => service.start(callingApp(caller), args, appCaller(caller)),
     }),
     entry('harness.continue', {
       ...base,
       ...contracts['harness.continue'],
       kind: 'mutate',
-      run: (args, caller) => service.continue(appOf(caller), args, appCaller(caller)),
+      run: (args, caller) => service.continue(callingApp(caller), args, appCaller(caller)),
     }),
     entry('harness.get', {
       ...base,
       ...contracts['harness.get'],
       kind: 'read',
-      read: ({ sessionId }, caller) => service.get(appOf(caller), sessionId),
+      read: ({ sessionId }, caller) => service.get(callingApp(caller), sessionId),
     }),
     entry('harness.list', {
       ...base,
       ...contracts['harness.list'],
       kind: 'read',
-      read: ({ cursor, limit }, caller) => service.list(appOf(caller), cursor, limit),
+      read: ({ cursor, limit }, caller) => service.list(callingApp(caller), cursor, limit),
     }),
     entry('harness.getRun', {
       ...base,
       ...contracts['harness.getRun'],
       kind: 'read',
-      read: ({ runId }, caller) => service.getRun(appOf(caller), runId),
+      read: ({ runId }, caller) => service.getRun(callingApp(caller), runId),
     }),
     entry('harness.watch', {
       ...base,
       ...contracts['harness.watch'],
       kind: 'subscribe',
       delivery: 'latest',
-      open: ({ runId }, caller, emit) => service.watch(appOf(caller), runId, emit),
+      open: ({ runId }, caller, emit) => service.watch(callingApp(caller), runId, emit),
     }),
     entry('harness.cancel', {
       ...base,
       ...contracts['harness.cancel'],
       kind: 'mutate',
-      run: ({ runId }, caller) => service.cancel(appOf(caller), runId, scriptRun(caller)),
+      run: ({ runId }, caller) => service.cancel(callingApp(caller), runId, scriptRun(caller)),
     }),
     entry('harness.interactions', {
       ...base,
@@ -65,7 +65,7 @@ export function executionEntries(service: AppExecutionService): Entry[] {
       kind: 'subscribe',
       delivery: 'latest',
       open({ runId }, caller, emit) {
-        const appId = appOf(caller);
+        const appId = callingApp(caller);
         const initial = service.pending(appId, runId);
         const stop = service.interactions.onChange(guarded(() => emit(service.pending(appId, runId))));
         return { initial, close: stop };
@@ -75,14 +75,9 @@ export function executionEntries(service: AppExecutionService): Entry[] {
       ...base,
       ...contracts['harness.answer'],
       kind: 'mutate',
-      run: (reply, caller) => service.answer(appOf(caller), reply, scriptRun(caller)),
+      run: (reply, caller) => service.answer(callingApp(caller), reply, scriptRun(caller)),
     }),
   ];
-}
-
-function appOf(caller: EntryCaller): string {
-  if (caller.kind === 'phone' || !caller.appId) throw new EntryError('unauthorized');
-  return caller.appId;
 }
 
 /** The user interface acts as the host of the app that it names. */

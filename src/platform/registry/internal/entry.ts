@@ -98,6 +98,12 @@ export function entryFactory<Types extends { [Name in keyof Types]: { args: unkn
   ): Entry => ({ ...spec, name }) as Entry;
 }
 
+/** The app that calls, or that the user interface calls for. A phone and the bare interface are none. */
+export function callingApp(caller: EntryCaller): string {
+  if (caller.kind === 'phone' || !caller.appId) throw new EntryError('unauthorized');
+  return caller.appId;
+}
+
 /** For entries that serve the desktop's user interface alone, not the apps in it. */
 export function requireUserInterface(caller: EntryCaller): void {
   if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');
