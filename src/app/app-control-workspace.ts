@@ -1,14 +1,9 @@
 import type { AppControlWorkspace } from '../capabilities/app-control/index.ts';
-import type { WorkspaceResource, WorkspaceSnapshot } from '../shared/platform-contracts/workspace.ts';
+import type { WorkspaceService } from '../capabilities/workspace/index.ts';
 
 const USER_HAS_CONTROL = 'The user controls this page from the phone.';
 
-interface Workspaces {
-  snapshot(key: string): WorkspaceSnapshot;
-  select(input: { key: string; resourceId: string }): void;
-  closeResource(key: string, resourceId: string, options: { remove: boolean }): void;
-  openPage(input: Parameters<AppControlWorkspace['openPage']>[0]): Promise<WorkspaceResource>;
-}
+type Workspaces = Pick<WorkspaceService, 'snapshot' | 'select' | 'closeResource' | 'openPage'>;
 
 interface LiveView {
   /** Whether a phone controls the page of this workspace. */

@@ -1,3 +1,4 @@
+import { install as installAppControl } from '../capabilities/app-control/index.ts';
 import { install as installDatabase } from '../capabilities/database/index.ts';
 import {
   AppExecutionService,
@@ -32,6 +33,7 @@ import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
 import { accountProtection } from './account-protection.ts';
 import { OwnAccountService } from './account-service.ts';
+import { appControlWorkspace } from './app-control-workspace.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import type { Composition } from './composition.ts';
 import { runAll } from './delete-all-data.ts';
@@ -214,7 +216,12 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const filesystem = await composition.install('filesystem', (ctx) => installSourceApps(ctx, access));
   skills.bind(filesystem.service);
   closeSourceViewsWithDocument(host.page, () => late.appViews);
-  await placeholders(composition, 'app-control', { platform: ['ui'] });
+  await composition.install('app-control', (ctx) =>
+    installAppControl(ctx, {
+      workspace: appControlWorkspace(workspace.service, { isUserControlled: () => false }), // no phone can be paired yet
+      settings: { read: () => getAllSettings(databases.zivra.get()) },
+    }),
+  );
   entries.platform.register(interactionEntries(interactions));
   await placeholders(
     composition,
