@@ -28,6 +28,11 @@ function write(disk: VirtualFileSystem, path: string, bytes: Buffer): void {
   }
 }
 
+function remove(disk: VirtualFileSystem, path: string): void {
+  const expectedRevision = disk.stat(path)!.revision;
+  disk.remove('test', { path, recursive: true, expectedRevision, requestKey: randomUUID() });
+}
+
 const search = (disk: VirtualFileSystem, args: Partial<VfsSearchArgs>) =>
   searchFiles(disk, { path: '/references', query: 'needle', ...args });
 
@@ -147,23 +152,28 @@ test('of 600 folders it enters 512', async () => {
   assert.equal(complete, false);
 });
 
-test('a change below the folder while it is searched refuses the search', async () => {
-  const disk = diskWith({ 'a/b.txt': 'needle', 'c.txt': 'needle' });
-  let reads = 0;
-  const changing = {
-    stat: (path: string) => disk.stat(path),
-    list: (args: { path: string }) => disk.list(args),
-    read(args: { path: string }) {
-      const piece = disk.read(args);
-      if (++reads === 2) write(disk, '/references/c.txt', Buffer.from('other'));
-      return piece;
-    },
-  };
-  await assert.rejects(searchFiles(changing, { path: '/references', query: 'needle' }), {
-    code: 'invalid_args',
-    userMessage: 'Search source changed. Repeat the search.',
+const changes: { name: string; change: (disk: VirtualFileSystem) => void }[] = [
+  { name: 'a file searched before', change: (disk) => write(disk, '/references/a.txt', Buffer.from('other')) },
+  { name: 'a folder still to come', change: (disk) => remove(disk, '/references/c') },
+];
+
+for (const { name, change } of changes) {
+  test(`a search is refused when ${name} changes meanwhile`, async () => {
+    const disk = diskWith({ 'a.txt': 'needle', 'b.txt': 'needle', 'c/d.txt': 'needle' });
+    const changing = {
+      stat: (path: string) => disk.stat(path),
+      list: (args: { path: string }) => disk.list(args),
+      read(args: { path: string }) {
+        if (args.path === '/references/b.txt') change(disk);
+        return disk.read(args);
+      },
+    };
+    await assert.rejects(searchFiles(changing, { path: '/references', query: 'needle' }), {
+      code: 'invalid_args',
+      userMessage: 'Search source changed. Repeat the search.',
+    });
   });
-});
+}
 
 const refused: { name: string; args: Partial<VfsSearchArgs>; code: string; userMessage?: string }[] = [
   { name: 'the root', args: { path: '/' }, code: 'invalid_args', userMessage: 'Use a path within a mount.' },

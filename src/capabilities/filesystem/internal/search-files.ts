@@ -36,12 +36,18 @@ export async function searchFiles(disk: Disk, args: VfsSearchArgs): Promise<VfsS
 
   const result = { directory, matches: [], scannedFiles: 0, scannedBytes: 0, skippedFiles: 0, complete: true };
   const pattern = new RegExp(RegExp.escape(query), caseSensitive ? 'gu' : 'giu');
-  const isWhole = await searchTree(disk, result, pattern, limit);
-  if (!isWhole) result.complete = false;
-  if (disk.stat(path)?.revision !== directory.revision) {
-    throw new EntryError('invalid_args', 'Search source changed. Repeat the search.');
+  try {
+    result.complete = await searchTree(disk, result, pattern, limit);
+  } catch (error) {
+    if (error instanceof EntryError && error.code === 'not_found') throw sourceChanged(); // removed since it was listed
+    throw error;
   }
+  if (disk.stat(path)?.revision !== directory.revision) throw sourceChanged();
   return result;
+}
+
+function sourceChanged(): EntryError {
+  return new EntryError('invalid_args', 'Search source changed. Repeat the search.');
 }
 
 function isQuery(query: string): boolean {
