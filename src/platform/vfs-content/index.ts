@@ -1,0 +1,1 @@
+export { seedVfsContent, VFS_CONTENT } from './internal/seed.ts';
