@@ -37,10 +37,10 @@ const FILES: readonly [from: string, to: string][] = [
   ].map((name): [string, string] => [`skills/${name}`, `/skills/${name}`]),
 ];
 
-const packageSchema = sdk.appDefinitionSchema.anyOf[1] as object as Schema;
+const packageSchema = asSchema(sdk.appDefinitionSchema.anyOf[1]);
 
 /** The schemas that the guides write by name. Each is written out where a document first needs it. */
-const NAMED: Record<string, Schema> = {
+const NAMED: Record<string, object> = {
   AppDefinition: packageSchema,
   RecordSchema: packageSchema.properties?.collections?.items?.properties?.schema ?? {},
   AppSourceReview: sdk.appSourceReviewSchema,
@@ -86,9 +86,10 @@ function render(source: string): string {
 function entriesText(patterns: string[], written: Set<string>): string {
   const used = new Set<string>();
   const named = collectingNames(used);
-  const blocks = patterns.flatMap(entriesOf).map(([name, { kind, args, result }]) => {
-    return `${name}  // ${kind}\n  args: ${schemaText(args, named, '  ')}\n  result: ${schemaText(result, named, '  ')}`;
-  });
+  const text = (schema: object) => schemaText(asSchema(schema), named, '  ');
+  const blocks = patterns
+    .flatMap(entriesOf)
+    .map(([name, { kind, args, result }]) => `${name}  // ${kind}\n  args: ${text(args)}\n  result: ${text(result)}`);
   const types = typesText([...used], written);
   return codeBlock([...blocks, ...(types ? [types] : [])].join('\n\n'));
 }
@@ -111,7 +112,7 @@ function typesText(names: string[], written: Set<string>): string {
     if (written.has(name)) continue;
     written.add(name);
     const used = new Set<string>();
-    blocks.push(`${name} = ${structureText(schema, collectingNames(used))}`);
+    blocks.push(`${name} = ${structureText(asSchema(schema), collectingNames(used))}`);
     waiting.push(...used);
   }
   return blocks.join('\n');
@@ -142,6 +143,11 @@ function startLevel(action: ConnectorAction): string {
 
 function codeBlock(text: string, language = 'text'): string {
   return `\`\`\`${language}\n${text}\n\`\`\``;
+}
+
+/** The contracts' own types are too exact to be read in general. */
+function asSchema(schema: object): Schema {
+  return schema;
 }
 
 function readSource(path: string): string {

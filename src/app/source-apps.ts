@@ -2,6 +2,7 @@ import { install as installFilesystem, type SourceFiles } from '../capabilities/
 import type { AccessService } from '../platform/access/index.ts';
 import type { ModuleContext } from '../platform/context/index.ts';
 import { EntryError } from '../platform/registry/index.ts';
+import { seedVfsContent } from '../platform/vfs-content/index.ts';
 import type { AppSourceReview, LoadedApp } from '../shared/sdk/index.ts';
 import type { Page } from '../shell/types.ts';
 
@@ -41,16 +42,24 @@ export function installSourceApps(
 ) {
   let installed: InstalledApps | undefined;
   const apps = () => installed ?? refuse();
-  const { service, seed } = installFilesystem(ctx, access, {
+  const { service, seed: seedMounts } = installFilesystem(ctx, access, {
     preview: (files, path, revision, creator) => apps().sources.review(sourcePackage(files), path, revision, creator),
     load: (files) => apps().catalog.installSnapshot(sourcePackage(files)),
     update: (appId, files, expectedInstalledRevision) =>
       apps().catalog.updateSnapshot(appId, sourcePackage(files), expectedInstalledRevision),
   });
 
+  const seedContent = () => seedVfsContent(service);
+  seedContent();
+  ctx.testMode?.onReset(seedContent); // after the disk's own reset, which makes the mounts anew
+
   return {
     service,
-    seed,
+    /** Gives an emptied disk its mounts, guides and skills again. */
+    seed() {
+      seedMounts();
+      seedContent();
+    },
     /** The apps are installed after the disk. */
     attach(runtime: InstalledApps): void {
       installed = runtime;

@@ -1166,7 +1166,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "## Reading",
 "",
 "- One read returns at most 64 KiB. Go on at `nextOffset` until it is null, and pass `expectedRevision`, so that a change in between is noticed.",
-"- `encoding` is `utf8` when left out. Text that is not valid UTF-8 needs `base64`.",
+"- `encoding` is `utf8` when left out. Bytes that are not valid UTF-8 need `base64`, also when only the range cuts a character in two.",
 "- `fs.stat` returns `entry: null` for a missing path.",
 "- `fs.list` returns pages. A folder that changed in the meantime refuses the old cursor: begin again.",
 "- `fs.search` finds literal text on one line, ignoring case unless told otherwise. `complete: false` means that limits or files that are not text left something out: search a smaller folder.",
