@@ -120,7 +120,8 @@ export class NodeTable {
   body(id: string, offset: number, length: number): Buffer {
     const row = keptStatement<[number, number, string], { bytes: Buffer }>(
       this.#db,
-      'SELECT substr(body, ? + 1, ?) AS bytes FROM vfs_files WHERE node_id = ?',
+      // substr makes null of an empty body.
+      "SELECT coalesce(substr(body, ? + 1, ?), x'') AS bytes FROM vfs_files WHERE node_id = ?",
     ).get(offset, length, id);
     if (!row) throw new Error(`file ${id} has no body`);
     return row.bytes;

@@ -122,6 +122,8 @@ test('a file of the greatest size is written and read in pieces, and moved', () 
 });
 
 test('text comes back byte for byte', () => {
+  write('/apps/empty', '');
+  assert.equal(read('/apps/empty'), '');
   const text = '\ufeffone\r\ntwo €\n';
   write('/apps/text', text);
   assert.equal(read('/apps/text'), text);
