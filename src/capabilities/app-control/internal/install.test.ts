@@ -73,7 +73,6 @@ function openRun({ testMode = null as object | null, signal = new AbortControlle
       const request = { bridge: 'platform', name: 'ui.commands', args: {}, id: 'commands' } as const;
       const opened = await dispatcher.watch(1, request, (event) => {
         assert('data' in event);
-        dispatcher.acknowledge(1, 'commands', event.sequence!, event.generation!);
         const { command } = event.data as { command: UiCommand };
         asked.push([command.command, command.args]);
         const args = { id: command.id, ...answer(command) };
@@ -81,7 +80,6 @@ function openRun({ testMode = null as object | null, signal = new AbortControlle
       });
       assert(opened.ok);
       assert.deepEqual(opened.result, { kind: 'none' });
-      dispatcher.acknowledge(1, 'commands', opened.sequence!, opened.generation!);
       return asked;
     },
   };

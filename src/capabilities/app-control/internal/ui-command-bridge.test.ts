@@ -61,6 +61,14 @@ test('the window that opened last gets the commands, and fails those it leaves u
   assert.equal(newer.commands.length, 1);
 });
 
+test('a window that turns out to be gone fails the command at once', async () => {
+  const close = hub.open(
+    () => close(),
+    (stream) => bridge.targetGone(stream),
+  );
+  await assert.rejects(bridge.run('read_screen', {}), { message: "The app is not open to run 'read_screen'" });
+});
+
 test('a cancelled command fails at once, and is not sent when it was cancelled before', async () => {
   const { commands } = openWindow();
   const cancel = new AbortController();

@@ -13,7 +13,8 @@ export class UiCommandHub {
   send(command: UiCommand): UiStream | undefined {
     const newest = [...this.#streams].at(-1);
     newest?.emit({ command });
-    return newest;
+    // A stream whose window is gone closes while it emits.
+    return newest && this.#streams.has(newest) ? newest : undefined;
   }
 
   /** Gives the operation that closes the stream. */
