@@ -1,4 +1,4 @@
-import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../../platform/registry/index.ts';
+import { callingApp, type Entry, entryFactory } from '../../../platform/registry/index.ts';
 import { type CapEntries, recordsContracts as contracts } from '../../../shared/sdk/index.ts';
 import type { CollectionService } from './collection-service.ts';
 
@@ -13,33 +13,28 @@ export function collectionEntries(service: CollectionService): Entry[] {
       ...contracts['database.get'],
       kind: 'read',
       access: { action: 'database.read', connection },
-      read: (args, caller) => service.get(appOf(caller), args.connection, args.id),
+      read: (args, caller) => service.get(callingApp(caller), args.connection, args.id),
     }),
     entry('database.list', {
       ...base,
       ...contracts['database.list'],
       kind: 'read',
       access: { action: 'database.read', connection },
-      read: (args, caller) => service.list(appOf(caller), args.connection, args.cursor, args.limit),
+      read: (args, caller) => service.list(callingApp(caller), args.connection, args.cursor, args.limit),
     }),
     entry('database.put', {
       ...base,
       ...contracts['database.put'],
       kind: 'mutate',
       access: { action: 'database.write', connection },
-      run: (args, caller) => service.put(appOf(caller), args),
+      run: (args, caller) => service.put(callingApp(caller), args),
     }),
     entry('database.delete', {
       ...base,
       ...contracts['database.delete'],
       kind: 'mutate',
       access: { action: 'database.delete', connection },
-      run: (args, caller) => service.delete(appOf(caller), args),
+      run: (args, caller) => service.delete(callingApp(caller), args),
     }),
   ];
-}
-
-function appOf(caller: EntryCaller): string {
-  if (caller.kind === 'phone' || !caller.appId) throw new EntryError('unauthorized');
-  return caller.appId;
 }
