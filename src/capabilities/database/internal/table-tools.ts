@@ -25,7 +25,7 @@ interface TableRun {
 type Row = Record<string, unknown>;
 
 const FindParams = Type.Object(
-  { query: Type.String({ minLength: 1 }), limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 50 })) },
+  { query: Type.String({ pattern: '\\S' }), limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 50 })) },
   { additionalProperties: false },
 );
 const ReadParams = Type.Object({ id: Type.String({ minLength: 1 }) }, { additionalProperties: false });

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { createTestAccess } from '../../../platform/access/testing.ts';
+import type { ModuleContext } from '../../../platform/context/index.ts';
+import { clearAllTables } from '../../../platform/db/index.ts';
+import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
+import { EntryRegistry } from '../../../platform/registry/index.ts';
+import type { ToolContext } from '../../../platform/tool-base/index.ts';
+import { DATABASE_CONNECTOR } from '../connector.ts';
+import { COLLECTION_TABLES_SCHEMA, COLLECTIONS_SCHEMA } from '../schema.ts';
+import type { CollectionDefinition } from './collection-table.ts';
+import { install } from './install.ts';
+import { type TableSpec, validateTables } from './table-specs.ts';
+import { DATABASE_TOOLS } from './table-tools.ts';
+
+const NOTES = 'database:notebook:notes';
+const SCHEMA: CollectionDefinition['schema'] = {
+  type: 'object',
+  properties: { done: { type: 'boolean' } },
+  required: ['done'],
+  additionalProperties: false,
+};
+const PEOPLE: TableSpec = {
+  table: 'people',
+  fields: [
+    { key: 'name', type: 'text' },
+    { key: 'secret', type: 'text', private: true },
+  ],
+};
+
+function openDb() {
+  const db = new Database(':memory:');
+  db.pragma('foreign_keys = ON');
+  return db.exec(`${COLLECTIONS_SCHEMA} ${COLLECTION_TABLES_SCHEMA}
+    CREATE TABLE people (id TEXT PRIMARY KEY, name TEXT, secret TEXT);
+    INSERT INTO people VALUES ('1', 'Ann', 'x'), ('2', 'Bob', 'Ann'), ('3', 'Joann', 'y')`);
+}
+
+/** The module as the program installs it. Its file cannot be opened before `open` is called. */
+function installed() {
+  const { access } = createTestAccess({
+    apps: [{ id: 'notebook', name: 'Notebook', description: '', connectors: ['database'] }],
+    connectors: [DATABASE_CONNECTOR],
+    connections: [],
+  });
+  const notes = { id: NOTES, connectorId: 'database', name: 'Notes', owner: 'notebook', ref: 'notes' };
+  access.registerOwnedConnections('notebook', [{ ...notes, isDefault: false }]);
+  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
+  const errors: unknown[][] = [];
+  let db: ReturnType<typeof openDb> | undefined;
+  const get = () => db ?? assert.fail('locked');
+  const ctx = { db: { apps: { get } }, entries, log: { error: (...parts: unknown[]) => errors.push(parts) } };
+  const module = install(ctx as unknown as ModuleContext, { tables: [PEOPLE], access });
+  const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: async () => true, warn: assert.fail });
+  const open = () => {
+    db = openDb();
+    return db;
+  };
+  return { ...module, access, dispatcher, errors, open };
+}
+
+test('an app keeps its records through the entries, also after all data was deleted', async () => {
+  const { collections, access, dispatcher, errors, open } = installed();
+  assert.deepEqual(errors, [['Database tables not checked:', 'Saved data is not available: locked']]);
+  const db = open();
+  collections.register({
+    formatVersion: 1,
+    id: 'notebook',
+    name: 'Notebook',
+    actions: [],
+    profiles: [],
+    collections: [{ name: 'notes', schema: SCHEMA }],
+  });
+  const call = (name: string, args: Record<string, unknown>, caller: { appId?: string } = { appId: 'notebook' }) =>
+    dispatcher.call({ bridge: 'cap', ...caller, name, args: { connection: NOTES, ...args } });
+  const change = (expectedRevision: number) => ({ id: 'a', expectedRevision, requestKey: randomUUID() });
+
+  for (const round of ['before', 'after']) {
+    const written = await call('database.put', { ...change(0), body: { done: false } });
+    assert.ok(written.ok, round);
+    const { record } = written.result as { record: unknown };
+    assert.deepEqual(await call('database.get', { id: 'a' }), { ok: true, result: { record } });
+    assert.deepEqual(await call('database.list', {}), { ok: true, result: { records: [record], nextCursor: null } });
+    const deleted = { state: 'deleted', revision: 2 };
+    assert.deepEqual(await call('database.delete', change(1)), { ok: true, result: deleted });
+    clearAllTables(db);
+    access.reset();
+  }
+  assert.deepEqual(await call('database.get', { id: 'a' }, {}), { ok: false, code: 'unauthorized' });
+});
+
+const wrongTables: { spec: TableSpec; text: string }[] = [
+  { spec: { table: 'a"b', fields: [] }, text: `'a"b' is not a plain name` },
+  { spec: { table: 'cats', fields: [] }, text: "apps.db has no table 'cats'" },
+  { spec: { table: 'people', fields: [{ key: 'age', type: 'number' }] }, text: "Table 'people' has no column 'age'" },
+];
+
+for (const { spec, text } of wrongTables) {
+  test(`a table is refused: ${text}`, () => assert.throws(() => validateTables(openDb(), [spec]), { message: text }));
+}
+
+test('an agent finds and reads records, but no private field', async () => {
+  const { runRequest, open } = installed();
+  open();
+  const privacy = { redactText: (text: string) => text.replace('Joann', '…'), scrubDetails: assert.fail };
+  const { signal } = new AbortController();
+  const { context } = runRequest({ ...privacy, maskImage: assert.fail }, signal);
+  const toolContext: ToolContext = { ...context, connection: { id: 'database:people', name: 'People', ref: 'people' } };
+  const [find, read] = DATABASE_TOOLS;
+  const result = async (tool: typeof find | typeof read, params: never) => {
+    const { content } = await tool.execute('call', params, null, toolContext, null, { abortSignal: signal });
+    return content.map((part) => part.type === 'text' && JSON.parse(part.text));
+  };
+  const shown = (id: string, name: string) => ({ id, name, secret: '[private]' });
+  const found = [{ connection: 'People', records: [shown('1', 'Ann'), shown('3', '…')] }];
+  assert.deepEqual(await result(find, { query: ' ann ' } as never), found);
+  assert.deepEqual(await result(read, { id: '2' } as never), [{ connection: 'People', records: [shown('2', 'Bob')] }]);
+});
