@@ -132,17 +132,36 @@ test('a workspace deleted while a page opens leaves no tab behind', async () => 
   assert.deepEqual(changes(), []);
 });
 
-test('a page that never stops loading is shown as it is', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+/** A program whose pages never stop loading. */
+function startLoading() {
   const { service, create, tabs } = start();
-  create.mock.mockImplementationOnce(async () => {
+  create.mock.mockImplementation(async () => {
     const { tabId } = await MemoryTabs.prototype.create.call(tabs, url);
     return { tabId, loaded: new Promise<void>(() => {}) };
   });
+  return { service, tabs, loadBegun: () => new Promise(setImmediate) };
+}
+
+test('a page that never stops loading is shown as it is', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { service, loadBegun } = startLoading();
   const opening = service.openPage({ key, url });
-  await new Promise(setImmediate); // the tab exists, and the wait for its load has begun
+  await loadBegun();
   t.mock.timers.tick(PAGE_LOAD_LIMIT_MS);
   assert.ok((await opening).live);
+});
+
+test('a page closed while it loads can be opened again at once', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { service, tabs, loadBegun } = startLoading();
+  const closed = service.openPage({ key, url });
+  await loadBegun();
+  tabs.close('tab_1');
+  const reopened = service.openPage({ key, url });
+  await loadBegun();
+  t.mock.timers.tick(PAGE_LOAD_LIMIT_MS);
+  assert.equal((await reopened).live?.tabId, 'tab_2');
+  assert.equal((await closed).id, (await reopened).id);
 });
 
 test('a record has one card, whose detail is renewed', () => {

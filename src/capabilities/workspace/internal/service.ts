@@ -156,7 +156,9 @@ export class WorkspaceService {
         requestKey: requestId,
         contextResourceId,
       });
-    const opening = this.#openTab(page, page.url ?? url).finally(() => this.#opening.delete(page.id));
+    const opening = this.#openTab(page, page.url ?? url).finally(() => {
+      if (this.#opening.get(page.id) === opening) this.#opening.delete(page.id);
+    });
     this.#opening.set(page.id, opening);
     return opening;
   }
@@ -230,7 +232,7 @@ export class WorkspaceService {
   onTabClosed(tabId: string): void {
     const owner = this.resourceForTab(tabId);
     if (!owner) return;
-    this.#liveTabs.delete(owner.resourceId);
+    this.#forgetTab(owner.resourceId);
     this.#publishStored(owner);
   }
 
@@ -245,15 +247,15 @@ export class WorkspaceService {
       store.clearRequestKey(key, id); // or a repeat of the call would report a page that never opened
       throw error;
     });
+    this.#liveTabs.set(id, { key, tabId });
     if (!store.getResource(key, id)) {
-      tabs.close(tabId);
+      this.#closeTab(id);
       throw new Error('not-found');
     }
-    this.#liveTabs.set(id, { key, tabId });
     await endedWithin(loaded, PAGE_LOAD_LIMIT_MS);
 
     const page = this.#expectResource(key, id);
-    if (this.tabForResource(key, id) !== tabId) return page; // closed while it loaded
+    if (this.tabForResource(key, id) !== tabId) return this.#withLive(page); // closed while it loaded
     return this.#transaction(() => {
       store.touchResource(key, id);
       return this.#show(this.#expectResource(key, id));
@@ -264,7 +266,13 @@ export class WorkspaceService {
     const tab = this.#liveTabs.get(resourceId);
     if (!tab) return;
     this.#deps.tabs.close(tab.tabId); // `onTabClosed` still finds the entry and reports the page
+    this.#forgetTab(resourceId);
+  }
+
+  /** Also ends the opening of a page that still loads, so that it can be opened again at once. */
+  #forgetTab(resourceId: string): void {
     this.#liveTabs.delete(resourceId);
+    this.#opening.delete(resourceId);
   }
 
   #closePreview(resourceId: string): void {
@@ -291,7 +299,7 @@ export class WorkspaceService {
     if (!tab) return resource;
     const info = this.#deps.tabs.info(tab.tabId);
     if (!info) {
-      this.#liveTabs.delete(resource.id);
+      this.#forgetTab(resource.id);
       return resource;
     }
     return {

@@ -10,6 +10,6 @@ export interface TabPort {
 
 export interface OpenedTab {
   tabId: string;
-  /** Resolves when the first load has ended, well or not. A page may load for ever. */
+  /** Resolves when the first load has ended, well or not, or with the tab. A page may load for ever. */
   loaded: Promise<void>;
 }
