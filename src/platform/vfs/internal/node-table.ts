@@ -128,6 +128,8 @@ export class NodeTable {
   }
 
   setBody(id: string, body: Buffer): void {
+    // SQLite rewrites only the changed pages of a body that keeps its size. Otherwise it would hold both at once.
+    keptStatement(this.#db, 'DELETE FROM vfs_files WHERE node_id = ? AND length(body) <> ?').run(id, body.length);
     keptStatement(
       this.#db,
       'INSERT INTO vfs_files (node_id, body) VALUES (?, ?) ON CONFLICT (node_id) DO UPDATE SET body = excluded.body',
