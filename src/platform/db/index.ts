@@ -7,5 +7,5 @@ export { runMigrations } from './internal/migrations.ts';
 export type { ScopedSettings } from './internal/settings.ts';
 export { deleteAllSettings, deleteSettingsStartingWith, settingsFor } from './internal/settings.ts';
 export { keptStatement } from './internal/statements.ts';
-export { addMissingColumn, clearAllTables, purgeDeleted, readAllTables } from './internal/tables.ts';
+export { addMissingColumn, clearAllTables, purgeDeleted, quotedName, readAllTables } from './internal/tables.ts';
 export { transaction } from './internal/transaction.ts';

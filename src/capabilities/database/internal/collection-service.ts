@@ -1,8 +1,8 @@
 import type { AccessService } from '../../../platform/access/index.ts';
-import { type Connection, keptStatement, transaction } from '../../../platform/db/index.ts';
+import { type Connection, keptStatement, quotedName, transaction } from '../../../platform/db/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
 import { type AppDefinition, type CapEntries, matchesSchema, type RecordOutcome } from '../../../shared/sdk/index.ts';
-import { type CollectionRecord, CollectionTable, quoted, tablePrefix } from './collection-table.ts';
+import { type CollectionRecord, CollectionTable, tablePrefix } from './collection-table.ts';
 import { recordDigest } from './record-digest.ts';
 
 const MAX_BODY_BYTES = 65_536;
@@ -67,7 +67,7 @@ export class CollectionService {
       .all(tablePrefix(appId));
     const collections = '(SELECT connection_id FROM app_collections WHERE app_id = ?)';
     transaction(db, () => {
-      for (const name of names) db.exec(`DROP TABLE ${quoted(name)}`);
+      for (const name of names) db.exec(`DROP TABLE ${quotedName(name)}`);
       db.prepare(`DELETE FROM app_collection_tables WHERE connection_id IN ${collections}`).run(appId);
       db.prepare(`DELETE FROM app_records WHERE connection_id IN ${collections}`).run(appId);
       db.prepare('DELETE FROM app_record_receipts WHERE app_id = ?').run(appId);

@@ -1,8 +1,9 @@
-import { type Connection, keptStatement } from '../../../platform/db/index.ts';
+import { type Connection, keptStatement, quotedName } from '../../../platform/db/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
 import { type AppDefinition, matchesSchema, type RecordView } from '../../../shared/sdk/index.ts';
 import { registerStringCheck } from '../schema.ts';
 import { compareKeys, recordDigest } from './record-digest.ts';
+import { containsText } from './text-search.ts';
 
 export type CollectionRecord = RecordView;
 export type CollectionDefinition = AppDefinition['collections'][number];
@@ -53,7 +54,7 @@ export class CollectionTable {
   /** Must run in a transaction. */
   install(): void {
     this.validate();
-    if (this.#storedDdl() !== this.ddl) this.#db.exec(`DROP TABLE IF EXISTS ${quoted(this.name)}; ${this.ddl}`);
+    if (this.#storedDdl() !== this.ddl) this.#db.exec(`DROP TABLE IF EXISTS ${quotedName(this.name)}; ${this.ddl}`);
     const { name, schema } = this.definition;
     this.#db
       .prepare('INSERT OR IGNORE INTO app_collections VALUES (?, ?, ?, ?)')
@@ -81,14 +82,14 @@ export class CollectionTable {
   find(query: string, limit: number): CollectionRecord[] {
     const texts = this.fields.filter(([, { type }]) => type === 'string');
     if (texts.length === 0) return [];
-    const pattern = `%${query.replace(/[\\%_]/g, '\\$&')}%`;
-    const matches = texts.map(([key]) => `${quoted(key)} LIKE ? ESCAPE '\\'`);
-    return this.#select(`WHERE ${matches.join(' OR ')} ORDER BY __id LIMIT ?`, ...texts.map(() => pattern), limit);
+    const columns = texts.map(([key]) => quotedName(key));
+    const { condition, values } = containsText(columns, query);
+    return this.#select(`WHERE ${condition} ORDER BY __id LIMIT ?`, ...values, limit);
   }
 
   count(): number {
     return this.#db
-      .prepare<[], number>(`SELECT count(*) FROM ${quoted(this.name)}`)
+      .prepare<[], number>(`SELECT count(*) FROM ${quotedName(this.name)}`)
       .pluck()
       .get()!;
   }
@@ -101,7 +102,7 @@ export class CollectionTable {
     const updates = columns.slice(1).map((column) => `${column} = excluded.${column}`);
     keptStatement(
       this.#db,
-      `INSERT INTO ${quoted(this.name)} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
+      `INSERT INTO ${quotedName(this.name)} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
       ON CONFLICT (__id) DO UPDATE SET ${updates.join(', ')}`,
     ).run(
       id,
@@ -116,12 +117,12 @@ export class CollectionTable {
   }
 
   delete(id: string): void {
-    this.#db.prepare(`DELETE FROM ${quoted(this.name)} WHERE __id = ?`).run(id);
+    this.#db.prepare(`DELETE FROM ${quotedName(this.name)} WHERE __id = ?`).run(id);
   }
 
   /** One column with the constraint that holds it to its field's schema. */
   column(key: string, field: FieldSchema, index: number): string {
-    const column = quoted(key);
+    const column = quotedName(key);
     const isPresent = `(__present & ${2 ** index}) != 0`;
     const isRequired = this.definition.schema.required.includes(key) && field.type !== 'null';
     const check = `(NOT (${isPresent}) AND ${column} IS NULL) OR ((${isPresent}) AND (${valueTest(column, field)}))`;
@@ -130,7 +131,9 @@ export class CollectionTable {
 
   /** Texts are read as bytes, since the engine ends a text at its first NUL. */
   selection(): string {
-    const fields = this.fields.map(([key, { type }]) => (type === 'string' ? asBytes(quoted(key)) : quoted(key)));
+    const fields = this.fields.map(([key, { type }]) =>
+      type === 'string' ? asBytes(quotedName(key)) : quotedName(key),
+    );
     return [asBytes('__id'), '__revision', '__created_at', '__updated_at', '__present', ...fields].join(', ');
   }
 
@@ -147,7 +150,7 @@ export class CollectionTable {
     const requiredBits = this.#bits((key) => required.includes(key));
     const columns = this.fields.map(([key, field], index) => this.column(key, field, index));
     return [
-      `CREATE TABLE ${quoted(this.name)} (`,
+      `CREATE TABLE ${quotedName(this.name)} (`,
       '      __id TEXT PRIMARY KEY NOT NULL,',
       '      __revision INTEGER NOT NULL CHECK (__revision > 0),',
       '      __created_at INTEGER NOT NULL, __updated_at INTEGER NOT NULL,',
@@ -162,11 +165,11 @@ export class CollectionTable {
   }
 
   #columnNames(): string[] {
-    return this.fields.map(([key]) => quoted(key));
+    return this.fields.map(([key]) => quotedName(key));
   }
 
   #select(clause: string, ...values: unknown[]): CollectionRecord[] {
-    const sql = `SELECT ${this.selection()} FROM ${quoted(this.name)} ${clause}`;
+    const sql = `SELECT ${this.selection()} FROM ${quotedName(this.name)} ${clause}`;
     const rows = this.#db
       .prepare<unknown[], unknown[]>(sql)
       .raw()
@@ -212,10 +215,6 @@ export class CollectionTable {
 /** Begins the names of all tables of one app, and of no other: no id or name holds two underscores. */
 export function tablePrefix(appId: string): string {
   return `app__${appId}__`;
-}
-
-export function quoted(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`;
 }
 
 function invalidCollection(): EntryError {

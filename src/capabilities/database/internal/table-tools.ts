@@ -1,5 +1,5 @@
 import Type, { type Static } from 'typebox';
-import type { Connection } from '../../../platform/db/index.ts';
+import { type Connection, quotedName } from '../../../platform/db/index.ts';
 import {
   type AcquiredRun,
   CapabilityHarnessTool,
@@ -8,6 +8,7 @@ import {
   type ToolResult,
 } from '../../../platform/tool-base/index.ts';
 import type { TableSpec } from './table-specs.ts';
+import { containsText } from './text-search.ts';
 
 /** What the module's run resource adds to the tool context under `database`. */
 export interface DatabaseRun {
@@ -54,11 +55,11 @@ class FindRecordsTool extends TableTool<Static<typeof FindParams>> {
   async run({ query, limit = 20 }: Static<typeof FindParams>, run: TableRun): Promise<ToolResult> {
     const searched = run.spec.fields.filter((field) => field.type === 'text' && !field.private);
     if (searched.length === 0) return shown(run, []);
-    const pattern = `%${query.trim().replace(/[\\%_]/g, '\\$&')}%`;
-    const matches = searched.map(({ key }) => `"${key}" LIKE ? ESCAPE '\\'`);
+    const columns = searched.map(({ key }) => quotedName(key));
+    const { condition, values } = containsText(columns, query.trim());
     const rows = run.db
-      .prepare<unknown[], Row>(`${selection(run.spec)} WHERE ${matches.join(' OR ')} ORDER BY id LIMIT ?`)
-      .all(...searched.map(() => pattern), limit);
+      .prepare<unknown[], Row>(`${selection(run.spec)} WHERE ${condition} ORDER BY id LIMIT ?`)
+      .all(...values, limit);
     return shown(run, rows);
   }
 }
@@ -77,7 +78,7 @@ class ReadRecordTool extends TableTool<Static<typeof ReadParams>> {
 export const DATABASE_TOOLS = [new FindRecordsTool(), new ReadRecordTool()] as const;
 
 function selection({ table, fields }: TableSpec): string {
-  return `SELECT ${['id', ...fields.map(({ key }) => `"${key}"`)].join(', ')} FROM "${table}"`;
+  return `SELECT ${['id', ...fields.map(({ key }) => quotedName(key))].join(', ')} FROM ${quotedName(table)}`;
 }
 
 function shown({ spec, connectionName }: TableRun, rows: readonly Row[]): ToolResult {

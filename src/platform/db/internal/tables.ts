@@ -6,9 +6,9 @@ type Row = Record<string, unknown>;
 
 /** Adds a column to an existing table that lacks it. `definition` is its type with its constraints. */
 export function addMissingColumn(connection: Connection, table: string, column: string, definition: string): void {
-  const columns = connection.pragma(`table_info(${quote(table)})`) as { name: string }[];
+  const columns = connection.pragma(`table_info(${quotedName(table)})`) as { name: string }[];
   if (columns.some(({ name }) => name === column)) return;
-  connection.exec(`ALTER TABLE ${quote(table)} ADD COLUMN ${quote(column)} ${definition}`);
+  connection.exec(`ALTER TABLE ${quotedName(table)} ADD COLUMN ${quotedName(column)} ${definition}`);
 }
 
 /** Deletes every row of every table, also of tables that other code has made in the file. */
@@ -16,7 +16,7 @@ export function clearAllTables(connection: Connection, keep: readonly string[] =
   const tables = tablesBut(connection, keep);
   transaction(connection, () => {
     connection.pragma('defer_foreign_keys = ON'); // so the order of the deletions does not matter
-    for (const table of tables) connection.exec(`DELETE FROM ${quote(table)}`);
+    for (const table of tables) connection.exec(`DELETE FROM ${quotedName(table)}`);
   });
 }
 
@@ -30,7 +30,7 @@ export function purgeDeleted(connection: Connection): void {
 /** Every row of every table, by table name, as they are at one moment. */
 export function readAllTables(connection: Connection, omit: readonly string[] = []): Record<string, Row[]> {
   return transaction(connection, () => {
-    const rowsOf = (table: string) => connection.prepare<[], Row>(`SELECT * FROM ${quote(table)}`).all();
+    const rowsOf = (table: string) => connection.prepare<[], Row>(`SELECT * FROM ${quotedName(table)}`).all();
     return Object.fromEntries(tablesBut(connection, omit).map((table) => [table, rowsOf(table)]));
   });
 }
@@ -45,6 +45,7 @@ function tablesBut(connection: Connection, excluded: readonly string[]): string[
   return tables.filter((table) => !excluded.includes(table));
 }
 
-function quote(name: string): string {
+/** A name of a table or a column as it stands in an SQL text. */
+export function quotedName(name: string): string {
   return `"${name.replaceAll('"', '""')}"`;
 }
