@@ -47,6 +47,7 @@ const NAMED: Record<string, object> = {
   LoadedApp: sdk.loadedAppSchema,
   VfsEntry: sdk.VfsEntry,
   RecordView: sdk.RecordView,
+  RecordOutcome: sdk.RecordOutcome,
   UserProfile: sdk.UserProfile,
   ProfileField: sdk.ProfileField,
   ModelCatalog: sdk.ModelCatalog,

@@ -34,7 +34,7 @@ export function schemaText(schema: Schema, named: NamedSchemas, indent = ''): st
 
 /** The same without looking for a name of the schema itself. */
 export function structureText(schema: Schema, named: NamedSchemas, indent = ''): string {
-  if (schema.anyOf) return schema.anyOf.map((it) => schemaText(it, named, indent)).join(' | ');
+  if (schema.anyOf) return unionText(schema.anyOf, named, indent);
   if (schema.enum) return schema.enum.map((it) => JSON.stringify(it)).join(' | ');
   if ('const' in schema) return JSON.stringify(schema.const);
   switch (schema.type) {
@@ -52,6 +52,16 @@ export function structureText(schema: Schema, named: NamedSchemas, indent = ''):
     default:
       return schema.type;
   }
+}
+
+function unionText(members: Schema[], named: NamedSchemas, indent: string): string {
+  const inner = `${indent}  `;
+  const texts = members.map((it) => schemaText(it, named, inner));
+  const line = texts.join(' | ');
+  const hasObjects = members.some((it) => it.properties);
+  return hasObjects && indent.length + line.length > LINE_WIDTH
+    ? texts.map((text) => `\n${inner}| ${text}`).join('')
+    : line;
 }
 
 function objectText(schema: Schema, named: NamedSchemas, indent: string): string {
