@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR } from '../capabilities/filesystem/index.ts';
 import { createTestAccess } from '../platform/access/testing.ts';
 import type { ModuleContext } from '../platform/context/index.ts';
+import { clearAllTables } from '../platform/db/index.ts';
 import { DesktopDispatcher } from '../platform/ingress/ipc/index.ts';
 import { EntryRegistry } from '../platform/registry/index.ts';
 import { createTestDisk } from '../platform/vfs/testing.ts';
@@ -57,6 +58,7 @@ function start(sourcePackage?: Parameters<typeof installSourceApps>[2]) {
   return {
     ...filesystem,
     access,
+    db,
     revision: service.stat('/apps/hello')!.revision,
     call: (name: string, args: Record<string, unknown> = {}) =>
       dispatcher.call({ bridge: 'cap', name, args, appId: 'notes' }),
@@ -128,6 +130,18 @@ test('the source of a folder is read as it is now or at the given revision', () 
     assert.throws(() => readSource(path), { userMessage: 'Select an app directory within a mount.' });
   }
   assert.throws(() => start().readSource('/apps/hello'), { code: 'unavailable' }, 'nothing makes packages yet');
+});
+
+test('a disk whose data was deleted gets its mounts and guides again', () => {
+  const { db, seed, service } = start();
+  clearAllTables(db);
+  seed();
+  assert.deepEqual(
+    service.mounts().map(({ path }) => path),
+    ['/apps', '/references', '/skills'],
+  );
+  assert(service.stat('/references/developers/README.md'));
+  assert.equal(service.stat('/apps/hello'), null);
 });
 
 test('source views end with the document that shows them, not with a move within it', async () => {

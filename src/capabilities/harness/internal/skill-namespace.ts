@@ -101,7 +101,7 @@ export class SkillNamespace implements ExecutionEnv {
     { abortSignal }: ToolkitContext,
     operation: (address: string) => Value,
   ): Promise<Outcome<Value>> {
-    await setImmediate(); // the loader never waits for anything else, so the program would stand still meanwhile
+    await setImmediate(); // lets the program go on: the loader waits for nothing else
     try {
       if (abortSignal?.aborted) throw this.#error('aborted', 'Skill discovery cancelled.');
       if (!this.#deps.isAvailable()) throw this.#error('permission_denied', 'Skills access is not Allow.');

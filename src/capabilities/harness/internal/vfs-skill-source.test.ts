@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import type { AccessLevel } from '../../../platform/access/index.ts';
 import type { VirtualFileSystem } from '../../../platform/vfs/index.ts';
 import { createTestDisk } from '../../../platform/vfs/testing.ts';
+import { seedVfsContent } from '../../../platform/vfs-content/index.ts';
 import { SkillNamespace } from './skill-namespace.ts';
 import { loadToolkit } from './toolkit.ts';
 import { VfsSkillSource } from './vfs-skill-source.ts';
@@ -58,6 +59,12 @@ test('finds the skills in nested folders, each anew at every load', async () => 
       ['/skills/sing/SKILL.md', 'Does sing.'],
     ],
   );
+});
+
+test('offers the skills that come with the program', async () => {
+  const disk = diskWith({});
+  seedVfsContent(disk);
+  assert.deepEqual(await namesOf(sourceOver(disk)), ['browser-scraper-author', 'develop-mini-app']);
 });
 
 test('offers a name once, no skill with a fault, and 64 at most', async () => {
