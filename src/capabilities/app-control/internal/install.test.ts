@@ -189,6 +189,14 @@ test('a cancelled run and a run of no chat have no use of the tools', async () =
   }
 });
 
+test('a cancelled run does not wait for a page that still loads', async (t) => {
+  t.mock.method(workspace, 'openPage', () => new Promise(() => {}));
+  const cancel = new AbortController();
+  const opening = openRun({ signal: cancel.signal }).call('open_page', { url: 'https://example.com/' });
+  cancel.abort();
+  await assert.rejects(opening, { name: 'AbortError' });
+});
+
 test('every tool but open_page, which the browser offers, is named by one action', () => {
   const named = ZIVRA_CONNECTOR.actions.flatMap(({ tools = [] }) => tools);
   const unnamed = APP_CONTROL_TOOLS.filter(({ name }) => named.filter((it) => it === name).length !== 1);

@@ -1,4 +1,5 @@
 import Type, { type TObject } from 'typebox';
+import { untilAborted } from '../../../platform/network/index.ts';
 import { callRequestKey, type ModelTool } from '../../../platform/tool-base/index.ts';
 import { CHANGEABLE_SETTINGS, CHAT_APPS, checkUiSetting, THEMES } from '../../../shared/interface/ui-commands.ts';
 import type { UiCommands } from '../../../shared/platform-contracts/app-control.ts';
@@ -101,12 +102,13 @@ export const APP_CONTROL_TOOLS: readonly ModelTool[] = [
     parameters: Type.Object({
       url: Type.String({ minLength: 1, maxLength: 4_096, description: 'An http or https address.' }),
     }),
-    async act({ url }, { workspace, workspaceKey, runId, allowLocalPages }, _signal, toolCallId) {
+    async act({ url }, { workspace, workspaceKey, runId, allowLocalPages }, signal, toolCallId) {
       if (!isWebUrlAllowed(url, { allowLocal: allowLocalPages })) {
         throw new Error('unsupported-url: open_page opens only public http or https pages.');
       }
       const requestId = callRequestKey(runId, toolCallId); // a call that is tried again finds the tab it opened
-      const page = await workspace.openPage({ key: workspaceKey, url, contextResourceId: null, requestId });
+      const input = { key: workspaceKey, url, contextResourceId: null, requestId };
+      const page = await untilAborted(signal, () => workspace.openPage(input)); // a page may load for long
       return { resourceId: page.id, title: page.title, url: page.url };
     },
   }),
