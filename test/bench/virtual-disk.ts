@@ -8,7 +8,7 @@ process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
 const { openDatabases } = await import('../../src/app/schema/testing.ts');
 const { VirtualFileSystem } = await import('../../src/platform/vfs/index.ts');
 
-const FILES = 2_000;
+const FILES = 10_000;
 const PIECE = 65_536;
 const PIECES = 64;
 
@@ -21,6 +21,7 @@ try {
   const select = db.prepare('SELECT body FROM bare WHERE id = ?');
   const disk = new VirtualFileSystem(() => db);
   disk.mount('/bench');
+  disk.mount('/elsewhere');
 
   const small = 'x'.repeat(5_000);
   compare(
@@ -35,6 +36,17 @@ try {
     (file) => disk.read({ path: `/bench/${file}` }),
     (file) => select.get(`${file}`),
   );
+
+  let cursor: string | undefined;
+  const pages = FILES / 100;
+  let listing = 0;
+  for (let page = 0; page < pages; page++) {
+    listing += time(() => {
+      cursor = disk.list({ path: '/bench', cursor }).nextCursor ?? undefined;
+    });
+    write(`/elsewhere/${page}`, small, 0, null);
+  }
+  console.log(`list ${FILES} files while others are written elsewhere: ${(listing / pages).toFixed(2)} ms a page`);
 
   const piece = 'y'.repeat(PIECE);
   let revision: string | null = null;

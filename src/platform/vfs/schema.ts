@@ -22,6 +22,8 @@ CREATE TABLE IF NOT EXISTS vfs_files (
   node_id TEXT PRIMARY KEY REFERENCES vfs_nodes(id) ON DELETE CASCADE,
   body BLOB NOT NULL
 );
+-- Each write adds up all sizes. Without the index that reads every small body on the disk.
+CREATE INDEX IF NOT EXISTS vfs_sizes ON vfs_files(length(body));
 CREATE TABLE IF NOT EXISTS vfs_receipts (
   caller TEXT NOT NULL,
   request_key TEXT NOT NULL,
