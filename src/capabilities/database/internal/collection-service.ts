@@ -54,7 +54,7 @@ export class CollectionService {
     };
   }
 
-  /** After all data was deleted, the registered collections are entered anew. */
+  /** Enters the registered collections anew, for apps that run on while the file is emptied. */
   restore(): void {
     this.#install([...this.#tables.values()]);
   }

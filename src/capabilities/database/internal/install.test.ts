@@ -16,12 +16,7 @@ import { type TableSpec, validateTables } from './table-specs.ts';
 import { DATABASE_TOOLS } from './table-tools.ts';
 
 const NOTES = 'database:notebook:notes';
-const SCHEMA: CollectionDefinition['schema'] = {
-  type: 'object',
-  properties: { done: { type: 'boolean' } },
-  required: ['done'],
-  additionalProperties: false,
-};
+type FieldSchema = CollectionDefinition['schema']['properties'][string];
 const PEOPLE: TableSpec = {
   table: 'people',
   fields: [
@@ -61,25 +56,36 @@ function installed() {
   return { ...module, access, dispatcher, errors, open };
 }
 
-test('an app keeps its records through the entries, also after all data was deleted', async () => {
+test('an app keeps its records through the entries, and under another schema after all data was deleted', async () => {
   const { collections, access, dispatcher, errors, open } = installed();
   assert.deepEqual(errors, [['Database tables not checked:', 'Saved data is not available: locked']]);
   const db = open();
-  collections.register({
-    formatVersion: 1,
-    id: 'notebook',
-    name: 'Notebook',
-    actions: [],
-    profiles: [],
-    collections: [{ name: 'notes', schema: SCHEMA }],
-  });
+  const register = (done: FieldSchema) =>
+    collections.register({
+      formatVersion: 1,
+      id: 'notebook',
+      name: 'Notebook',
+      actions: [],
+      profiles: [],
+      collections: [
+        {
+          name: 'notes',
+          schema: { type: 'object', properties: { done }, required: ['done'], additionalProperties: false },
+        },
+      ],
+    });
   const call = (name: string, args: Record<string, unknown>, caller: { appId?: string } = { appId: 'notebook' }) =>
     dispatcher.call({ bridge: 'cap', ...caller, name, args: { connection: NOTES, ...args } });
   const change = (expectedRevision: number) => ({ id: 'a', expectedRevision, requestKey: randomUUID() });
 
-  for (const round of ['before', 'after']) {
-    const written = await call('database.put', { ...change(0), body: { done: false } });
-    assert.ok(written.ok, round);
+  const rounds: { field: FieldSchema; done: unknown }[] = [
+    { field: { type: 'boolean' }, done: false },
+    { field: { type: 'string', maxLength: 9 }, done: 'half' },
+  ];
+  for (const { field, done } of rounds) {
+    const registration = register(field);
+    const written = await call('database.put', { ...change(0), body: { done } });
+    assert.ok(written.ok, field.type);
     const { record } = written.result as { record: unknown };
     assert.deepEqual(await call('database.get', { id: 'a' }), { ok: true, result: { record } });
     assert.deepEqual(await call('database.list', {}), { ok: true, result: { records: [record], nextCursor: null } });
@@ -87,6 +93,7 @@ test('an app keeps its records through the entries, also after all data was dele
     assert.deepEqual(await call('database.delete', change(1)), { ok: true, result: deleted });
     clearAllTables(db);
     access.reset();
+    registration.unregister(); // late, as when the app could not be stopped before
   }
   assert.deepEqual(await call('database.get', { id: 'a' }, {}), { ok: false, code: 'unauthorized' });
 });

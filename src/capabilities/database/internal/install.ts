@@ -21,13 +21,6 @@ export function install({ db, entries, log }: ModuleContext, { tables, access }:
   }
   const collections = new CollectionService(() => db.apps.get(), access);
   entries.cap.register(collectionEntries(collections));
-  access.onReset(() => {
-    try {
-      collections.restore();
-    } catch (error) {
-      log.error('collections not restored:', errorMessage(error)); // the reset itself must go on
-    }
-  });
   return {
     collections,
     runRequest(privacy: RunPrivacy, signal: AbortSignal): RunResource {
