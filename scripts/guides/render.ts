@@ -129,13 +129,18 @@ function collectingNames(used: Set<string>): NamedSchemas {
   };
 }
 
-function actionsText(connectorIds: string[]): string {
-  const rows = connectorIds.flatMap((id) => {
-    const connector = ACCESS_REGISTRATION.connectors.find((it) => it.id === id);
-    if (!connector) throw new Error(`no connector ${id}`);
-    return connector.actions.map((action) => `| \`${action.id}\` | ${action.label} | ${startLevel(action)} |`);
-  });
+function actionsText(ids: string[]): string {
+  const rows = ids.flatMap(actionsOf).map((action) => `| \`${action.id}\` | ${action.label} | ${startLevel(action)} |`);
   return ['| Action | Allows | Starts at |', '|---|---|---|', ...rows].join('\n');
+}
+
+/** All actions of a connector, or the one with this id. */
+function actionsOf(id: string): ConnectorAction[] {
+  const found = ACCESS_REGISTRATION.connectors.flatMap((connector) =>
+    connector.actions.filter((action) => connector.id === id || action.id === id),
+  );
+  if (found.length === 0) throw new Error(`no connector or action ${id}`);
+  return found;
 }
 
 function startLevel(action: ConnectorAction): string {
@@ -143,7 +148,7 @@ function startLevel(action: ConnectorAction): string {
 }
 
 function codeBlock(text: string, language = 'text'): string {
-  return `\`\`\`${language}\n${text}\n\`\`\``;
+  return `\`\`\`${language}\n${text.replace(/ +$/gm, '')}\n\`\`\``;
 }
 
 /** The contracts' own types are too exact to be read in general. */

@@ -8,6 +8,7 @@ export interface Schema {
   required?: string[];
   additionalProperties?: boolean | Schema;
   propertyNames?: Schema;
+  minProperties?: number;
   maxProperties?: number;
   items?: Schema;
   minItems?: number;
@@ -76,9 +77,10 @@ function objectText(schema: Schema, named: NamedSchemas, indent: string): string
     ([name, field]) => `${name}${schema.required?.includes(name) ? '' : '?'}: ${schemaText(field, named, inner)}`,
   );
   if (fields.length === 0) return '{}';
-  const line = `{ ${fields.join(', ')} }`;
+  const limit = schema.minProperties ? ` (at least ${schema.minProperties} of them)` : '';
+  const line = `{ ${fields.join(', ')} }${limit}`;
   if (indent.length + line.length <= LINE_WIDTH && !line.includes('\n')) return line;
-  return `{\n${fields.map((field) => `${inner}${field}\n`).join('')}${indent}}`;
+  return `{\n${fields.map((field) => `${inner}${field}\n`).join('')}${indent}}${limit}`;
 }
 
 function listLimits({ minItems = 0, maxItems, uniqueItems }: Schema): string[] {

@@ -24,7 +24,7 @@ apps.preview creates a source review in the desktop Apps screen. There the owner
 In the chat, apps_open_preview opens that source in the current chat workspace; snapshot, screenshot, click and press_key then act on the selected preview. apps_open_preview is a chat tool, not a capability entry.
 apps.load installs exactly the reviewed source revision once fs.loadApp is approved for the mount. The owner can also load the app from the review.
 A loaded app gets Access settings and collections of its own. Later writes to the source do not change the installed package.
-To replace an installed app, call apps.preview, then apps.update with appId, path, expectedRevision and, as expectedInstalledRevision, the installedRevision of the review. The manifest's id must equal appId. An older version is allowed. The app keeps its records and Access settings; schedules that changed are paused.
+To replace an installed app, call apps.preview, then apps.update with appId, path, expectedRevision and, as expectedInstalledRevision, the installedRevision of the review. The manifest's id must equal appId. An older version is allowed. The app keeps its records and Access settings; its schedules are paused.
 Never put credentials or personal profile values into source.
 `;
 
