@@ -12,6 +12,7 @@ import { vfsContracts } from '../../../shared/platform-contracts/filesystem.ts';
 import { type CapEntries, filesystemContracts as contracts } from '../../../shared/sdk/index.ts';
 import { filesystemConnection } from '../connector.ts';
 import { mountAccess } from './mount-access.ts';
+import type { Mounts } from './mounts.ts';
 import { searchFiles } from './search-files.ts';
 
 const capEntry = entryFactory<CapEntries>();
@@ -93,7 +94,7 @@ export function fileEntries(service: VirtualFileSystem): Entry[] {
 }
 
 /** Only the user lists and adds mounts, never an app. */
-export function mountEntries(service: VirtualFileSystem, seed: () => void): Entry[] {
+export function mountEntries(service: VirtualFileSystem, mounts: Mounts): Entry[] {
   return [
     platformEntry('vfs.mounts', {
       owner: 'filesystem',
@@ -110,9 +111,7 @@ export function mountEntries(service: VirtualFileSystem, seed: () => void): Entr
       kind: 'mutate',
       run({ path, readOnly }, caller) {
         requireUserInterface(caller);
-        const mount = service.mount(path, readOnly);
-        seed();
-        return mount;
+        return mounts.add(path, readOnly);
       },
     }),
   ];

@@ -7,7 +7,7 @@ import { clearAllTables } from '../../../platform/db/index.ts';
 import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
 import { type EntryCaller, EntryRegistry } from '../../../platform/registry/index.ts';
 import { createTestDisk } from '../../../platform/vfs/testing.ts';
-import { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR } from '../connector.ts';
+import { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR, filesystemConnection } from '../connector.ts';
 import { install } from './install.ts';
 
 const DEFAULT_MOUNTS = ['/apps', '/references', '/skills'].map((path) => ({ path, readOnly: false }));
@@ -152,6 +152,18 @@ test('the user adds a mount, which has a connection until all data is deleted', 
   access.reset();
   assert.deepEqual(await platform('vfs.mounts'), { ok: true, result: { mounts: DEFAULT_MOUNTS } });
   assert.deepEqual(connections(), ['fs:mount:apps', 'fs:mount:skills', 'fs:mount:references']);
+});
+
+test('a new mount starts at the default levels, whatever an earlier one of its name has left', async () => {
+  const { access, platform } = program;
+  const earlier = access.registerUserConnection(filesystemConnection('/notes'));
+  access.setLevel('notes', 'fs:mount:notes', 'fs.write', 'allow');
+  earlier.unregister({ retain: true });
+  await platform('vfs.mount', { path: '/notes' });
+  assert.equal(access.check('notes', 'fs:mount:notes', 'fs.write'), 'ask');
+  access.setLevel('notes', 'fs:mount:notes', 'fs.write', 'allow');
+  await platform('vfs.mount', { path: '/notes' });
+  assert.equal(access.check('notes', 'fs:mount:notes', 'fs.write'), 'allow');
 });
 
 test('connections without a mount go, and a test reset empties the disk', async () => {

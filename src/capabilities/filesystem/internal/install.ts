@@ -12,7 +12,7 @@ export function install(ctx: ModuleContext, access: AccessService, sourceApps: S
   seed();
   access.onReset(seed);
   ctx.entries.cap.register([...fileEntries(service), ...sourceAppEntries(service, sourceApps)]);
-  ctx.entries.platform.register(mountEntries(service, seed));
+  ctx.entries.platform.register(mountEntries(service, mounts));
   ctx.testMode?.onReset(() => {
     service.reset();
     seed();

@@ -1,5 +1,6 @@
 import type { AccessService, UserConnectionHandle } from '../../../platform/access/index.ts';
-import type { VirtualFileSystem } from '../../../platform/vfs/index.ts';
+import { mountPath, type VirtualFileSystem } from '../../../platform/vfs/index.ts';
+import type { VfsMount } from '../../../shared/platform-contracts/filesystem.ts';
 import { FILESYSTEM_CONNECTIONS, filesystemConnection } from '../connector.ts';
 
 const DEFAULT_MOUNTS = FILESYSTEM_CONNECTIONS.map(({ ref }) => ref);
@@ -14,6 +15,16 @@ export class Mounts {
   constructor(service: VirtualFileSystem, access: AccessService) {
     this.#service = service;
     this.#access = access;
+  }
+
+  add(path: string, readOnly?: boolean): VfsMount {
+    const { id, ref } = filesystemConnection(mountPath(path));
+    const isKnown = DEFAULT_MOUNTS.includes(ref) || this.#connections.has(ref);
+    // A kill while all data was being deleted can leave the levels of an earlier mount of this name.
+    if (!isKnown) this.#access.deleteConnection(id);
+    const mount = this.#service.mount(path, readOnly);
+    this.seed();
+    return mount;
   }
 
   /** Runs at the start and whenever the disk or access control may have changed without the other. */
