@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { EntryError } from '../../registry/index.ts';
-import type { VfsMutationResult, VfsWriteArgs } from '../index.ts';
 import { createTestDisk } from '../testing.ts';
+import type { VfsMutationResult, VfsWriteArgs } from './types.ts';
 
 const { db, disk } = createTestDisk();
 disk.mount('/skills', true);
