@@ -1,1 +1,2 @@
-export { CHAT_ACCESS_APP, CHAT_APP_ID } from './access-app.ts';
+export { CHAT_ACCESS_APP, CHAT_APP_ID } from './internal/access-app.ts';
+export { CHAT_DEFINITION, CHAT_PROFILE, CHAT_REVISION } from './internal/definition.ts';

@@ -1,4 +1,4 @@
-import type { AccessApp } from '../access/index.ts';
+import type { AccessApp } from '../../access/index.ts';
 
 export const CHAT_APP_ID = 'chat';
 
