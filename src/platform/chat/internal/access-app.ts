@@ -3,7 +3,7 @@ import type { AccessApp } from '../../access/index.ts';
 export const CHAT_APP_ID = 'chat';
 
 /** The assistant. It is in no app catalog, so its id is taken from the start. */
-export const CHAT_ACCESS_APP: AccessApp = {
+export const CHAT_ACCESS_APP = {
   id: CHAT_APP_ID,
   name: 'Chat',
   description: 'The assistant in Chat on the desktop and the iPhone',
@@ -70,4 +70,4 @@ export const CHAT_ACCESS_APP: AccessApp = {
     'zivra.sidebar',
   ],
   crossAppConnectors: ['database'],
-};
+} satisfies AccessApp;
