@@ -1,2 +1,10 @@
 export { CHAT_ACCESS_APP, CHAT_APP_ID } from './internal/access-app.ts';
 export { CHAT_DEFINITION, CHAT_PROFILE, CHAT_REVISION } from './internal/definition.ts';
+export type {
+  ChatRunReceipt,
+  ChatRunsPort,
+  ChatThinkingEvent,
+  ChatToolEvent,
+  ChatTurn,
+} from './internal/runs-port.ts';
+export type { ChatToolCall } from './internal/tool-call.ts';

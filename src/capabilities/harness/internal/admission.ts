@@ -1,5 +1,5 @@
 import { type EntryCaller, EntryError } from '../../../platform/registry/index.ts';
-import type { ImagePart } from '../../../platform/tool-base/index.ts';
+import { type ImagePart, NoRuntimeError } from '../../../platform/tool-base/index.ts';
 import { parseModelRef } from '../../../shared/models/model-ref.ts';
 import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
 import { type AppDefinition, matchesSchema, RequestKey } from '../../../shared/sdk/index.ts';
@@ -125,7 +125,7 @@ export async function admitRun(
   const current = session && store.session(appId, session.id);
   const agentSessionId = current?.runtime_session_id ?? undefined;
   if (current && !agentSessionId && !active(store.latest(appId, current.id).state)) {
-    throw new EntryError('unavailable', 'This session has no retained runtime.');
+    throw new NoRuntimeError();
   }
   const run = {
     appId,
