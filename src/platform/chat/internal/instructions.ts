@@ -68,9 +68,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     'Call `update_plan` before work of several steps, and keep the state of each step current.',
     'A step is completed only when its work is done.',
   ],
-  [
-    "You are Zivra's assistant, in the owner's chat on the desktop and on the phone. You run on the owner's desktop.",
-  ],
+  ["You are Zivra's assistant, in the owner's chat on the desktop and on the phone. You run on the owner's desktop."],
   [
     'With your tools you can read and change the records of installed apps, list the files that Zivra made, read and change the theme and keep-awake settings, and look at schedules and recent runs.',
   ],
@@ -141,9 +139,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     '`web_search` gives links and snippets, not the pages themselves. Check its `state`: a blocked or changed page is not an empty search.',
     'Read a result with `open_page` before you state facts from it, and cite only result URLs that you observed.',
   ],
-  [
-    'Answer briefly, in Markdown with nothing but bold, italic, code and bullet lists. Use no images and no links.',
-  ],
+  ['Answer briefly, in Markdown with nothing but bold, italic, code and bullet lists. Use no images and no links.'],
 ];
 
 /** The system prompt of the chat. */
