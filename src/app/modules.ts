@@ -37,6 +37,7 @@ import { appControlWorkspace } from './app-control-workspace.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import type { Composition } from './composition.ts';
 import { runAll } from './delete-all-data.ts';
+import { appTools } from './host-tool-set.ts';
 import { placeholders } from './placeholders.ts';
 import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
@@ -164,7 +165,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     access,
     runtime: harness,
     redactor,
-    tools: () => new Map(),
+    tools: () => appTools(entries.cap, () => dispatcher, { recentRuns: () => [] }),
   });
   late.liveness.harness = (appId, runId) => execution.live(appId, runId);
 

@@ -13,6 +13,11 @@ export function placeholderEntries(owner: string, bridge: 'platform' | 'cap', na
   });
 }
 
+/** Such an entry is for callers that know it; nobody should be offered it. */
+export function isPlaceholder(entry: Entry): boolean {
+  return Object.values(entry).includes(refuse);
+}
+
 const handlers = { read: { read: refuse }, mutate: { run: refuse }, subscribe: { open: refuse } };
 
 // Every app finds the entry, so that it hears `unavailable`, not that it has no access.
