@@ -1,0 +1,45 @@
+import { promisify } from 'node:util';
+import { crc32, deflate } from 'node:zlib';
+import type { Box } from './image-engine.ts';
+
+const BAR_MARGIN = 2; // letters reach a little beyond the box that is found for them
+const OPAQUE_BLACK = Buffer.from([0, 0, 0, 255]);
+const PNG_SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+const RGBA_8_BIT = [8, 6, 0, 0, 0]; // bit depth, colour type, compression, filter, interlace
+
+/** Covers each box, in place. */
+export function drawBars(rgba: Buffer, width: number, height: number, boxes: Iterable<Box>): void {
+  for (const box of boxes) {
+    const left = Math.max(0, box.x - BAR_MARGIN);
+    const right = Math.min(width, box.x + box.width + BAR_MARGIN);
+    const bottom = Math.min(height, box.y + box.height + BAR_MARGIN);
+    if (left >= right) continue;
+    for (let y = Math.max(0, box.y - BAR_MARGIN); y < bottom; y++) {
+      rgba.fill(OPAQUE_BLACK, (y * width + left) * 4, (y * width + right) * 4);
+    }
+  }
+}
+
+export async function encodePng(rgba: Uint8Array, width: number, height: number): Promise<Buffer> {
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(width, 0);
+  header.writeUInt32BE(height, 4);
+  header.set(RGBA_8_BIT, 8);
+
+  const rowBytes = width * 4;
+  const rows = Buffer.alloc((rowBytes + 1) * height); // each row begins with a zero: no filter
+  for (let y = 0; y < height; y++) {
+    rows.set(rgba.subarray(y * rowBytes, (y + 1) * rowBytes), y * (rowBytes + 1) + 1);
+  }
+  const pixels = await promisify(deflate)(rows);
+  return Buffer.concat([PNG_SIGNATURE, chunk('IHDR', header), chunk('IDAT', pixels), chunk('IEND', Buffer.alloc(0))]);
+}
+
+function chunk(type: string, data: Buffer): Buffer {
+  const chunk = Buffer.alloc(data.length + 12);
+  chunk.writeUInt32BE(data.length, 0);
+  chunk.write(type, 4, 'latin1');
+  chunk.set(data, 8);
+  chunk.writeUInt32BE(crc32(chunk.subarray(4, -4)), data.length + 8);
+  return chunk;
+}
