@@ -18,5 +18,6 @@ mkdirSync(folder, { recursive: true });
 const { code } = await run(packagedNode, [...program.args, `--driver=${folder}/${mode}.sock`, ...rest], {
   ...env,
   ...program.env,
+  ...(isDemo && { ZIVRA_DEMO: '1' }),
 });
 process.exit(code ?? 1);

@@ -86,12 +86,15 @@ test('a test reset runs the steps of the application first, then those of the la
   const { composition } = compose(t, { order: ['browser', 'workspace'], testMode: true });
   const steps: string[] = [];
   await composition.install('browser', ({ testMode }) => {
-    testMode?.onReset(() => steps.push('browser A'));
+    testMode?.onReset(async () => {
+      await new Promise(setImmediate);
+      steps.push('browser A');
+    });
     testMode?.onReset(() => steps.push('browser B'));
   });
   await composition.install('workspace', ({ testMode }) => testMode?.onReset(() => steps.push('workspace')));
   composition.appTesting()?.onReset(() => steps.push('application'));
-  composition.reset();
+  await composition.reset();
   assert.deepEqual(steps, ['application', 'workspace', 'browser A', 'browser B']);
 });
 

@@ -95,8 +95,8 @@ export class Composition {
   }
 
   /** Runs the reset steps of test mode, those of the module installed last first. */
-  reset(): void {
-    for (const { run } of this.#resetSteps.toSorted((a, b) => b.index - a.index)) run();
+  async reset(): Promise<void> {
+    for (const { run } of this.#resetSteps.toSorted((a, b) => b.index - a.index)) await run();
   }
 
   /** The application's own registrar. Its resets run before those of every module. */

@@ -67,14 +67,18 @@ export async function runAll(steps: readonly (() => unknown)[]): Promise<void> {
 
 export function wipeUserData({ zivra, chat, apps }: Databases): void {
   log.info('deleting all user data');
-  clearAllTables(apps);
-  clearAllTables(chat, KEPT_CHAT_TABLES);
+  clearChatAndApps({ chat, apps });
   transaction(zivra, () => {
     deleteProfileData(zivra);
     deleteAllSettings(zivra);
     deleteWorkspaceData(zivra);
   });
   log.info('all user data deleted');
+}
+
+export function clearChatAndApps({ chat, apps }: Pick<Databases, 'chat' | 'apps'>): void {
+  clearAllTables(apps);
+  clearAllTables(chat, KEPT_CHAT_TABLES);
 }
 
 /** A failure anywhere passes on: a partial archive must never look like a complete one. */

@@ -143,12 +143,14 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     installUpdates(ctx, { isPackaged: shell.app.isPackaged, version: shell.app.version, loadUpdater: null }),
   );
   const skills = new VfsSkillSource(access);
+  const registrar = composition.appTesting();
+  const testing = registrar && { registrar, ...(await import('./testing/index.ts')) };
   const harness = await composition.install(
     'harness',
     (ctx) =>
       installHarness(ctx, {
         resolveDbKeyHex: platform.resolveDbKeyHex,
-        models: models.access,
+        models: testing ? testing.createEchoModelSource(models.access, { delayMs: 400, fail: false }) : models.access,
         redactor: {
           redact: (text) => interactions.redact(redactor.redact(text)),
           restore: (text) => redactor.restore(interactions.restore(text)),
@@ -235,18 +237,20 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   );
   entries.cap.register(executionEntries(execution));
   await placeholders(composition, 'marketplace', { platform: ['marketplace'] });
+  const getDatabases = () => ({
+    zivra: databases.zivra.get(),
+    chat: databases.chat.get(),
+    apps: databases.apps.get(),
+  });
+  const clearAgentSessions = () =>
+    runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]);
   entries.platform.register(
     appPlatformEntries({
       getZivraDb: () => databases.zivra.get(),
       setKeepAwake: (enabled) => late.setKeepAwake?.(enabled),
-      getDatabases: () => ({
-        zivra: databases.zivra.get(),
-        chat: databases.chat.get(),
-        apps: databases.apps.get(),
-      }),
+      getDatabases,
       resetRemoteAccess: () => remoteAccess.resetAllData(),
-      clearAgentSessions: () =>
-        runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
+      clearAgentSessions,
       closeWorkspaces: () => workspace.service.deleteAll(),
       resetAccess() {
         access.reset();
@@ -266,6 +270,13 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   } catch (error) {
     log.error('keep-awake setting not read:', errorMessage(error)); // the default, on, applies
   }
+
+  testing?.wireAppTestMode(testing.registrar, {
+    getDatabases,
+    clearAgentSessions,
+    send: (channel, payload) => host.page.send(channel, payload),
+    resetModules: () => composition.reset(),
+  });
 
   // No phone can be paired yet, so there is nothing that a reset would have to end.
   remoteAccess.install({ ready: () => false, resetAllData() {}, onChange: () => () => {}, shutdown() {} });

@@ -5,13 +5,17 @@ import { type Entry, type EntryCaller, entryFactory } from '../../../platform/re
 import { type CapEntries, profileContracts } from '../../../shared/sdk/index.ts';
 import { PROFILE_CONNECTION } from '../connector.ts';
 import { PiiService } from './pii-service.ts';
-import { ensureProfileExists, getProfile, updateProfile } from './profile-repo.ts';
+import { ensureProfileExists, getProfile, getProfileVersion, updateProfile } from './profile-repo.ts';
 import { resetProfileTestData } from './testing/reset-profile-test-data.ts';
 
 export function install(ctx: ModuleContext) {
   const getDb = () => ctx.db.zivra.get();
   ctx.entries.cap.register(profileEntries(getDb, ctx.log));
-  ctx.testMode?.onReset(() => resetProfileTestData(getDb()));
+  if (ctx.testMode) {
+    ctx.testMode.onReset(() => resetProfileTestData(getDb()));
+    // A demo has a profile to show at once; a test starts with what its folder holds.
+    if (process.env.ZIVRA_DEMO === '1' && !getProfileVersion(getDb())) resetProfileTestData(getDb());
+  }
   return { createRedactor: () => new PiiService(getDb()) };
 }
 

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openConnection, readAllTables } from '../../platform/db/index.ts';
+import { createMemoryShell } from '../../shell/memory/index.ts';
+import { compose } from '../compose.ts';
+import { dataFile } from '../platform-wiring.ts';
+
+const CHANNELS = ['reset_test_data', 'emit_test_event'];
+
+async function start(t: { after(run: () => unknown): void }, { testMode = true, isPackaged = false } = {}) {
+  const userData = mkdtempSync(join(tmpdir(), 'zivra-test-mode-'));
+  const shell = createMemoryShell({ isPackaged, folders: { userData, temp: tmpdir(), crashes: userData } });
+  const quit = async () => {
+    shell.app.quit();
+    while (shell.app.exitCode === null) await new Promise(setImmediate);
+  };
+  t.after(async () => {
+    await quit();
+    rmSync(userData, { recursive: true });
+  });
+  await compose({ shell, testMode, isDev: !isPackaged, appRoot: process.cwd() });
+  const page = shell.pages[0]!;
+  const call = (name: string, args: object = {}) => page.invoke('registry:call', { bridge: 'platform', name, args });
+  return { userData, page, call };
+}
+
+test('a reset brings all data back to the same seed, as often as it runs', async (t) => {
+  const { userData, page, call } = await start(t);
+  const rows = () => {
+    const db = openConnection(dataFile(userData, 'zivra.db'), null);
+    try {
+      return readAllTables(db);
+    } finally {
+      db.close();
+    }
+  };
+  await call('settings.update', { settings: { theme: 'dark', keepAwake: false } });
+  await page.invoke('reset_test_data');
+  const { settings, profile_fields, user_profiles } = rows();
+  assert.deepEqual([profile_fields?.length, user_profiles?.length], [31, 1]);
+  assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
+
+  await page.invoke('reset_test_data');
+  const again = rows();
+  assert.deepEqual([again.profile_fields, again.user_profiles], [profile_fields, user_profiles]);
+  assert.deepEqual(again.settings, settings);
+});
+
+for (const build of [{ testMode: false }, { isPackaged: true }]) {
+  test(`no test channel exists with ${JSON.stringify(build)}`, async (t) => {
+    const { page } = await start(t, build);
+    for (const channel of CHANNELS) await assert.rejects(page.invoke(channel));
+  });
+}

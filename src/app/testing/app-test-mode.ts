@@ -1,0 +1,35 @@
+import type { TestModeRegistrar } from '../../platform/context/index.ts';
+import { type Connection, deleteAllSettings, settingsFor } from '../../platform/db/index.ts';
+import { createLogger } from '../../platform/logging/index.ts';
+import { clearChatAndApps, type Databases } from '../delete-all-data.ts';
+
+export interface AppTestModeDeps {
+  getDatabases(): Databases;
+  /** Sends to the page of the user interface. */
+  send(channel: string, payload: unknown): void;
+  /** Ends every run and deletes its sessions. */
+  clearAgentSessions(): Promise<void>;
+  resetModules(): Promise<void>;
+}
+
+const log = createLogger('test-mode');
+
+/** The channels through which the test driver steers the program as a whole. */
+export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeDeps): void {
+  const { getDatabases, send, clearAgentSessions, resetModules } = deps;
+  registrar.onReset(() => resetSettingsTestData(getDatabases().zivra));
+  registrar.handle('reset_test_data', async () => {
+    log.info('reset_test_data');
+    await clearAgentSessions(); // first, so that no run writes a row after its table was emptied
+    clearChatAndApps(getDatabases());
+    await resetModules();
+  });
+  registrar.handle('emit_test_event', (_sender, channel, payload) => send(String(channel), payload));
+  log.info('test-mode IPC handlers registered');
+}
+
+function resetSettingsTestData(zivra: Connection): void {
+  deleteAllSettings(zivra);
+  settingsFor(zivra, 'theme').set('theme', 'light');
+  settingsFor(zivra, 'auto_submit').set('auto_submit', 'false');
+}

@@ -1,0 +1,98 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  type Api,
+  type AssistantMessage,
+  type AssistantMessageEventStream,
+  type Context,
+  createAssistantMessageEventStream,
+  type Model,
+  type Models,
+} from '@earendil-works/pi-ai';
+import type { ModelSource } from '../../capabilities/harness/index.ts';
+
+export const ECHO_FAILURE_MESSAGE = 'Test chat service unavailable';
+
+export interface EchoKnobs {
+  /** The wait before any answer. */
+  delayMs: number;
+  /** Every answer is a failure of the provider. */
+  fail: boolean;
+  /** A reply starts with a thinking part. */
+  thinking?: boolean;
+}
+
+const ZERO_USAGE: AssistantMessage['usage'] = {
+  input: 0,
+  output: 0,
+  cacheRead: 0,
+  cacheWrite: 0,
+  totalTokens: 0,
+  cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 },
+};
+
+/** The user's real models, except that each answers with what it was told, and without a network. */
+export function createEchoModelSource(inner: ModelSource, knobs: EchoKnobs): ModelSource {
+  return {
+    async resolve(ref) {
+      const selection = await inner.resolve(ref);
+      return { ...selection, models: echoModels(selection.models, knobs) };
+    },
+    workloadModels: () => inner.workloadModels(),
+  };
+}
+
+function echoModels(models: Models, knobs: EchoKnobs): Models {
+  const streamSimple: Models['streamSimple'] = (model, context, options) =>
+    echoStream(model, echo(model, context, knobs, options?.signal));
+  return Object.assign(Object.create(models), { streamSimple });
+}
+
+function echoStream(model: Model<Api>, answer: Promise<AssistantMessage>): AssistantMessageEventStream {
+  const stream = createAssistantMessageEventStream();
+  stream.push({ type: 'start', partial: message(model, '', 'pending') });
+  void answer.then((final) => {
+    const { stopReason } = final;
+    if (stopReason === 'error' || stopReason === 'aborted') {
+      stream.push({ type: 'error', reason: stopReason, error: final });
+    } else {
+      stream.push({ type: 'done', reason: stopReason === 'toolUse' ? 'toolUse' : 'stop', message: final });
+    }
+  });
+  return stream;
+}
+
+async function echo(
+  model: Model<Api>,
+  context: Context,
+  { delayMs, fail, thinking }: EchoKnobs,
+  signal?: AbortSignal,
+): Promise<AssistantMessage> {
+  const reply = replyTo(context);
+  if (delayMs > 0) await sleep(delayMs, undefined, signal && { signal }).catch(() => {}); // an abort only ends the wait
+  if (signal?.aborted) return message(model, reply.slice(0, Math.ceil(reply.length / 2)), 'aborted');
+  if (fail) return { ...message(model, '', 'error'), errorMessage: ECHO_FAILURE_MESSAGE };
+  const answer = message(model, reply, 'stop');
+  if (thinking) answer.content.unshift({ type: 'thinking', thinking: 'Considering the request.' });
+  return answer;
+}
+
+function replyTo({ messages }: Context): string {
+  const content = messages.findLast(({ role }) => role === 'user')?.content ?? '';
+  if (typeof content === 'string') return `Echo: ${content}`;
+  const text = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
+  const images = content.filter(({ type }) => type === 'image').length;
+  return `Echo: ${text}${images ? ` [${images} image${images > 1 ? 's' : ''}]` : ''}`;
+}
+
+function message(model: Model<Api>, text: string, stopReason: AssistantMessage['stopReason']): AssistantMessage {
+  return {
+    role: 'assistant',
+    content: text ? [{ type: 'text', text }] : [],
+    api: model.api,
+    provider: model.provider,
+    model: model.id,
+    usage: ZERO_USAGE,
+    stopReason,
+    timestamp: Date.now(),
+  };
+}
