@@ -1,6 +1,7 @@
 import type { AppDefinition } from '../../../shared/sdk/index.ts';
 import { CHAT_ACCESS_APP, CHAT_APP_ID } from './access-app.ts';
 import { INSTRUCTIONS } from './instructions.ts';
+import { CHAT_TOOL_NAMES } from './tool-phrases.ts';
 
 export const CHAT_PROFILE = 'chat';
 
@@ -16,7 +17,7 @@ export const CHAT_DEFINITION: AppDefinition = {
     {
       name: CHAT_PROFILE,
       instructions: INSTRUCTIONS,
-      tools: [],
+      tools: CHAT_TOOL_NAMES.filter((name) => !name.startsWith('profile_')),
       thinkingLevel: 'low',
       piiPolicy: 'redact',
     },
