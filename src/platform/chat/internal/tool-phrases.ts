@@ -140,7 +140,7 @@ export const PHRASES: Readonly<Record<string, ToolPhrases>> = {
   profile_update: row('Profile', 'Saving to your profile', 'Saved to your profile', 'Did not save to your profile'),
   schedules_list: row('Schedules', 'Reading schedules', 'Read schedules', 'Could not read schedules'),
   activity_recent: row('Activity', 'Reading recent runs', 'Read recent runs', 'Could not read recent runs'),
-  profile_ensure: row('Profile', 'Checking your profile', 'Checked your profile', 'Could not check your profile'),
+  profile_ensure: row('Profile', 'Preparing your profile', 'Prepared your profile', 'Could not prepare your profile'),
   records_apps: row('Database', 'Reading your app tables', 'Read your app tables', 'Could not read your app tables'),
   records_get: row('Database', 'Reading a record', 'Read a record', 'Could not read a record'),
   records_list: row('Database', 'Listing records', 'Listed records', 'Could not list records'),
