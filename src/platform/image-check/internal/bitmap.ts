@@ -1,10 +1,12 @@
-import { promisify } from 'node:util';
-import { crc32, deflate } from 'node:zlib';
+import { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { crc32, createDeflate } from 'node:zlib';
 import type { Box } from './image-engine.ts';
 
 const BAR_MARGIN = 2; // letters reach a little beyond the box that is found for them
 const OPAQUE_BLACK = Buffer.from([0, 0, 0, 255]);
 const PNG_SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+const BAND_ROWS = 64;
 const RGBA_8_BIT = [8, 6, 0, 0, 0]; // bit depth, colour type, compression, filter, interlace
 
 /** Covers each box, in place. */
@@ -26,13 +28,22 @@ export async function encodePng(rgba: Uint8Array, width: number, height: number)
   header.writeUInt32BE(height, 4);
   header.set(RGBA_8_BIT, 8);
 
-  const rowBytes = width * 4;
-  const rows = Buffer.alloc((rowBytes + 1) * height); // each row begins with a zero: no filter
-  for (let y = 0; y < height; y++) {
-    rows.set(rgba.subarray(y * rowBytes, (y + 1) * rowBytes), y * (rowBytes + 1) + 1);
-  }
-  const pixels = await promisify(deflate)(rows);
+  const pixels = await buffer(Readable.from(filteredRows(rgba, width, height)).pipe(createDeflate()));
   return Buffer.concat([PNG_SIGNATURE, chunk('IHDR', header), chunk('IDAT', pixels), chunk('IEND', Buffer.alloc(0))]);
+}
+
+/** In bands, since one copy of a large bitmap would hold up everything else. */
+function* filteredRows(rgba: Uint8Array, width: number, height: number): Generator<Buffer> {
+  const rowBytes = width * 4;
+  for (let top = 0; top < height; top += BAND_ROWS) {
+    const rows = Math.min(BAND_ROWS, height - top);
+    const band = Buffer.alloc((rowBytes + 1) * rows); // each row begins with a zero: no filter
+    for (let y = 0; y < rows; y++) {
+      const start = (top + y) * rowBytes;
+      band.set(rgba.subarray(start, start + rowBytes), y * (rowBytes + 1) + 1);
+    }
+    yield band;
+  }
 }
 
 function chunk(type: string, data: Buffer): Buffer {
