@@ -1,4 +1,5 @@
 export { CHAT_ACCESS_APP, CHAT_APP_ID } from './internal/access-app.ts';
+export { type ChatMessage, ChatService, type SentMessage, type StepImage } from './internal/chat-service.ts';
 export { CHAT_DEFINITION, CHAT_PROFILE, CHAT_REVISION } from './internal/definition.ts';
 export type {
   ChatRunReceipt,
@@ -7,4 +8,3 @@ export type {
   ChatToolEvent,
   ChatTurn,
 } from './internal/runs-port.ts';
-export type { ChatToolCall } from './internal/tool-call.ts';

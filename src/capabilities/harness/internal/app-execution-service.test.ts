@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { ASK_TOOL, hasEnded, openExecution, type TestExecution, until } from '../../../app/testing-execution.ts';
 import { setFileWriter } from '../../../platform/logging/index.ts';
+import { NoRuntimeError } from '../../../platform/tool-base/index.ts';
 import { formatModelRef } from '../../../shared/models/model-ref.ts';
 import type { RunSnapshot } from '../../../shared/sdk/index.ts';
 import { answer, providerFailure, type ScriptedModel, scriptedModel, toolCall } from '../testing.ts';
@@ -166,6 +167,7 @@ test('an expired sign-in fails the run, and the log does not tell whose it was',
   const agentSessions = opened.databases.chat.get().prepare('SELECT count(*) FROM agent_sessions').pluck();
   assert.equal(agentSessions.get(), 0);
   await assert.rejects(opened.service.continue(APP, { sessionId, ...input() }), {
+    constructor: NoRuntimeError, // by which the chat knows it
     code: 'unavailable',
     userMessage: 'This session has no retained runtime.',
   });

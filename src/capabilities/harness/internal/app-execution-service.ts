@@ -1,5 +1,6 @@
 import type { InteractionService } from '../../../platform/interactions/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
+import { guarded } from '../../../shared/guarded.ts';
 import { parseModelRef } from '../../../shared/models/model-ref.ts';
 import type {
   AppDefinition,
@@ -13,7 +14,6 @@ import { loadWorkloadImageKey } from '../workload-image-key.ts';
 import { type AdmissionDeps, type AdmittedRun, type AppCaller, admitRun, type RunInput } from './admission.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { AppRun, type AppRunDeps } from './app-run.ts';
-import { guarded } from './guarded.ts';
 import { checkHostTools, workloadProfile } from './host-tools.ts';
 import { active, type RunState } from './run-state.ts';
 import { type RecentRun, type RunReceipt, RunStore } from './run-store.ts';

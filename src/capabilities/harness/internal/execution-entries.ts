@@ -1,8 +1,8 @@
 import { callingApp, type Entry, type EntryCaller, entryFactory } from '../../../platform/registry/index.ts';
+import { guarded } from '../../../shared/guarded.ts';
 import { type CapEntries, harnessContracts as contracts } from '../../../shared/sdk/index.ts';
 import type { AppCaller } from './admission.ts';
 import type { AppExecutionService } from './app-execution-service.ts';
-import { guarded } from './guarded.ts';
 
 const entry = entryFactory<CapEntries>();
 const base = { owner: 'harness', appScoped: true, sandbox: ['app-view', 'app-script'] } as const;

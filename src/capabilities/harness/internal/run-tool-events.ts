@@ -1,6 +1,6 @@
 import { redactJsonText } from '../../../platform/tool-base/index.ts';
+import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
-import { guarded } from './guarded.ts';
 import type { RunEvent } from './run-events.ts';
 
 const DISPLAY_LIMIT = 16 * 1024;

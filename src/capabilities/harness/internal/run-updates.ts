@@ -1,6 +1,6 @@
+import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { RunSnapshot } from '../../../shared/sdk/index.ts';
-import { guarded } from './guarded.ts';
 
 /** Tells the hosts that some run has changed, and the watchers of one run how it now stands. */
 export class RunUpdates {

@@ -1,0 +1,313 @@
+import { randomUUID } from 'node:crypto';
+import { errorMessage } from '../../../shared/error-message.ts';
+import { guarded } from '../../../shared/guarded.ts';
+import { Listeners } from '../../../shared/listeners.ts';
+import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
+import type { ChatModelList, ConversationSummary, ConversationView, MessageView } from '../../../shared/sdk/index.ts';
+import type { Connection } from '../../db/index.ts';
+import { createLogger } from '../../logging/index.ts';
+import { EntryError } from '../../registry/index.ts';
+import { NoRuntimeError } from '../../tool-base/index.ts';
+import { ChatStore, type ConversationRow, type MessageRow } from './chat-store.ts';
+import { conversationTitle } from './conversation-title.ts';
+import { LiveAnswers } from './live-answers.ts';
+import type { ChatRunReceipt, ChatRunsPort, ChatTurn } from './runs-port.ts';
+import { toolRow } from './tool-row.ts';
+
+const SEND_BYTES = 16_384;
+const IMAGE_MAX_BYTES = 262_144;
+const IMAGE_MAX_SIDE = 1280;
+const IMAGE_CHUNK_BYTES = 24_576;
+const MAIN_TITLE = 'Main';
+const MESSAGE_WINDOW = 100;
+
+const log = createLogger('chat');
+
+export interface ChatMessage {
+  /** Null starts a new conversation. */
+  conversationId: string | null;
+  text: string;
+  /** Without one, the conversation keeps its model while that is offered. */
+  model?: string | null | undefined;
+  thinkingLevel?: ThinkingLevel | undefined;
+  /** Names the send. Sent again, it gives the first result and starts nothing. */
+  requestKey: string;
+}
+
+export interface SentMessage {
+  conversationId: string;
+  messageId: string;
+}
+
+export interface StepImage {
+  runId: string;
+  callId: string;
+  width: number;
+  height: number;
+  jpeg: Uint8Array;
+}
+
+/** The user's conversations with the assistant. Each is one session of the chat's app, and each message one run. */
+export class ChatService {
+  readonly #store: ChatStore;
+  readonly #runs: ChatRunsPort;
+  readonly #now: () => number;
+  readonly #live: LiveAnswers;
+  readonly #changed = new Listeners();
+  readonly #beforeSend = new Listeners<string>();
+  /** The conversation of each request key whose send is under way. */
+  readonly #sending = new Map<string, string>();
+
+  constructor(db: Connection, runs: ChatRunsPort, now: () => number = Date.now) {
+    this.#store = new ChatStore(db);
+    this.#runs = runs;
+    this.#now = now;
+    this.#live = new LiveAnswers({ store: this.#store, runs, now, changed: () => this.#changed.emit() });
+  }
+
+  async send(message: ChatMessage): Promise<SentMessage> {
+    const { text, requestKey } = message;
+    if (text.trim() === '' || Buffer.byteLength(text) > SEND_BYTES) {
+      throw new EntryError('invalid_args', 'Enter a message of at most 16 KiB.');
+    }
+    const known = this.#known(message);
+    if (known) return known;
+    const conversation = this.#stored(message.conversationId);
+    const id = message.conversationId ?? randomUUID();
+    if (this.#isAnswering(id) || this.#sending.has(requestKey)) {
+      throw new EntryError('unavailable', 'This chat is still answering. Wait, or stop it first.');
+    }
+    this.#beforeSend.emit(id);
+    this.#sending.set(requestKey, id);
+    try {
+      const model = await this.#pick(message.model, conversation?.model);
+      const { thinkingLevel } = message;
+      const turn = { model, message: text, requestKey, ...(thinkingLevel && { thinkingLevel }) };
+      const receipt = await this.#run(turn, conversation);
+      return this.#keepTurn(id, message, model, receipt);
+    } finally {
+      this.#sending.delete(requestKey);
+    }
+  }
+
+  /** The answer ends a little later, as the listeners hear. */
+  cancel(conversationId: string): { state: 'cancel_requested' | 'no_active_run' } {
+    this.#stored(conversationId);
+    const answer = this.#live.ofConversation(conversationId);
+    const isRequested = answer && this.#runs.cancel(answer.runId).state === 'cancel_requested';
+    return { state: isRequested ? 'cancel_requested' : 'no_active_run' };
+  }
+
+  remove(conversationId: string): void {
+    if (conversationId === this.mainId()) throw new EntryError('invalid_args', 'Main cannot be removed.');
+    this.#store.conversation(conversationId);
+    if (this.#isAnswering(conversationId)) {
+      throw new EntryError('unavailable', 'Stop this chat before removing it.');
+    }
+    this.#store.removeConversation(conversationId);
+    this.#changed.emit();
+  }
+
+  /** The conversation with its newest messages. */
+  get(conversationId: string, messageWindow: number = MESSAGE_WINDOW): ConversationView {
+    const row = this.#stored(conversationId);
+    if (!row) return { id: conversationId, title: MAIN_TITLE, state: 'idle', model: null, messages: [] };
+    return {
+      id: row.id,
+      title: row.title,
+      state: this.#stateOf(row.id),
+      model: row.model,
+      messages: this.#store.messages(row.id, messageWindow).map((message) => this.#view(message)),
+    };
+  }
+
+  /** The last changed first. */
+  list(limit: number): ConversationSummary[] {
+    return this.#store.conversations(limit).map((row) => this.#summary(row));
+  }
+
+  /** The Main chat, then the others. */
+  listWithMain(limit: number): ConversationSummary[] {
+    const { id, reservedAt } = this.#store.reserveMain(this.#now());
+    const row = this.#stored(id);
+    const main: ConversationSummary = row
+      ? this.#summary(row)
+      : { id, title: MAIN_TITLE, state: 'idle', updatedAt: reservedAt };
+    return [main, ...this.list(limit).filter((conversation) => conversation.id !== id)].slice(0, limit);
+  }
+
+  mainId(): string {
+    return this.#store.reserveMain(this.#now()).id;
+  }
+
+  models(): Promise<ChatModelList> {
+    return this.#runs.models();
+  }
+
+  /** Answers already while the send is under way. */
+  conversationOfRequest(requestKey: string): string | undefined {
+    return this.#sending.get(requestKey) ?? this.#store.messageByKey(requestKey)?.conversation_id;
+  }
+
+  sessionTitle(sessionId: string): string | null {
+    return this.#store.titleOfSession(sessionId);
+  }
+
+  /** Whether the image was kept: only a live answer takes some. */
+  addImage({ runId, callId, width, height, jpeg }: StepImage): boolean {
+    const answer = this.#live.get(runId);
+    const fits = jpeg.length >= 1 && jpeg.length <= IMAGE_MAX_BYTES && isSide(width) && isSide(height);
+    if (!answer || !fits) return false;
+    const { conversationId, messageId } = answer;
+    const image = { conversationId, messageId, callId, width, height, bytes: jpeg, time: this.#now() };
+    if (this.#store.addImage(image) === null) return false;
+    this.#changed.emit();
+    return true;
+  }
+
+  /** One piece of an image, small enough for a phone's message. */
+  image(conversationId: string, imageId: string, offset: number): { bytes: string; nextOffset: number | null } {
+    const image = this.#store.imageBytes(conversationId, imageId);
+    if (!image || !Number.isInteger(offset) || offset < 0 || offset >= image.length) throw new EntryError('not_found');
+    const end = Math.min(offset + IMAGE_CHUNK_BYTES, image.length);
+    return {
+      bytes: Buffer.from(image.subarray(offset, end)).toString('base64'),
+      nextOffset: end < image.length ? end : null,
+    };
+  }
+
+  onChange(listener: () => void): () => void {
+    return this.#changed.listen(guarded(listener));
+  }
+
+  /** Called with the conversation's id before its run starts. */
+  onBeforeSend(listener: (conversationId: string) => void): () => void {
+    return this.#beforeSend.listen((conversationId) => {
+      try {
+        listener(conversationId);
+      } catch (error) {
+        log.warn('before-send listener failed:', errorMessage(error));
+      }
+    });
+  }
+
+  close(): void {
+    this.#live.close();
+    this.#changed.clear();
+  }
+
+  /** The result of a send that was already stored. */
+  #known({ requestKey, text, conversationId }: ChatMessage): SentMessage | undefined {
+    const message = this.#store.messageByKey(requestKey);
+    if (!message) return undefined;
+    if (message.text !== text || (conversationId !== null && conversationId !== message.conversation_id)) {
+      throw new EntryError('invalid_args', 'This request was already used for another message.');
+    }
+    return { conversationId: message.conversation_id, messageId: message.id };
+  }
+
+  /** The conversation's row. A new conversation has none yet, nor has Main before its first message. */
+  #stored(conversationId: string | null): ConversationRow | undefined {
+    if (conversationId === null) return undefined;
+    const isUnsentMain = this.#isMain(conversationId) && !this.#store.hasConversation(conversationId);
+    return isUnsentMain ? undefined : this.#store.conversation(conversationId);
+  }
+
+  #isMain(conversationId: string): boolean {
+    return this.#store.mainRow()?.id === conversationId;
+  }
+
+  #isAnswering(conversationId: string): boolean {
+    return (
+      this.#live.ofConversation(conversationId) !== undefined || [...this.#sending.values()].includes(conversationId)
+    );
+  }
+
+  async #pick(wanted: string | null | undefined, last: string | null | undefined): Promise<string> {
+    const offered = await this.#runs.models();
+    const isOffered = (model: string) =>
+      offered.connections.some(({ models }) => models.some(({ ref }) => ref === model));
+    if (wanted) {
+      if (isOffered(wanted)) return wanted;
+      throw new EntryError('unavailable', 'That model is not available. Pick another model.');
+    }
+    const model = last && isOffered(last) ? last : offered.default;
+    if (!model) throw new EntryError('unavailable', 'Connect an AI account on your desktop.');
+    return model;
+  }
+
+  async #run(turn: ChatTurn, conversation: ConversationRow | undefined): Promise<ChatRunReceipt> {
+    if (!conversation) return this.#runs.start(turn);
+    try {
+      return await this.#runs.continue({ ...turn, sessionId: conversation.session_id });
+    } catch (error) {
+      // Main cannot be removed, so it would stay unusable for good.
+      if (error instanceof NoRuntimeError && this.#isMain(conversation.id)) return this.#runs.start(turn);
+      throw error;
+    }
+  }
+
+  #keepTurn(conversationId: string, message: ChatMessage, model: string, receipt: ChatRunReceipt): SentMessage {
+    const { text, requestKey } = message;
+    const { sessionId, runId } = receipt;
+    const time = this.#now();
+    const turn = this.#store.transaction(() => {
+      if (this.#store.messageByKey(requestKey)) return undefined;
+      if (this.#store.hasConversation(conversationId)) {
+        this.#store.setModel(conversationId, model);
+        this.#store.setSession(conversationId, sessionId);
+      } else {
+        const title = this.#isMain(conversationId) ? MAIN_TITLE : conversationTitle(text);
+        this.#store.createConversation({ id: conversationId, title, sessionId, model, time });
+      }
+      const sentText = this.#runs.input?.(runId);
+      return this.#store.addTurn({ conversationId, text, sentText, requestKey, runId, time });
+    });
+    if (!turn) return this.#known(message)!;
+    this.#live.follow({ runId, conversationId, messageId: turn.assistantMessageId, calls: [] });
+    this.#changed.emit();
+    return { conversationId, messageId: turn.userMessageId };
+  }
+
+  #summary({ id, title, updated_at: updatedAt }: ConversationRow): ConversationSummary {
+    return { id, title, state: this.#stateOf(id), updatedAt };
+  }
+
+  #stateOf(conversationId: string): ConversationSummary['state'] {
+    const answer = this.#live.ofConversation(conversationId);
+    if (answer) return this.#live.run(answer.runId)?.pendingInteractions.length ? 'waiting' : 'running';
+    return this.#store.lastAssistant(conversationId)?.error ? 'error' : 'idle';
+  }
+
+  #view(message: MessageRow): MessageView {
+    const { id, role, created_at: createdAt } = message;
+    if (role === 'user') {
+      const { text, sent_text: sent } = message;
+      const redacted = sent !== null && sent !== text && { redactedText: sent };
+      return { id, role, createdAt, text: text ?? '', ...redacted, tools: [], interactionIds: [], error: null };
+    }
+    const live = message.text === null && message.run_id ? this.#live.get(message.run_id) : undefined;
+    const run = live && this.#live.run(live.runId);
+    const calls = live?.calls ?? this.#store.calls(message);
+    const interactionIds = run?.pendingInteractions ?? [];
+    const images = this.#store.images(id).flatMap(({ call_id: callId, ...image }) => {
+      const index = calls.findIndex((call) => call.callId === callId);
+      return index < 0 ? [] : [{ ...image, tool: String(index + 1) }];
+    });
+    return {
+      id,
+      role,
+      createdAt,
+      text: (live ? run?.output : message.text) ?? '',
+      tools: calls.map((call, index) => toolRow(call, index, interactionIds.length > 0)),
+      interactionIds,
+      error: live ? null : message.error,
+      ...(message.thinking && { thinking: message.thinking }),
+      ...(images.length > 0 && { images }),
+    };
+  }
+}
+
+function isSide(pixels: number): boolean {
+  return Number.isInteger(pixels) && pixels >= 1 && pixels <= IMAGE_MAX_SIDE;
+}

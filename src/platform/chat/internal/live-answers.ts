@@ -1,0 +1,149 @@
+import { errorMessage } from '../../../shared/error-message.ts';
+import type { RunSnapshot } from '../../../shared/sdk/index.ts';
+import { createLogger } from '../../logging/index.ts';
+import { EntryError } from '../../registry/index.ts';
+import type { ChatStore } from './chat-store.ts';
+import type { ChatRunsPort, ChatThinkingEvent, ChatToolEvent } from './runs-port.ts';
+import { CHAT_TOOL_NAMES } from './tool-phrases.ts';
+import type { ChatToolCall } from './tool-row.ts';
+
+const MAX_TOOL_ROWS = 50;
+const MAX_THINKING_LENGTH = 65_536;
+
+const log = createLogger('chat');
+const chatTools = new Set(CHAT_TOOL_NAMES);
+
+interface Answer {
+  runId: string;
+  conversationId: string;
+  messageId: string;
+  calls: ChatToolCall[];
+}
+
+/** An answer whose run is queued or running. */
+export interface LiveAnswer extends Answer {
+  /** What the completed model messages of the run have thought. */
+  thinking: string;
+}
+
+interface LiveAnswersDeps {
+  store: ChatStore;
+  runs: ChatRunsPort;
+  now: () => number;
+  /** Called after each change of a live answer. */
+  changed: () => void;
+}
+
+/** Follows the runs of the answers and stores what they do, until each has ended. */
+export class LiveAnswers {
+  readonly #deps: LiveAnswersDeps;
+  readonly #answers = new Map<string, LiveAnswer>();
+  readonly #subscriptions: (() => void)[];
+
+  constructor(deps: LiveAnswersDeps) {
+    this.#deps = deps;
+    const { store, runs } = deps;
+    for (const message of store.openMessages()) {
+      const { id, run_id: runId, conversation_id: conversationId } = message;
+      this.follow({ runId: runId!, conversationId, messageId: id, calls: store.calls(message) });
+    }
+    this.#subscriptions = [
+      runs.onChange(() => this.#runsChanged()),
+      runs.onToolEvent((event) => this.#toolEvent(event)),
+      runs.onThinking((event) => this.#thinkingEvent(event)),
+    ];
+  }
+
+  /** The answer has just been stored, or the program ended while it was live. */
+  follow(answer: Answer): void {
+    const run = this.run(answer.runId);
+    if (isActive(run)) this.#answers.set(answer.runId, { ...answer, thinking: '' });
+    else this.#finish(answer, run);
+  }
+
+  get(runId: string): LiveAnswer | undefined {
+    return this.#answers.get(runId);
+  }
+
+  ofConversation(conversationId: string): LiveAnswer | undefined {
+    return this.#answers.values().find((answer) => answer.conversationId === conversationId);
+  }
+
+  /** Nothing when the run is gone. */
+  run(runId: string): RunSnapshot | undefined {
+    try {
+      return this.#deps.runs.run(runId);
+    } catch (error) {
+      if (error instanceof EntryError && error.code === 'not_found') return undefined;
+      throw error;
+    }
+  }
+
+  close(): void {
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
+  }
+
+  #runsChanged(): void {
+    if (this.#answers.size === 0) return;
+    for (const answer of [...this.#answers.values()]) {
+      try {
+        const run = this.run(answer.runId);
+        if (!isActive(run)) this.#finish(answer, run);
+      } catch (error) {
+        log.warn(`chat run read failed (run=${answer.runId}): ${errorMessage(error)}`); // the next change tries again
+      }
+    }
+    this.#deps.changed();
+  }
+
+  #finish({ runId, conversationId, messageId, calls }: Answer, run: RunSnapshot | undefined): void {
+    const ended = run?.state === 'completed' ? 'done' : 'failed';
+    this.#deps.store.finishMessage({
+      id: messageId,
+      conversationId,
+      text: run?.output ?? '',
+      error: run?.state === 'failed' ? run.error || 'The chat could not finish this answer.' : null,
+      calls: calls.map((call) => (call.state === 'running' ? { ...call, state: ended } : call)),
+      time: this.#deps.now(),
+    });
+    this.#answers.delete(runId);
+  }
+
+  #toolEvent({ runId, toolCallId, toolName, phase, isError, input, output }: ChatToolEvent): void {
+    const answer = this.#answers.get(runId);
+    if (!answer || !chatTools.has(toolName)) return;
+    const { calls, messageId } = answer;
+    const time = this.#deps.now();
+    if (phase === 'start') {
+      if (calls.length >= MAX_TOOL_ROWS) return;
+      const call: ChatToolCall = { callId: toolCallId, tool: toolName, state: 'running', startedAt: time };
+      calls.push(input === undefined ? call : { ...call, input });
+    } else {
+      const call = calls.find(({ callId }) => callId === toolCallId);
+      if (call) {
+        call.state = isError ? 'failed' : 'done';
+        if (output !== undefined) call.output = output;
+        if (call.startedAt !== undefined) call.elapsedMs = Math.max(0, time - call.startedAt);
+      }
+    }
+    this.#deps.store.setCalls(messageId, calls);
+    this.#deps.changed();
+  }
+
+  #thinkingEvent({ runId, text, complete }: ChatThinkingEvent): void {
+    const answer = this.#answers.get(runId);
+    if (!answer) return;
+    const thinking = bounded([answer.thinking, text].filter(Boolean).join('\n\n'));
+    if (complete) answer.thinking = thinking;
+    this.#deps.store.setThinking(answer.messageId, thinking);
+    this.#deps.changed();
+  }
+}
+
+function isActive(run: RunSnapshot | undefined): run is RunSnapshot {
+  return run?.state === 'queued' || run?.state === 'running';
+}
+
+function bounded(thinking: string): string {
+  return thinking.length > MAX_THINKING_LENGTH ? `${thinking.slice(0, MAX_THINKING_LENGTH)}\n[Truncated]` : thinking;
+}
