@@ -24,12 +24,7 @@ async function start(t: { after(run: () => unknown): void }, { testMode = true, 
   await compose({ shell, testMode, isDev: !isPackaged, appRoot: process.cwd() });
   const page = shell.pages[0]!;
   const call = (name: string, args: object = {}) => page.invoke('registry:call', { bridge: 'platform', name, args });
-  return { userData, page, call };
-}
-
-test('a reset brings all data back to the same seed, as often as it runs', async (t) => {
-  const { userData, page, call } = await start(t);
-  const rows = () => {
+  const readZivra = () => {
     const db = openConnection(dataFile(userData, 'zivra.db'), null);
     try {
       return readAllTables(db);
@@ -37,16 +32,32 @@ test('a reset brings all data back to the same seed, as often as it runs', async
       db.close();
     }
   };
+  return { page, call, readZivra };
+}
+
+test('a reset brings all data back to the same seed, as often as it runs', async (t) => {
+  const { page, call, readZivra } = await start(t);
   await call('settings.update', { settings: { theme: 'dark', keepAwake: false } });
   await page.invoke('reset_test_data');
-  const { settings, profile_fields, user_profiles } = rows();
+  const { settings, profile_fields, user_profiles } = readZivra();
   assert.deepEqual([profile_fields?.length, user_profiles?.length], [31, 1]);
   assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
 
   await page.invoke('reset_test_data');
-  const again = rows();
+  const again = readZivra();
   assert.deepEqual([again.profile_fields, again.user_profiles], [profile_fields, user_profiles]);
   assert.deepEqual(again.settings, settings);
+});
+
+test('only a demo starts with a profile', async (t) => {
+  t.after(() => delete process.env.ZIVRA_DEMO);
+  const rows = [];
+  for (const demo of ['', '1']) {
+    process.env.ZIVRA_DEMO = demo;
+    const { readZivra } = await start(t);
+    rows.push(readZivra().profile_fields?.length);
+  }
+  assert.deepEqual(rows, [0, 31]);
 });
 
 for (const build of [{ testMode: false }, { isPackaged: true }]) {

@@ -1,7 +1,14 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Context } from '@earendil-works/pi-ai';
 import { scriptedModel } from '../../capabilities/harness/testing.ts';
+import { formatModelRef } from '../../shared/models/model-ref.ts';
+import { hasEnded, openExecution, until } from '../testing-execution.ts';
+import { TEST_APP } from '../testing-harness.ts';
 import { createEchoModelSource, type EchoKnobs } from './echo-model-source.ts';
 
 const image = { type: 'image', data: '', mimeType: 'image/png' } as const;
@@ -64,4 +71,19 @@ test('a provider can fail, and a model can think', async () => {
   });
   const { content } = await ask(['hello'], { thinking: true });
   assert.deepEqual(content, [{ type: 'thinking', thinking: 'Considering the request.' }, text('Echo: hello')]);
+});
+
+test('a run through the whole harness ends with the echo of its message', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'zivra-echo-'));
+  const model = scriptedModel();
+  const inner = { resolve: async () => model, workloadModels: async () => [] };
+  const { resolve } = createEchoModelSource(inner, { delayMs: 1, fail: false, thinking: true });
+  {
+    await using opened = await openExecution(userData, model, {}, resolve);
+    const request = { profile: 'main', model: formatModelRef(model), message: 'hello', requestKey: randomUUID() };
+    const { runId } = await opened.service.start(TEST_APP.id, request);
+    const { state, output } = await until(opened, runId, hasEnded);
+    assert.deepEqual({ state, output }, { state: 'completed', output: 'Echo: hello' });
+  }
+  rmSync(userData, { recursive: true });
 });
