@@ -45,7 +45,7 @@ test('the whole program starts, serves its page and closes', async () => {
     result: {},
   });
   assert.deepEqual(await call('accounts.list'), { ok: true, result: { accounts: [], storageAvailable: true } });
-  assert.deepEqual(await call('chat.models'), { ok: false, code: 'unavailable' });
+  assert.deepEqual(await call('chat.models'), { ok: true, result: { default: null, connections: [] } });
   const clock = { bridge: 'cap', appId: 'chat' };
   assert.deepEqual(await call('clock.now', {}, clock), { ok: false, code: 'unavailable' });
   assert.deepEqual(await call('data.deleteAll'), { ok: true, result: {} });

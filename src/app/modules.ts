@@ -12,6 +12,7 @@ import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installWorkspace, MemoryTabs, type WorkspaceService } from '../capabilities/workspace/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
 import { install as installAccounts } from '../platform/accounts/index.ts';
+import { CHAT_APP_ID } from '../platform/chat/index.ts';
 import { ACCOUNT_SMTP, getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
 import {
   type Confirm,
@@ -35,12 +36,16 @@ import { accountProtection } from './account-protection.ts';
 import { OwnAccountService } from './account-service.ts';
 import { appControlWorkspace } from './app-control-workspace.ts';
 import { appPlatformEntries } from './app-entries.ts';
+import { chatEntries } from './chat-entries.ts';
 import type { Composition } from './composition.ts';
 import { runAll } from './delete-all-data.ts';
 import { appTools } from './host-tool-set.ts';
+import { installImageCheck } from './image-check.ts';
+import { installChat } from './install-chat.ts';
 import { placeholders } from './placeholders.ts';
 import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
+import { ShellReadSlot } from './shell-read-slot.ts';
 import { type AppViews, closeSourceViewsWithDocument, installSourceApps } from './source-apps.ts';
 import { workspaceBrowserCallbacks } from './workspace-browser.ts';
 
@@ -161,13 +166,18 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       }),
     { close: (installed) => installed.close() },
   );
+  const reads = new ShellReadSlot(access);
+  const tools = () => appTools(entries.cap, () => dispatcher, reads);
+  const isChat = (appId: string) => appId === CHAT_APP_ID;
   const execution = new AppExecutionService({
     interactions,
     db: databases.chat.get(),
     access,
     runtime: harness,
     redactor,
-    tools: () => appTools(entries.cap, () => dispatcher, { recentRuns: () => [] }),
+    tools,
+    sequentialTools: isChat,
+    currentProfileOnContinue: isChat,
   });
   late.liveness.harness = (appId, runId) => execution.live(appId, runId);
 
@@ -226,6 +236,9 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     }),
   );
   entries.platform.register(interactionEntries(interactions));
+  const imageCheck = installImageCheck(filesystem.service, redactor, entries.platform);
+  const chat = installChat({ execution, db: databases.chat.get(), tools, imagesOf: imageCheck.forMessage });
+  entries.platform.register(chatEntries(chat, workspace.service));
   await placeholders(
     composition,
     'app-host',
@@ -233,8 +246,9 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       platform: ['app', 'scheduleAdmin', 'scriptRuns', 'conversations', 'chat', 'imageCheck'],
       cap: ['scripts', 'schedules'],
     },
-    () => runAll([() => execution.close(), () => interactions.close()]),
+    () => runAll([() => chat.close(), () => execution.close(), () => interactions.close()]),
   );
+  reads.bind({ scripts: { recent: () => [] }, execution }); // no script can run yet
   entries.cap.register(executionEntries(execution));
   await placeholders(composition, 'marketplace', { platform: ['marketplace'] });
   const getDatabases = () => ({
