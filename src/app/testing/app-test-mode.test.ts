@@ -8,7 +8,7 @@ import { createMemoryShell } from '../../shell/memory/index.ts';
 import { compose } from '../compose.ts';
 import { dataFile } from '../platform-wiring.ts';
 
-const CHANNELS = ['reset_test_data', 'emit_test_event'];
+const CHANNELS = ['reset_test_data', 'emit_test_event', 'test_chat_send', 'test_chat_main', 'test_chat_get'];
 
 async function start(t: { after(run: () => unknown): void }, { testMode = true, isPackaged = false } = {}) {
   const userData = mkdtempSync(join(tmpdir(), 'zivra-test-mode-'));
@@ -47,6 +47,22 @@ test('a reset brings all data back to the same seed, as often as it runs', async
   const again = readZivra();
   assert.deepEqual([again.profile_fields, again.user_profiles], [profile_fields, user_profiles]);
   assert.deepEqual(again.settings, settings);
+});
+
+test('a message is answered offline, and a reset in the middle of an answer leaves nothing of it', async (t) => {
+  const { page } = await start(t);
+  const main = await page.invoke('test_chat_main');
+  const { conversationId } = (await page.invoke('test_chat_send', 'hello')) as { conversationId: string };
+  const view = () => page.invoke('test_chat_get', conversationId) as Promise<ConversationView>;
+  while ((await view()).state !== 'idle') await new Promise((resolve) => setTimeout(resolve, 20));
+  const { title, messages } = await view();
+  assert.equal(title, 'hello');
+  assert.match(JSON.stringify(messages), /Echo: hello/);
+
+  await page.invoke('test_chat_send', 'again', conversationId);
+  await page.invoke('reset_test_data');
+  await assert.rejects(view());
+  assert.notEqual(await page.invoke('test_chat_main'), main);
 });
 
 test('only a demo starts with a profile', async (t) => {

@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import type { ChatService } from '../../platform/chat/index.ts';
 import type { TestModeRegistrar } from '../../platform/context/index.ts';
 import { type Connection, deleteAllSettings, settingsFor } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
@@ -5,6 +7,7 @@ import { clearChatAndApps, type Databases } from '../delete-all-data.ts';
 
 export interface AppTestModeDeps {
   getDatabases(): Databases;
+  chat: Pick<ChatService, 'send' | 'mainId' | 'get'>;
   /** Sends to the page of the user interface. */
   send(channel: string, payload: unknown): void;
   /** Ends every run and deletes its sessions. */
@@ -16,7 +19,7 @@ const log = createLogger('test-mode');
 
 /** The channels through which the test driver steers the program as a whole. */
 export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeDeps): void {
-  const { getDatabases, send, clearAgentSessions, resetModules } = deps;
+  const { getDatabases, chat, send, clearAgentSessions, resetModules } = deps;
   registrar.onReset(() => resetSettingsTestData(getDatabases().zivra));
   registrar.handle('reset_test_data', async () => {
     log.info('reset_test_data');
@@ -25,6 +28,11 @@ export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeD
     await resetModules();
   });
   registrar.handle('emit_test_event', (_sender, channel, payload) => send(String(channel), payload));
+  registrar.handle('test_chat_send', (_sender, text, conversationId = null) =>
+    chat.send({ text: text as string, conversationId: conversationId as string | null, requestKey: randomUUID() }),
+  );
+  registrar.handle('test_chat_main', () => chat.mainId());
+  registrar.handle('test_chat_get', (_sender, conversationId) => chat.get(conversationId as string));
   log.info('test-mode IPC handlers registered');
 }
 
