@@ -287,6 +287,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
 
   testing?.wireAppTestMode(testing.registrar, {
     getDatabases,
+    chat,
     clearAgentSessions,
     send: (channel, payload) => host.page.send(channel, payload),
     resetModules: () => composition.reset(),

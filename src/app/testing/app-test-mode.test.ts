@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { openConnection, readAllTables } from '../../platform/db/index.ts';
+import type { ConversationView } from '../../shared/sdk/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
 import { compose } from '../compose.ts';
 import { dataFile } from '../platform-wiring.ts';
@@ -49,20 +50,28 @@ test('a reset brings all data back to the same seed, as often as it runs', async
   assert.deepEqual(again.settings, settings);
 });
 
-test('a message is answered offline, and a reset in the middle of an answer leaves nothing of it', async (t) => {
+test('messages are answered offline, and a reset in the middle of an answer leaves nothing of it', async (t) => {
   const { page } = await start(t);
-  const main = await page.invoke('test_chat_main');
-  const { conversationId } = (await page.invoke('test_chat_send', 'hello')) as { conversationId: string };
-  const view = () => page.invoke('test_chat_get', conversationId) as Promise<ConversationView>;
-  while ((await view()).state !== 'idle') await new Promise((resolve) => setTimeout(resolve, 20));
-  const { title, messages } = await view();
-  assert.equal(title, 'hello');
-  assert.match(JSON.stringify(messages), /Echo: hello/);
+  const send = async (text: string, id?: string) => {
+    const sent = (await page.invoke('test_chat_send', text, ...(id ? [id] : []))) as { conversationId: string };
+    return sent.conversationId;
+  };
+  const view = (id: string) => page.invoke('test_chat_get', id) as Promise<ConversationView>;
+  const answered = async (id: string) => {
+    while ((await view(id)).state !== 'idle') await new Promise((resolve) => setTimeout(resolve, 20));
+    const { title, messages } = await view(id);
+    return { title, texts: messages.map(({ text }) => text) };
+  };
 
-  await page.invoke('test_chat_send', 'again', conversationId);
+  const main = await page.invoke('test_chat_main');
+  const first = await send('hello');
+  assert.deepEqual(await answered(first), { title: 'hello', texts: ['hello', 'Echo: hello'] });
+
+  await send('again', first);
   await page.invoke('reset_test_data');
-  await assert.rejects(view());
+  await assert.rejects(view(first));
   assert.notEqual(await page.invoke('test_chat_main'), main);
+  assert.deepEqual(await answered(await send('anew')), { title: 'anew', texts: ['anew', 'Echo: anew'] });
 });
 
 test('only a demo starts with a profile', async (t) => {
