@@ -25,29 +25,32 @@ async function start(t: { after(run: () => unknown): void }, { testMode = true, 
   await compose({ shell, testMode, isDev: !isPackaged, appRoot: process.cwd() });
   const page = shell.pages[0]!;
   const call = (name: string, args: object = {}) => page.invoke('registry:call', { bridge: 'platform', name, args });
-  const readZivra = () => {
-    const db = openConnection(dataFile(userData, 'zivra.db'), null);
+  const read = (file: string) => {
+    const db = openConnection(dataFile(userData, file), null);
     try {
       return readAllTables(db);
     } finally {
       db.close();
     }
   };
-  return { page, call, readZivra };
+  return { page, call, read };
 }
 
 test('a reset brings all data back to the same seed, as often as it runs', async (t) => {
-  const { page, call, readZivra } = await start(t);
+  const { page, call, read } = await start(t);
+  const sizes = () => Object.entries(read('apps.db')).map(([table, rows]) => `${table} ${rows.length}`);
+  const shipped = sizes();
   await call('settings.update', { settings: { theme: 'dark', keepAwake: false } });
   await page.invoke('reset_test_data');
-  const { settings, profile_fields, user_profiles } = readZivra();
+  const { settings, profile_fields, user_profiles } = read('zivra.db');
   assert.deepEqual([profile_fields?.length, user_profiles?.length], [31, 1]);
   assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
 
   await page.invoke('reset_test_data');
-  const again = readZivra();
+  const again = read('zivra.db');
   assert.deepEqual([again.profile_fields, again.user_profiles], [profile_fields, user_profiles]);
   assert.deepEqual(again.settings, settings);
+  assert.deepEqual(sizes(), shipped, 'the guides and skills are there again');
 });
 
 test('messages are answered offline, and a reset in the middle of an answer leaves nothing of it', async (t) => {
@@ -79,8 +82,8 @@ test('only a demo starts with a profile', async (t) => {
   const rows = [];
   for (const demo of ['', '1']) {
     process.env.ZIVRA_DEMO = demo;
-    const { readZivra } = await start(t);
-    rows.push(readZivra().profile_fields?.length);
+    const { read } = await start(t);
+    rows.push(read('zivra.db').profile_fields?.length);
   }
   assert.deepEqual(rows, [0, 31]);
 });
