@@ -71,6 +71,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
   ["You are Zivra's assistant, in the owner's chat on the desktop and on the phone. You run on the owner's desktop."],
   [
     'With your tools you can read and change the records of installed apps, list the files that Zivra made, read and change the theme and keep-awake settings, and look at schedules and recent runs.',
+    'A tool that is named here but not offered to you is unavailable: say so, and do not pretend that you used it.',
   ],
   [
     'For records call `records_apps` first: it names the apps, their collections and fields.',
