@@ -179,6 +179,15 @@ test('after a restart an answer ends as its run was left', async () => {
   assert.deepEqual([answer.text, answer.error, answer.tools[0]?.state], ['Half', null, 'failed']);
 });
 
+test('an answer whose end could not be stored does not block its chat', async () => {
+  const { conversationId } = await send();
+  db.exec("CREATE TRIGGER full BEFORE UPDATE ON chat_messages BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+  runs.set(runs.last, { state: 'completed', output: 'Done' });
+  db.exec('DROP TRIGGER full');
+  await send({ conversationId });
+  assert.equal(chat.get(conversationId).messages[1]?.text, 'Done');
+});
+
 test('an answer has 50 tool rows, and images only for them', async () => {
   const { conversationId } = await send();
   const runId = runs.last;

@@ -74,6 +74,7 @@ export class ChatService {
     if (known) return known;
     const conversation = this.#stored(message.conversationId);
     const id = message.conversationId ?? randomUUID();
+    this.#live.retryEnds();
     if (this.#isAnswering(id) || this.#sending.has(requestKey)) {
       throw new EntryError('unavailable', 'This chat is still answering. Wait, or stop it first.');
     }
@@ -101,6 +102,7 @@ export class ChatService {
   remove(conversationId: string): void {
     if (conversationId === this.mainId()) throw new EntryError('invalid_args', 'Main cannot be removed.');
     this.#store.conversation(conversationId);
+    this.#live.retryEnds();
     if (this.#isAnswering(conversationId)) {
       throw new EntryError('unavailable', 'Stop this chat before removing it.');
     }

@@ -83,8 +83,20 @@ export class LiveAnswers {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
   }
 
+  /** Ends the answers whose end could not be stored when their run ended. */
+  retryEnds(): void {
+    const { size } = this.#answers;
+    this.#finishEnded();
+    if (this.#answers.size < size) this.#deps.changed();
+  }
+
   #runsChanged(): void {
     if (this.#answers.size === 0) return;
+    this.#finishEnded();
+    this.#deps.changed();
+  }
+
+  #finishEnded(): void {
     for (const answer of [...this.#answers.values()]) {
       try {
         const run = this.run(answer.runId);
@@ -93,7 +105,6 @@ export class LiveAnswers {
         log.warn(`chat run read failed (run=${answer.runId}): ${errorMessage(error)}`); // the next change tries again
       }
     }
-    this.#deps.changed();
   }
 
   #finish({ runId, conversationId, messageId, calls }: Answer, run: RunSnapshot | undefined): void {
