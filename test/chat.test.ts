@@ -29,6 +29,7 @@ test('a chat from the window keeps every message, also when the program is kille
       'Echo: hello, I am __PII_FIRST_NAME__',
       text,
     ]);
+    await deleteAllWhileOpen(app, conversationId);
   } finally {
     await rm(userData, { recursive: true, force: true, maxRetries: 5 });
   }
@@ -56,6 +57,17 @@ async function send(app: App, message: object) {
   return page.evaluate<{ ok: boolean; message?: string; result: { conversationId: string } }>(
     `platform.call('chat.send', ${JSON.stringify(message)})`,
   );
+}
+
+/** Settles once an open view of the conversation has heard that it is gone. */
+async function deleteAllWhileOpen(app: App, conversationId: string): Promise<void> {
+  const page = await app.view('Zivra');
+  await page.evaluate(`new Promise((resolve) => {
+    platform.watch('conversations.get', ${JSON.stringify({ conversationId })}, ({ conversation }) => {
+      if (conversation === null) resolve();
+      else platform.call('data.deleteAll', {});
+    });
+  })`);
 }
 
 /** The conversation as soon as nothing of it runs. */

@@ -269,6 +269,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       resetAccess() {
         access.reset();
         filesystem.seed();
+        chat.announceChange();
       },
       clearLocalSecrets: () =>
         runAll([

@@ -178,6 +178,11 @@ export class ChatService {
     };
   }
 
+  /** Lets everybody read again what was changed behind the service's back, as by the deletion of all data. */
+  announceChange(): void {
+    this.#changed.emit();
+  }
+
   onChange(listener: () => void): () => void {
     return this.#changed.listen(guarded(listener));
   }
