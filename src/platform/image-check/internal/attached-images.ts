@@ -12,8 +12,10 @@ export function attachedImages(service: Pick<ImageCheckService, 'check' | 'image
       // One after the other: the service keeps only a few copies, and each is taken as soon as it is there.
       for (const { name, path } of splitAttachments(message).files) {
         if (!IMAGE_NAME.test(name)) continue;
-        const result = await service.check(path).catch(() => null);
-        const image = result?.state === 'ready' ? service.image(path) : null;
+        const image = await service
+          .check(path)
+          .then(({ state }) => (state === 'ready' ? service.image(path) : null))
+          .catch(() => null);
         if (image) images.push(image);
       }
       return images;

@@ -132,6 +132,9 @@ test('a message brings the covered copies of its images, and goes without those 
   for (const image of images) assert.equal(policy.verify(image).data, service.masked(PHOTO)!.data);
   assert.throws(() => policy.verify({ type: 'image', ...service.masked(PHOTO)! }));
   assert.deepEqual(await attachedImages(service).forMessage('Look at photo.png'), []);
+
+  const lostAfterCheck = { check: (path: string) => service.check(path), image: fail };
+  assert.deepEqual(await attachedImages(lostAfterCheck).forMessage(attached[0]!), []);
 });
 
 /** A white image on a disk of one file. The user is called Mara Tollin. */
