@@ -7,7 +7,7 @@ import { clearChatAndApps, type Databases } from '../delete-all-data.ts';
 
 export interface AppTestModeDeps {
   getDatabases(): Databases;
-  chat: Pick<ChatService, 'send' | 'mainId' | 'get'>;
+  chat: Pick<ChatService, 'send' | 'mainId' | 'get' | 'announceChange'>;
   /** Sends to the page of the user interface. */
   send(channel: string, payload: unknown): void;
   /** Ends every run and deletes its sessions. */
@@ -26,6 +26,7 @@ export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeD
     await clearAgentSessions(); // first, so that no run writes a row after its table was emptied
     clearChatAndApps(getDatabases());
     await resetModules();
+    chat.announceChange();
   });
   registrar.handle('emit_test_event', (_sender, channel, payload) => send(String(channel), payload));
   registrar.handle('test_chat_send', (_sender, text, conversationId = null) =>
