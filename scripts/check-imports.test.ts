@@ -38,8 +38,18 @@ const cases: { name: string; path: string; allowed: string[]; refused?: string[]
   {
     name: 'a capability',
     path: 'src/capabilities/web/index.ts',
-    allowed: [value('./internal/a.ts'), value('../../shared/a.ts'), value('../../platform/db/index.ts')],
-    refused: [value('../clock/index.ts'), type('../clock/index.ts'), value('../../platform/db/schema.ts')],
+    allowed: [
+      value('./internal/a.ts'),
+      value('../../shared/a.ts'),
+      value('../../shell/types.ts'),
+      value('../../platform/db/index.ts'),
+    ],
+    refused: [
+      value('../../shell/chromium/index.ts'),
+      value('../clock/index.ts'),
+      type('../clock/index.ts'),
+      value('../../platform/db/schema.ts'),
+    ],
   },
   {
     name: 'the shell',
@@ -79,7 +89,12 @@ const cases: { name: string; path: string; allowed: string[]; refused?: string[]
   {
     name: 'a test beside its subject',
     path: 'src/platform/db/internal/key.test.ts',
-    allowed: [value('./key.ts'), value('../../../shell/memory/index.ts'), value('../../../../test/driver/index.ts')],
+    allowed: [
+      value('./key.ts'),
+      value('../../../shell/memory/index.ts'),
+      value('../../../shell/chromium/testing/pages.ts'),
+      value('../../../../test/driver/index.ts'),
+    ],
     refused: [value('../../registry/internal/entry.ts')],
   },
   { name: 'a test of shared code', path: 'src/shared/a.test.ts', allowed: [value('node:test')] },

@@ -19,7 +19,7 @@ interface Border {
 // Modules lie one folder deep, those of the ingress two.
 const MODULE = /^(?:src\/(?:platform\/(?:ingress\/)?|capabilities\/)|services\/)[^/]+\//;
 const PLATFORM_ENTRY = /^src\/platform\/(?:ingress\/)?[^/]+\/index\.ts$/;
-const TEST_HELPER = /^test\/|^src\/shell\/memory\/|\/testing(?:-[^/]+)?\.ts$/;
+const TEST_HELPER = /^test\/|^src\/shell\/(?:memory|chromium\/testing)\/|\/testing(?:-[^/]+)?\.ts$/;
 
 const isShared = (path: string) => path.startsWith('src/shared/');
 
@@ -43,8 +43,8 @@ const borders: Border[] = [
   },
   {
     of: /^src\/capabilities\//,
-    rule: 'a capability may import only src/shared and the index.ts of platform modules, never another capability',
-    allows: (to) => isShared(to) || PLATFORM_ENTRY.test(to),
+    rule: 'a capability may import only src/shared, src/shell/types.ts and the index.ts of platform modules, never another capability',
+    allows: (to) => isShared(to) || PLATFORM_ENTRY.test(to) || to === 'src/shell/types.ts',
   },
   {
     of: /^src\/shared\//,
