@@ -37,8 +37,11 @@ export interface Shell {
   /** Runs a script of the program in a process of its own, without standard streams. Its default export gets a `UtilityParent`. */
   startUtility(script: string, options?: { env?: Record<string, string>; args?: string[] }): UtilityProcess;
   setApplicationMenu(menu: MenuItem[]): void;
-  /** A context menu at the pointer. Settles with the chosen item's id once the menu has closed, or null. */
-  popupMenu(window: AppWindow, menu: MenuItem[]): Promise<string | null>;
+  /**
+   * A context menu at this point of the window, or where the last context menu of a view was asked for. Settles with
+   * the chosen item's id once the menu has closed, or null.
+   */
+  popupMenu(window: AppWindow, menu: MenuItem[], at?: { x: number; y: number }): Promise<string | null>;
   notify(notification: { title: string; body: string; silent?: boolean }): Notification;
 }
 
@@ -206,8 +209,8 @@ export interface AppWindow
   contentSize(): { width: number; height: number };
   /** From the lowest to the topmost. */
   readonly views: readonly View[];
-  /** Adding a present view raises it above the others; its page goes on. */
-  addView(view: View): void;
+  /** On top, or at this place in `views`. Adding a present view moves it; its page goes on. */
+  addView(view: View, index?: number): void;
   removeView(view: View): void;
   setFullScreen(on: boolean): void;
   show(): void;
@@ -225,7 +228,7 @@ export interface ViewOptions {
   transparent?: boolean;
 }
 
-export interface View {
+export interface View extends Events<{ boundsChanged: undefined }> {
   readonly page: Page;
   readonly bounds: Rectangle;
   readonly isVisible: boolean;

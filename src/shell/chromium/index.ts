@@ -138,8 +138,8 @@ class ChromiumShell implements Shell {
     this.#menus.setApplicationMenu(menu);
   }
 
-  popupMenu(_window: AppWindow, menu: MenuItem[]): Promise<string | null> {
-    return this.#menus.popup(menu, this.#pointer);
+  popupMenu(_window: AppWindow, menu: MenuItem[], at = this.#pointer): Promise<string | null> {
+    return this.#menus.popup(menu, at);
   }
 
   notify(notification: { title: string; body: string }): Notification {

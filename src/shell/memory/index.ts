@@ -113,8 +113,8 @@ export class MemoryShell implements Shell {
   setApplicationMenu(menu: MenuItem[]): void {
     this.menus.application = menu;
   }
-  popupMenu(_window: AppWindow, menu: MenuItem[]): Promise<string | null> {
-    return this.menus.popup(menu);
+  popupMenu(_window: AppWindow, menu: MenuItem[], at: { x: number; y: number } | null = null): Promise<string | null> {
+    return this.menus.popup(menu, at);
   }
 
   notify(notification: { title: string; body: string; silent?: boolean }): MemoryNotification {

@@ -88,7 +88,13 @@ export class MemoryBoxes implements Boxes {
 
 export class MemoryMenus {
   application: MenuItem[] = [];
-  readonly popups: { menu: MenuItem[]; isOpen: boolean; choose(idOrLabel: string | null): void }[] = [];
+  readonly popups: {
+    menu: MenuItem[];
+    /** Null: at the pointer. */
+    at: { x: number; y: number } | null;
+    isOpen: boolean;
+    choose(idOrLabel: string | null): void;
+  }[] = [];
 
   /** Clicks the item of the application menu with this id, label or accelerator, hidden or not. */
   choose(name: string): void {
@@ -97,10 +103,11 @@ export class MemoryMenus {
     if (!item.disabled) item.click?.();
   }
 
-  popup(menu: MenuItem[]): Promise<string | null> {
+  popup(menu: MenuItem[], at: { x: number; y: number } | null): Promise<string | null> {
     const { promise, resolve } = Promise.withResolvers<string | null>();
     const popup = {
       menu,
+      at,
       isOpen: true,
       choose: (name: string | null) => {
         if (!popup.isOpen) return;

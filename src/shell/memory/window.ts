@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { Emitter } from '../emitter.ts';
 import type { AppWindow, Rectangle, Refusable, View, WindowOptions } from '../types.ts';
 import type { MemoryPage } from './page.ts';
@@ -38,8 +39,8 @@ export class MemoryWindow implements AppWindow {
     this.events.emit('resize', undefined);
   }
 
-  addView(view: View): void {
-    this.#views = [...this.#views.filter((it) => it !== view), view as MemoryView];
+  addView(view: View, index = Number.POSITIVE_INFINITY): void {
+    this.#views = this.#views.filter((it) => it !== view).toSpliced(index, 0, view as MemoryView);
   }
   removeView(view: View): void {
     this.#views = this.#views.filter((it) => it !== view);
@@ -71,6 +72,8 @@ export class MemoryWindow implements AppWindow {
 
 export class MemoryView implements View {
   readonly page: MemoryPage;
+  readonly #events = new Emitter<{ boundsChanged: undefined }>();
+  readonly on = this.#events.on.bind(this.#events);
   bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   isVisible = true;
   cornerRadius = 0;
@@ -80,7 +83,9 @@ export class MemoryView implements View {
   }
 
   setBounds(bounds: Rectangle): void {
+    if (isDeepStrictEqual(bounds, this.bounds)) return;
     this.bounds = { ...bounds };
+    this.#events.emit('boundsChanged', undefined);
   }
   setVisible(visible: boolean): void {
     this.isVisible = visible;

@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util';
+import { Emitter } from '../../emitter.ts';
 import type { Page, Rectangle, View } from '../../types.ts';
 import type { HostPage } from '../contract.ts';
 
@@ -10,6 +12,8 @@ export class ChromiumView implements View {
   readonly id: string;
   readonly page: ViewPage;
   readonly #host: HostPage;
+  readonly #events = new Emitter<{ boundsChanged: undefined }>();
+  readonly on = this.#events.on.bind(this.#events);
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   #isVisible = true;
   /** Its place among the views of the window, or null outside of it. */
@@ -29,10 +33,12 @@ export class ChromiumView implements View {
     return this.#isVisible;
   }
 
-  setBounds(bounds: Rectangle): void {
-    this.#bounds = { ...bounds };
-    const { x, y, width, height } = bounds;
+  setBounds({ x, y, width, height }: Rectangle): void {
+    const bounds = { x, y, width, height };
     this.#style({ left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
+    if (isDeepStrictEqual(bounds, this.#bounds)) return;
+    this.#bounds = bounds;
+    this.#events.emit('boundsChanged', undefined);
   }
 
   setVisible(visible: boolean): void {

@@ -90,6 +90,8 @@ test('views lie in their order, with round corners, transparent or not seen', as
   await until(async () => (await colors(...points)) === 'red lime lime red');
   window.addView(red);
   await until(async () => (await colors(...points)) === 'red red lime red');
+  window.addView(red, 0);
+  await until(async () => (await colors(...points)) === 'red lime lime red');
   red.setVisible(false);
   await until(async () => (await colors(...points)) === 'none lime lime none');
 });

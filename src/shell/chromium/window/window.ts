@@ -76,8 +76,8 @@ export class ChromiumWindow implements AppWindow {
     return this.#views;
   }
 
-  addView(view: View): void {
-    this.#arrange([...this.#views.filter((it) => it !== view), view as ChromiumView]);
+  addView(view: View, index = Number.POSITIVE_INFINITY): void {
+    this.#arrange(this.#views.filter((it) => it !== view).toSpliced(index, 0, view as ChromiumView));
   }
 
   removeView(view: View): void {
