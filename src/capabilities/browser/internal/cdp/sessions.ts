@@ -1,0 +1,179 @@
+import { createLogger } from '../../../../platform/logging/index.ts';
+import type { Undo } from '../../../../shell/types.ts';
+import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+
+export const BRIDGE_DOMAINS = ['Accessibility', 'DOM', 'Page', 'Runtime'] as const;
+
+/** A frame of another site, which lives in a process of its own and has a session of its own. */
+export interface OopifFrame {
+  frameId: string;
+  sessionId: string;
+  /** When it was attached. */
+  url: string;
+  /** Of the frame around it; undefined when that belongs to the page's main session. */
+  parentSessionId?: string;
+}
+
+export interface FrameRef {
+  frameId: string;
+  url: string;
+  /** Undefined for a frame of the main session. */
+  sessionId?: string;
+  /** Undefined for the main frame and for every frame with a session of its own. */
+  parentFrameId?: string;
+}
+
+const log = createLogger('browser');
+
+/** Knows the frames of a page, their sessions and their execution contexts from what the engine reports. */
+export class SessionRegistry {
+  /** The session that the bridge works on; undefined is the page's main session. */
+  active: string | undefined;
+  readonly #transport: DebuggerTransport;
+  readonly #oopifs = new Map<string, OopifFrame>();
+  /** The default execution context of each frame. Other processes count theirs from the start too. */
+  readonly #contexts = new Map<string, number>();
+  #stopListening: Undo = () => {};
+
+  constructor(transport: DebuggerTransport) {
+    this.#transport = transport;
+  }
+
+  async init(): Promise<void> {
+    this.#stopListening = this.#transport.on(this.onEvent);
+    await this.enableDomains();
+    await this.armAutoAttach();
+  }
+
+  async enableDomains(sessionId?: string): Promise<void> {
+    for (const domain of BRIDGE_DOMAINS) await this.#transport.send(`${domain}.enable`, {}, sessionId);
+  }
+
+  /** Every session needs it, or nobody would hear of the frames of other sites within a frame of another site. */
+  async armAutoAttach(sessionId?: string): Promise<void> {
+    await this.#setAutoAttach(true, sessionId);
+  }
+
+  /**
+   * The engine reports each frame and context once. Whoever comes next on the same attachment hears of them only when
+   * everything was switched off before.
+   */
+  async reset(): Promise<void> {
+    await this.#setAutoAttach(false);
+    for (const domain of BRIDGE_DOMAINS.toReversed()) await this.#transport.send(`${domain}.disable`);
+  }
+
+  /** Resets once `init` has settled, so that none of its commands comes after. Never fails nor takes longer than `ms`. */
+  async resetAfter(init: Promise<unknown>, ms: number): Promise<void> {
+    const { promise: late, resolve } = Promise.withResolvers<void>();
+    const timer = setTimeout(() => {
+      log.debug(`reset: no answer in ${ms}ms, releasing without it`);
+      resolve();
+    }, ms);
+    const work = init
+      .catch(() => {}) // it may have switched something on before it failed
+      .then(() => this.reset())
+      .catch(() => log.debug('reset failed (detached tab)'));
+    await Promise.race([work, late]);
+    clearTimeout(timer);
+  }
+
+  dispose(): void {
+    this.#stopListening();
+    this.#oopifs.clear();
+    this.#contexts.clear();
+  }
+
+  setActive(sessionId?: string): void {
+    this.active = sessionId;
+  }
+
+  /** In the order in which they were attached. */
+  oopifFrames(): OopifFrame[] {
+    return [...this.#oopifs.values()];
+  }
+
+  ownerOf(sessionId: string): OopifFrame | undefined {
+    return this.#oopifs.get(sessionId);
+  }
+
+  /** The id of the frame's default execution context, as far as it is known. */
+  contextFor(frameId: string, sessionId?: string): number | undefined {
+    return this.#contexts.get(ctxKey(frameId, sessionId));
+  }
+
+  async mainFrameId(): Promise<string> {
+    const { frameTree } = await this.#transport.send('Page.getFrameTree');
+    return frameTree.frame.id;
+  }
+
+  /** The main frame and its descendants of the same session, then the frames with sessions of their own. */
+  async frames(): Promise<FrameRef[]> {
+    const own = await this.#transport.send('Page.getFrameTree').then(
+      ({ frameTree }) => framesOf(frameTree),
+      () => {
+        log.debug('frames: Page.getFrameTree unavailable');
+        return [];
+      },
+    );
+    return [...own, ...this.oopifFrames().map(({ frameId, url, sessionId }) => ({ frameId, url, sessionId }))];
+  }
+
+  readonly onEvent = (method: string, params: ProtocolRecord, sessionId?: string): void => {
+    switch (method) {
+      case 'Target.attachedToTarget':
+        if (params.targetInfo.type === 'iframe') this.#addOopif(params, sessionId);
+        break;
+      case 'Target.detachedFromTarget':
+        this.#removeOopif(params.sessionId);
+        break;
+      case 'Runtime.executionContextCreated': {
+        const { id, auxData } = params.context;
+        if (auxData?.isDefault && auxData.frameId) this.#contexts.set(ctxKey(auxData.frameId, sessionId), id);
+        break;
+      }
+      case 'Runtime.executionContextDestroyed':
+        // A new context of the frame may have been reported before; that one stays.
+        this.#dropContexts(sessionId, (id) => id === params.executionContextId);
+        break;
+      case 'Runtime.executionContextsCleared':
+        this.#dropContexts(sessionId);
+        break;
+    }
+  };
+
+  #addOopif({ sessionId, targetInfo }: ProtocolRecord, parentSessionId?: string): void {
+    const { targetId: frameId, url } = targetInfo;
+    this.#oopifs.set(sessionId, { frameId, sessionId, url, parentSessionId });
+    log.debug(`oopif attached (frameId=${frameId}, nested=${parentSessionId !== undefined})`);
+    this.enableDomains(sessionId).catch(({ message }) => log.debug('oopif domain enable failed:', message));
+    this.armAutoAttach(sessionId).catch(({ message }) => log.debug('oopif auto-attach failed:', message));
+  }
+
+  #removeOopif(sessionId: string): void {
+    if (this.#oopifs.delete(sessionId)) log.debug('oopif detached');
+    if (this.active === sessionId) this.active = undefined;
+    this.#dropContexts(sessionId);
+  }
+
+  #dropContexts(sessionId?: string, matches: (contextId: number) => boolean = () => true): void {
+    for (const [key, contextId] of this.#contexts) {
+      if (key.startsWith(ctxKey('', sessionId)) && matches(contextId)) this.#contexts.delete(key);
+    }
+  }
+
+  async #setAutoAttach(autoAttach: boolean, sessionId?: string): Promise<void> {
+    const command = { autoAttach, flatten: true, waitForDebuggerOnStart: false };
+    await this.#transport.send('Target.setAutoAttach', command, sessionId);
+  }
+}
+
+function ctxKey(frameId: string, sessionId = ''): string {
+  return `${sessionId}|${frameId}`;
+}
+
+/** Each frame before its children. */
+function framesOf({ frame, childFrames = [] }: ProtocolRecord, parentFrameId?: string): FrameRef[] {
+  const children = childFrames.flatMap((child: ProtocolRecord) => framesOf(child, frame.id));
+  return [{ frameId: frame.id, url: frame.url, parentFrameId }, ...children];
+}

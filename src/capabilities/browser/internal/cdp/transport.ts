@@ -1,0 +1,171 @@
+import { createLogger } from '../../../../platform/logging/index.ts';
+import type { Page, Undo } from '../../../../shell/types.ts';
+
+export const PROTOCOL_VERSION = '1.3';
+
+/** Parameters, answers and events of the debugging protocol. They are checked where they are read. */
+// biome-ignore lint/suspicious/noExplicitAny: as said
+export type ProtocolRecord = Record<string, any>;
+
+/** Without a session id the event is of the page itself, with one of a frame in another process. */
+export type ProtocolListener = (method: string, params: ProtocolRecord, sessionId?: string) => void;
+
+/** The page went away, or whoever sent the command had let go of it. */
+export class BridgeDetachedError extends Error {
+  override name = 'BridgeDetachedError';
+  readonly reason: string;
+  constructor(reason: string) {
+    super(`browser bridge detached: ${reason}`);
+    this.reason = reason;
+  }
+}
+
+const log = createLogger('browser');
+const attachments = new WeakMap<Page, DebuggerAttachment>();
+
+/** A share in the page's one debugger. The first holder attaches it and the last one that releases detaches it. */
+export async function acquireDebugger(page: Page): Promise<DebuggerTransport> {
+  let attachment = attachments.get(page);
+  if (!attachment) {
+    attachment = new DebuggerAttachment(page);
+    attachments.set(page, attachment);
+  }
+  attachment.holders++;
+  await attachment.ready;
+  return new DebuggerTransport(attachment);
+}
+
+class DebuggerAttachment {
+  readonly page: Page;
+  /** Rejects with the platform's error when it refuses to attach. */
+  readonly ready: Promise<void>;
+  readonly listeners = new Set<ProtocolListener>();
+  readonly detachListeners = new Set<(reason: string) => void>();
+  /** Counts those who still wait for `ready` too. */
+  holders = 0;
+  /** Why it ended, or null while it lives. */
+  dead: string | null = null;
+  #subscriptions: Undo[] = [];
+
+  constructor(page: Page) {
+    this.page = page;
+    this.ready = this.#attach();
+  }
+
+  release(): void {
+    this.holders--;
+    if (this.holders > 0 || this.dead !== null) return;
+    this.#leave();
+    if (this.page.isDestroyed) return;
+    try {
+      if (this.page.debugger.isAttached) this.page.debugger.detach();
+      log.debug('debugger released');
+    } catch (error) {
+      log.warn('debugger detach failed (best effort):', messageOf(error));
+    }
+  }
+
+  async #attach(): Promise<void> {
+    const { debugger: client } = this.page;
+    this.#subscriptions = [
+      client.on('message', ({ method, params, sessionId }) => {
+        callAll(this.listeners, method, method, params, sessionId || undefined);
+      }),
+      client.on('detached', (reason) => this.#end(reason || 'detached')),
+    ];
+    try {
+      await client.attach();
+      log.debug('debugger attached');
+    } catch (error) {
+      this.#leave();
+      throw error;
+    }
+  }
+
+  #end(reason: string): void {
+    this.dead = reason;
+    log.info(`debugger detached (${reason})`);
+    this.#leave();
+    callAll(this.detachListeners, 'detach', reason);
+  }
+
+  #leave(): void {
+    if (attachments.get(this.page) === this) attachments.delete(this.page);
+    for (const undo of this.#subscriptions.splice(0)) undo();
+  }
+}
+
+/** One holder's handle. It stays bound to the attachment that it was acquired from, also after its end. */
+export class DebuggerTransport {
+  readonly #attachment: DebuggerAttachment;
+  readonly #waiting = new Set<(error: Error) => void>();
+  #isReleased = false;
+
+  constructor(attachment: DebuggerAttachment) {
+    this.#attachment = attachment;
+  }
+
+  get attached(): boolean {
+    return this.#attachment.dead === null && !this.#isReleased;
+  }
+
+  /** With the session id of a frame in another process the command goes there. */
+  async send(method: string, params: ProtocolRecord = {}, sessionId?: string): Promise<ProtocolRecord> {
+    const attachment = this.#attachment;
+    if (attachment.dead !== null) throw new BridgeDetachedError(attachment.dead);
+    if (this.#isReleased) throw new BridgeDetachedError('released');
+    const { promise: released, reject } = Promise.withResolvers<never>();
+    this.#waiting.add(reject);
+    try {
+      return await Promise.race([attachment.page.debugger.send(method, params, sessionId), released]);
+    } catch (error) {
+      if (error instanceof BridgeDetachedError) throw error;
+      const message = messageOf(error);
+      if (attachment.dead !== null || /not attached/i.test(message)) {
+        throw new BridgeDetachedError(attachment.dead ?? message);
+      }
+      throw new Error(`${method}: ${message}`, { cause: error });
+    } finally {
+      this.#waiting.delete(reject);
+    }
+  }
+
+  /** Hears every event of the page, whoever caused it. */
+  on(listener: ProtocolListener): Undo {
+    this.#attachment.listeners.add(listener);
+    return () => void this.#attachment.listeners.delete(listener);
+  }
+
+  /** Hears why the attachment ended, unless its holders ended it themselves. */
+  onDetach(listener: (reason: string) => void): Undo {
+    this.#attachment.detachListeners.add(listener);
+    return () => void this.#attachment.detachListeners.delete(listener);
+  }
+
+  /** What this holder still waits for fails, since a page that hangs would never answer. */
+  release(): void {
+    if (this.#isReleased) return;
+    this.#isReleased = true;
+    for (const reject of this.#waiting) reject(new BridgeDetachedError('released'));
+    this.#attachment.release();
+  }
+}
+
+/** One listener that throws keeps nothing from the others. */
+function callAll<Values extends unknown[]>(
+  listeners: Iterable<(...values: Values) => void>,
+  event: string,
+  ...values: Values
+): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener(...values);
+    } catch (error) {
+      log.warn(`cdp listener threw on ${event}:`, messageOf(error));
+    }
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
