@@ -126,7 +126,7 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
 function toggleDevTools(deps: AppMenuDeps): void {
   const tabs = deps.getTabManager();
   const tabId = tabs?.getActiveTabId() ?? null;
-  const tab = tabId === null ? null : tabs?.getWebContents(tabId);
+  const tab = tabId === null ? null : tabs?.getTabPage(tabId);
   const target = tab?.isDestroyed ? null : tab;
   log.debug(`devtools toggle target=${target ? 'active-tab' : 'chrome-renderer'} activeTab=${tabId ?? 'none'}`);
   (target ?? deps.getChromePage()).toggleDeveloperTools();

@@ -3,7 +3,7 @@ import type { Page } from '../../../shell/types.ts';
 /** What the window needs of the browser tabs. They come later than the window, so it asks for them each time. */
 export interface TabManager {
   getActiveTabId(): string | null;
-  getWebContents(tabId: string): Page | null;
+  getTabPage(tabId: string): Page | null;
   hideAllViews(): void;
 }
 

@@ -48,7 +48,7 @@ function start(os: NodeJS.Platform = 'linux'): void {
     hasActiveBrowserRun: () => isFilling,
     getTabManager: () => ({
       getActiveTabId: () => (activeTab ? 'tab' : null),
-      getWebContents: () => activeTab,
+      getTabPage: () => activeTab,
       hideAllViews: () => {
         hiddenTabs += 1;
       },

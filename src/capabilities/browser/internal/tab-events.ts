@@ -1,0 +1,28 @@
+import type { TabManager } from './tab-manager.ts';
+
+export interface TabListeners {
+  onClosed?: (tabId: string) => void;
+  /** Its address, title or loading state may be another now. */
+  onChanged?: (tabId: string) => void;
+  onResized?: (tabId: string) => void;
+}
+
+/** Tells of every tab once its first load has ended. */
+export function wireTabEvents(tabs: TabManager, { onClosed, onChanged, onResized }: TabListeners): void {
+  if (onClosed) tabs.setOnTabClosed(onClosed);
+  tabs.setOnTabCreated((tabId) => {
+    const view = tabs.getTab(tabId)?.view;
+    if (!view) return;
+    const { page } = view;
+    const change = () => onChanged?.(tabId);
+    const changeOfPage = ({ isMainFrame }: { isMainFrame: boolean }) => isMainFrame && change();
+    view.on('boundsChanged', () => onResized?.(tabId));
+    page.on('navigationStarted', changeOfPage);
+    page.on('navigationCommitted', changeOfPage);
+    page.on('navigatedWithinDocument', changeOfPage);
+    page.on('loadFailed', changeOfPage);
+    page.on('titleChanged', change);
+    page.on('loadingStarted', change);
+    page.on('loadingStopped', change);
+  });
+}

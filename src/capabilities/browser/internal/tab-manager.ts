@@ -1,0 +1,311 @@
+import { createLogger } from '../../../platform/logging/index.ts';
+import { errorMessage } from '../../../shared/error-message.ts';
+import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
+import { isHttpUrl } from '../../../shared/web/web-url.ts';
+import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions } from '../../../shell/types.ts';
+import { loggedHost } from './logged-host.ts';
+import { tabMenu } from './tab-menu.ts';
+
+const log = createLogger('shell');
+
+/** Sites have a storage of their own, and no way to the program: there is no bridge script. */
+export const TAB_WEB_PREFERENCES: ViewOptions = { partition: 'persist:browse' };
+/** Just under that of the card around the page, so that the page follows it. */
+const PANE_PAGE_RADIUS = 11;
+/** For the picture of a tab that was never shown. */
+const CAPTURE_BOUNDS: Rectangle = { x: 0, y: 0, width: 1280, height: 900 };
+/** A page that loads longer than this counts as open. */
+const FIRST_LOAD_LIMIT_MS = 30_000;
+
+/** One tab. The manager keeps it up to date; everyone else only reads it. */
+export interface TabInfo {
+  readonly id: string;
+  readonly view: View;
+  readonly url: string;
+  readonly title: string;
+  /** A workspace key, or what else the tab was opened for. */
+  readonly owner: string;
+  /** The workspace resource that the tab shows. */
+  readonly resourceId: string | null;
+}
+
+export interface TabOptions {
+  owner?: string;
+  resourceId?: string | null;
+  visible?: boolean;
+}
+
+export interface OpenedTab {
+  tabId: string;
+  /** Settles when the first load has ended, well or not, with the tab, or after 30 seconds. */
+  loaded: Promise<void>;
+}
+
+export interface TabManagerOptions {
+  /** For the fixture pages of test mode. */
+  allowFileUrls?: boolean;
+  /** Offers developers the inspector. */
+  isDev?: boolean;
+  /** Takes a page that a tab opens in a new window. False when it does not know the tab. */
+  openWorkspacePage?: (sourceTabId: string, url: string) => boolean;
+  openExternal(url: string): void;
+}
+
+type Tab = { -readonly [Field in keyof TabInfo]: TabInfo[Field] };
+
+export function isBrowsableUrl(url: string, allowFileUrls = false): boolean {
+  return isHttpUrl(url) || url === 'about:blank' || (allowFileUrls && /^file:\/\//i.test(url));
+}
+
+/** Owns every tab, and alone decides which one is seen. */
+export class TabManager {
+  readonly #shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard'>;
+  readonly #window: AppWindow;
+  readonly #options: TabManagerOptions;
+  /** In the order of their creation. */
+  readonly #tabs = new Map<string, Tab>();
+  #nextId = 1;
+  #activeTabId: string | null = null;
+  #contentBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
+  /** Tabs that are visible only below all other views. */
+  readonly #surfaced = new Set<string>();
+  /** Set by `hideAllViews` until somebody asks to see a tab again. */
+  #viewsHidden = false;
+  #onTabCreated: (tabId: string) => void = () => {};
+  #onTabClosed: (tabId: string) => void = () => {};
+  #onTabRestacked: () => void = () => {};
+
+  constructor(
+    shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard'>,
+    window: AppWindow,
+    options: TabManagerOptions,
+  ) {
+    this.#shell = shell;
+    this.#window = window;
+    this.#options = options;
+  }
+
+  setOnTabCreated(hook: (tabId: string) => void): void {
+    this.#onTabCreated = hook;
+  }
+  setOnTabClosed(hook: (tabId: string) => void): void {
+    this.#onTabClosed = hook;
+  }
+  setOnTabRestacked(hook: () => void): void {
+    this.#onTabRestacked = hook;
+  }
+
+  /** Settles once the page has loaded, well or not, or after 30 seconds. */
+  async createTab(url = '', options: TabOptions = {}): Promise<string> {
+    const { tabId, loaded } = this.openTab(url, options);
+    await loaded;
+    return tabId;
+  }
+
+  /** For a caller that needs the tab before its page has loaded. */
+  openTab(url = '', { owner = 'browse', resourceId = null, visible = true }: TabOptions = {}): OpenedTab {
+    const id = `tab_${this.#nextId++}`;
+    const view = this.#shell.createView(TAB_WEB_PREFERENCES);
+    const tab: Tab = { id, view, url: url || 'about:blank', title: 'New Tab', owner, resourceId };
+    this.#tabs.set(id, tab);
+    view.setVisible(false);
+    view.setCornerRadius(PANE_PAGE_RADIUS);
+    view.setBounds(this.#contentBounds);
+    this.#window.addView(view);
+    this.#follow(tab);
+    log.info(`tab created (${id}, host=${loggedHost(tab.url)})`);
+
+    const loaded = this.#loadFirst(tab).then(() => {
+      if (!this.#tabs.has(id)) return;
+      if (owner === 'browse' || visible) this.showTab(id, { visible: visible && !this.#viewsHidden });
+      this.#onTabCreated(id);
+    });
+    return { tabId: id, loaded };
+  }
+
+  showTab(tabId: string, { visible = true }: { visible?: boolean } = {}): void {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) return; // before anything is hidden
+    if (visible) this.#viewsHidden = false;
+    if (this.#activeTabId !== tabId) this.#active()?.view.setVisible(false);
+    this.#surfaced.delete(tabId);
+    tab.view.setBounds(this.#contentBounds);
+    tab.view.setVisible(visible);
+    this.#window.addView(tab.view);
+    this.#activeTabId = tabId;
+    this.#onTabRestacked();
+  }
+
+  /** False for a tab that is closed already. */
+  closeTab(tabId: string): boolean {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) return false;
+    this.#tabs.delete(tabId); // first, as the end of its page closes the tab too
+    this.#surfaced.delete(tabId);
+    this.#window.removeView(tab.view);
+    tab.view.page.close();
+    log.info(`tab closed (${tabId}, ${this.#tabs.size} left)`);
+    this.#onTabClosed(tabId);
+    if (this.#activeTabId === tabId) {
+      this.#activeTabId = null;
+      const next = this.getAllTabs().findLast(({ owner }) => owner === tab.owner);
+      if (next) this.showTab(next.id, { visible: !this.#viewsHidden });
+    }
+    return true;
+  }
+
+  closeAllTabs(): void {
+    for (const { id } of this.getAllTabs()) this.closeTab(id);
+  }
+
+  /** Settles when the load ends; rejects when it fails. */
+  async navigateTab(tabId: string, url: string): Promise<void> {
+    const { page } = this.#expectTab(tabId).view;
+    if (!this.#isBrowsable(url)) {
+      log.warn(`refusing tab navigation to non-web scheme (host=${loggedHost(url)})`);
+      throw new Error('Only http(s) URLs can be opened in a browse tab');
+    }
+    await page.load(url);
+  }
+
+  goBack(tabId: string): void {
+    this.getTabPage(tabId)?.goBack();
+  }
+  goForward(tabId: string): void {
+    this.getTabPage(tabId)?.goForward();
+  }
+  reload(tabId: string): void {
+    this.getTabPage(tabId)?.reload();
+  }
+
+  /** Where the pane lies in the window. */
+  setContentBounds(bounds: Rectangle): void {
+    this.#contentBounds = { ...bounds };
+    this.#active()?.view.setBounds(bounds);
+  }
+
+  hideAllViews(): void {
+    this.#viewsHidden = true;
+    for (const { view } of this.#tabs.values()) view.setVisible(false);
+  }
+
+  /**
+   * Runs what can only begin on a view that is shown, such as the capture of its picture. A hidden tab is shown for
+   * that time below all other views, where nobody sees it.
+   */
+  async withSurface<Result>(tabId: string, run: (page: Page) => Promise<Result>): Promise<Result> {
+    const { view } = this.#expectTab(tabId);
+    if (view.isVisible) return run(view.page);
+    if (!hasArea(view.bounds)) view.setBounds(CAPTURE_BOUNDS);
+    this.#surfaced.add(tabId);
+    this.#window.addView(view, 0);
+    view.setVisible(true);
+    try {
+      return await run(view.page);
+    } finally {
+      if (this.#surfaced.delete(tabId)) view.setVisible(false); // otherwise somebody wants to see it by now
+    }
+  }
+
+  /** How large the page believes to be, or null while it has no size. */
+  cssSize(tabId: string): { width: number; height: number } | null {
+    const view = this.#tabs.get(tabId)?.view;
+    if (!view || !hasArea(view.bounds)) return null;
+    const { bounds, page } = view;
+    return { width: Math.round(bounds.width / page.zoom), height: Math.round(bounds.height / page.zoom) };
+  }
+
+  getTab(tabId: string): TabInfo | undefined {
+    return this.#tabs.get(tabId);
+  }
+  getAllTabs(): TabInfo[] {
+    return [...this.#tabs.values()];
+  }
+  getActiveTabId(): string | null {
+    return this.#activeTabId;
+  }
+  getTabPage(tabId: string): Page | null {
+    return this.#tabs.get(tabId)?.view.page ?? null;
+  }
+  getBounds(tabId: string): Rectangle | null {
+    return this.#tabs.get(tabId)?.view.bounds ?? null;
+  }
+  isVisible(tabId: string): boolean {
+    return this.#tabs.get(tabId)?.view.isVisible ?? false;
+  }
+
+  /** Keeps the record as the page is, and answers what the page asks of its browser. */
+  #follow(tab: Tab): void {
+    const { id, view } = tab;
+    const { page } = view;
+    const moveTo = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
+      if (isMainFrame) tab.url = url;
+    };
+    page.on('navigationCommitted', moveTo);
+    page.on('navigatedWithinDocument', moveTo);
+    page.on('loadFailed', moveTo); // the page now tells what went wrong there
+    page.on('titleChanged', (title) => {
+      tab.title = title;
+    });
+    page.on('loadingStopped', () => {
+      tab.title = page.title || tab.url;
+    });
+    page.on('documentReady', () => {
+      page.insertCss(SCROLLBAR_CSS).catch(() => {}); // not worth a page
+    });
+    page.on('contextMenu', (request) => {
+      const menu = tabMenu(page, request, { ...this.#options, clipboard: this.#shell.clipboard });
+      void this.#shell.popupMenu(this.#window, menu);
+    });
+    page.on('windowRequested', ({ url }) => this.#openFrom(tab, url));
+    page.on('destroyed', () => {
+      if (this.#tabs.has(id)) this.closeTab(id); // the page has closed itself
+    });
+  }
+
+  /** Never as a window: the workspace of the tab takes the page, or a tab of the same owner. */
+  #openFrom({ id, owner }: Tab, url: string): void {
+    if (url === '' || url === 'about:blank') return;
+    if (!this.#isBrowsable(url)) {
+      log.warn(`blocked window.open to non-web scheme (host=${loggedHost(url)})`);
+      return;
+    }
+    if (this.#options.openWorkspacePage?.(id, url)) return;
+    this.openTab(url, { owner, visible: owner === 'browse' });
+  }
+
+  async #loadFirst({ id, url, view: { page } }: Tab): Promise<void> {
+    if (url === 'about:blank') return;
+    if (!this.#isBrowsable(url)) {
+      log.warn(`refusing to open tab on non-web scheme (host=${loggedHost(url)})`);
+      return;
+    }
+    const load = page.load(url).catch((error) => {
+      if (!this.#tabs.has(id)) return; // closed while it loaded
+      log.warn(`tab initial load failed (${id}, host=${loggedHost(url)}):`, errorMessage(error));
+    });
+    const enough = Promise.withResolvers<void>();
+    const timer = setTimeout(enough.resolve, FIRST_LOAD_LIMIT_MS);
+    page.on('destroyed', enough.resolve);
+    await Promise.race([load, enough.promise]);
+    clearTimeout(timer);
+  }
+
+  #active(): Tab | undefined {
+    return this.#activeTabId === null ? undefined : this.#tabs.get(this.#activeTabId);
+  }
+
+  #expectTab(tabId: string): Tab {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) throw new Error(`Tab ${tabId} not found`);
+    return tab;
+  }
+
+  #isBrowsable(url: string): boolean {
+    return isBrowsableUrl(url, this.#options.allowFileUrls);
+  }
+}
+
+function hasArea({ width, height }: Rectangle): boolean {
+  return width > 0 && height > 0;
+}
