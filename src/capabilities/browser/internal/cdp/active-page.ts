@@ -1,0 +1,59 @@
+import type { ResolvedNode } from '../shared/bridge-types.ts';
+import { DebuggerInput } from './input.ts';
+import { SessionRegistry } from './sessions.ts';
+import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+
+/**
+ * What the operations of a bridge work on: the page's active session, which is that of the page itself or of one frame
+ * of another site. Node ids and object ids belong to it. Input always goes to the page itself.
+ */
+export class ActivePage {
+  readonly transport: DebuggerTransport;
+  readonly sessions: SessionRegistry;
+  readonly input: DebuggerInput;
+
+  constructor(transport: DebuggerTransport) {
+    this.transport = transport;
+    this.sessions = new SessionRegistry(transport);
+    this.input = new DebuggerInput(transport);
+  }
+
+  active(method: string, params?: ProtocolRecord): Promise<ProtocolRecord> {
+    return this.transport.send(method, params, this.sessions.active);
+  }
+
+  async resolveNode(backendNodeId: number): Promise<ResolvedNode> {
+    const { object } = await this.active('DOM.resolveNode', { backendNodeId });
+    return { objectId: object.objectId, backendNodeId };
+  }
+
+  /** Calls a function of the page on an object. What it throws is not reported. */
+  async callOn(objectId: string, declaration: string, args: unknown[] = []): Promise<unknown> {
+    const { result } = await this.active('Runtime.callFunctionOn', {
+      objectId,
+      functionDeclaration: declaration,
+      arguments: args.map((value) => ({ value })),
+      returnByValue: true,
+    });
+    return result.value;
+  }
+
+  async evalActive(expression: string): Promise<unknown> {
+    const contextId = this.activeContextId();
+    const options = { returnByValue: true, awaitPromise: true, ...(contextId !== undefined && { contextId }) };
+    return pageValue(await this.active('Runtime.evaluate', { expression, ...options }));
+  }
+
+  /** Undefined where the engine chooses the right context itself. */
+  activeContextId(): number | undefined {
+    const { active } = this.sessions;
+    const frame = active === undefined ? undefined : this.sessions.ownerOf(active);
+    return frame && this.sessions.contextFor(frame.frameId, frame.sessionId);
+  }
+}
+
+/** The value that page code returned, or its exception as an error. */
+export function pageValue({ result, exceptionDetails }: ProtocolRecord, unnamedFailure?: string): unknown {
+  if (!exceptionDetails) return result.value;
+  throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text ?? unnamedFailure);
+}

@@ -1,0 +1,240 @@
+import { createLogger } from '../../../../platform/logging/index.ts';
+import {
+  type AddressEntry,
+  indexAddressableNodes,
+  resolveAddress,
+  resolveAddressAll,
+} from '../shared/address-index.ts';
+import type { AXNode } from '../shared/ax-tree.ts';
+import type { FramePromotion, ResolvedNode } from '../shared/bridge-types.ts';
+import { formatInteractiveSnapshot, formatSnapshotFromAXNodes, type SnapshotText } from '../shared/snapshot-text.ts';
+import { ActivePage } from './active-page.ts';
+import { evaluateInAllFrames, evaluateIsolated, type PageFunction, toExpression } from './evaluate.ts';
+import { countFields, findFormFrame, findFormToPromote, MIN_FORM_FIELDS, waitForFormFields } from './form-frames.ts';
+import { navigate } from './navigate.ts';
+import { readAXTree } from './read-ax-tree.ts';
+import { type CaptureViewport, screenshot } from './screenshot.ts';
+import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+
+const FORM_WAIT_MS = 10_000;
+const RESET_MS = 1_500;
+
+export interface DebuggerBridgeOptions {
+  /** How long a promoted form may take to appear. */
+  formWaitMs?: number;
+  /** Also works while the tab is hidden. */
+  captureViewport?: CaptureViewport;
+  /** The last step of closing. */
+  onClose?: () => void;
+  /** Whether no other bridge is live on the tab. */
+  isLastBridge?: () => boolean;
+}
+
+const log = createLogger('browser');
+
+/** One run's hands and eyes on a tab. It reads and acts on one frame session at a time, at first the page's own. */
+export class DebuggerBridge {
+  readonly #page: ActivePage;
+  readonly #currentUrl: () => string;
+  readonly #options: DebuggerBridgeOptions;
+  #lastAddressIndex: AddressEntry[] = [];
+  #lastSnapshotRefMap = new Map<number, number>();
+  #initPromise: Promise<void> | null = null;
+  /** Also after it failed: it may have switched domains on before. */
+  #initAttempt: Promise<void> | null = null;
+  #closed = false;
+
+  constructor(transport: DebuggerTransport, currentUrl: () => string, options: DebuggerBridgeOptions = {}) {
+    this.#page = new ActivePage(transport);
+    this.#currentUrl = currentUrl;
+    this.#options = options;
+  }
+
+  /** All callers share one attempt; after a failed one the next call tries again. */
+  async init(): Promise<void> {
+    if (this.#closed) throw new Error('browser bridge is closed');
+    if (!this.#initPromise) {
+      log.debug('init: attaching debugger, enabling CDP domains (Accessibility, DOM, Page, Runtime)');
+      this.#initPromise = this.#page.sessions.init().catch((error) => {
+        this.#initPromise = null;
+        throw error;
+      });
+      this.#initAttempt = this.#initPromise;
+    }
+    await this.#initPromise;
+  }
+
+  async close(): Promise<void> {
+    if (this.#closed) return;
+    this.#closed = true;
+    log.debug('closing bridge');
+    const { sessions, transport } = this.#page;
+    sessions.setActive();
+    sessions.dispose();
+    if (this.#initAttempt && this.#options.isLastBridge?.()) await sessions.resetAfter(this.#initAttempt, RESET_MS);
+    transport.release();
+    this.#options.onClose?.();
+  }
+
+  // ---- The page
+
+  async url(): Promise<string> {
+    return this.#currentUrl();
+  }
+
+  async navigate(url: string): Promise<void> {
+    await navigate(this.#page.transport, url, () => this.#observe(undefined));
+  }
+
+  async screenshot({ fullPage = true }: { fullPage?: boolean } = {}): Promise<Buffer> {
+    const { captureViewport } = this.#options;
+    return !fullPage && captureViewport ? captureViewport() : screenshot(this.#page.transport, fullPage);
+  }
+
+  // ---- Forms in frames
+
+  /** Sends the tab to the frame that holds the page's form, unless the main frame has as much of one. */
+  async promoteFormFrameToTopLevel(): Promise<FramePromotion> {
+    const url = await findFormToPromote(this.#page);
+    if (url === null) return { kind: 'no-iframe-form' };
+    await this.navigate(url);
+    if (await this.waitForFormFields(MIN_FORM_FIELDS, this.#options.formWaitMs ?? FORM_WAIT_MS)) {
+      log.info('promote: standalone form rendered after navigation');
+      return { kind: 'promoted', url };
+    }
+    log.warn('promote: navigated but no fillable form rendered standalone');
+    return { kind: 'promoted-empty', url };
+  }
+
+  /** Observes the first frame of another site that holds a form, and tells whether there is one. */
+  async focusFormFrame(): Promise<boolean> {
+    const frame = await findFormFrame(this.#page);
+    if (!frame) return false;
+    this.#observe(frame.sessionId);
+    log.info('switched active session to OOPIF form frame');
+    return true;
+  }
+
+  waitForFormFields(min: number, timeoutMs: number): Promise<boolean> {
+    return waitForFormFields(this.#page, min, timeoutMs);
+  }
+
+  countFields(frameId: string, sessionId?: string): Promise<number> {
+    return countFields(this.#page, frameId, sessionId);
+  }
+
+  // ---- What the page shows
+
+  getAXTree(): Promise<AXNode[]> {
+    return readAXTree(this.#page);
+  }
+
+  async snapshot(interactiveOnly = true): Promise<SnapshotText> {
+    const { text, refMap } = formatSnapshotFromAXNodes(await this.#readAndIndex(), interactiveOnly);
+    this.#lastSnapshotRefMap = refMap;
+    return text;
+  }
+
+  /** Without refs, for readers that address controls by name. */
+  async interactiveSnapshot(): Promise<SnapshotText> {
+    return formatInteractiveSnapshot(await this.#readAndIndex());
+  }
+
+  async refreshAddressIndex(): Promise<void> {
+    await this.#readAndIndex();
+  }
+
+  /** Fails with what the caller can ask for instead. */
+  async resolveByName(name: string, roles: readonly string[]): Promise<number> {
+    const found = resolveAddress(await this.#addresses(), name, roles);
+    if ('error' in found) throw new Error(found.error);
+    return found.backendId;
+  }
+
+  async resolveByNameAll(name: string, roles: readonly string[]): Promise<number[]> {
+    return resolveAddressAll(await this.#addresses(), name, roles);
+  }
+
+  async resolveSnapshotRef(ref: number): Promise<ResolvedNode> {
+    const backendId = this.#lastSnapshotRefMap.get(ref);
+    if (backendId === undefined) {
+      throw new Error(`unknown snapshot ref e${ref} (no snapshot taken, or ref from a stale one)`);
+    }
+    return this.resolveNode(backendId);
+  }
+
+  resolveNode(backendId: number): Promise<ResolvedNode> {
+    return this.#page.resolveNode(backendId);
+  }
+
+  // ---- Code in the page
+
+  /** The element is the function's receiver. What the function throws is not reported. */
+  async callOnRef(backendId: number, fn: PageFunction, arg?: unknown): Promise<unknown> {
+    const { objectId } = await this.resolveNode(backendId);
+    return this.#page.callOn(objectId, String(fn), arg === undefined ? [] : [arg]);
+  }
+
+  /** A text is evaluated as it stands. */
+  evaluate(fn: PageFunction, ...args: unknown[]): Promise<unknown> {
+    return this.#page.evalActive(toExpression(fn, args));
+  }
+
+  /** Out of reach of the page's own scripts, in a world that no other call shares. */
+  evaluateIsolated(fn: PageFunction, arg?: unknown): Promise<unknown> {
+    return evaluateIsolated(this.#page, fn, arg);
+  }
+
+  /** The values of those frames in which it ran without an exception. */
+  evaluateInAllFrames(fn: PageFunction, ...args: unknown[]): Promise<unknown[]> {
+    return evaluateInAllFrames(this.#page, toExpression(fn, args));
+  }
+
+  cdpSend(method: string, params?: ProtocolRecord): Promise<ProtocolRecord> {
+    return this.#page.active(method, params);
+  }
+
+  activeContextId(): number | undefined {
+    return this.#page.activeContextId();
+  }
+
+  // ---- Keys and mouse
+
+  keyboardPress(key: string): Promise<void> {
+    return this.#page.input.press(key);
+  }
+
+  keyboardType(text: string, options?: { delay?: number }): Promise<void> {
+    return this.#page.input.type(text, options);
+  }
+
+  keyboardDown(key: string): Promise<void> {
+    return this.#page.input.down(key);
+  }
+
+  keyboardUp(key: string): Promise<void> {
+    return this.#page.input.up(key);
+  }
+
+  mouseClick(x: number, y: number): Promise<void> {
+    return this.#page.input.mouseClick(x, y);
+  }
+
+  /** What was read on another session, or of the document before, names nothing any more. */
+  #observe(sessionId: string | undefined): void {
+    this.#page.sessions.setActive(sessionId);
+    this.#lastAddressIndex = [];
+    this.#lastSnapshotRefMap = new Map();
+  }
+
+  async #addresses(): Promise<AddressEntry[]> {
+    if (this.#lastAddressIndex.length === 0) await this.#readAndIndex();
+    return this.#lastAddressIndex;
+  }
+
+  async #readAndIndex(): Promise<AXNode[]> {
+    const nodes = await this.getAXTree();
+    this.#lastAddressIndex = indexAddressableNodes(nodes);
+    return nodes;
+  }
+}

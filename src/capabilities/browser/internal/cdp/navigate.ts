@@ -1,0 +1,47 @@
+import { createLogger } from '../../../../platform/logging/index.ts';
+import { parseUrl } from '../../../../shared/web/parse-url.ts';
+import { isHttpUrl } from '../../../../shared/web/web-url.ts';
+import { BridgeDetachedError, type DebuggerTransport } from './transport.ts';
+
+const NAVIGATE_TIMEOUT_MS = 30_000;
+
+const log = createLogger('browser');
+
+/** Settles when the page has loaded. `onStarted` is called once it is certain that the page leaves for the address. */
+export async function navigate(transport: DebuggerTransport, url: string, onStarted: () => void): Promise<void> {
+  if (!isHttpUrl(url)) throw new Error('unsupported-url: the page is not http or https');
+  const host = parseUrl(url)?.hostname ?? '<unparseable>';
+  log.info(`navigating to ${host}`);
+
+  const { promise: loaded, resolve, reject } = Promise.withResolvers<void>();
+  using listening = new DisposableStack();
+  listening.defer(transport.onDetach((reason) => reject(new BridgeDetachedError(reason))));
+  const limit = setTimeout(() => {
+    reject(new Error(`navigation to ${host} timed out after ${NAVIGATE_TIMEOUT_MS}ms`));
+  }, NAVIGATE_TIMEOUT_MS);
+  listening.defer(() => clearTimeout(limit));
+
+  // The page that is left may still load, and the events of the new one may overtake the command's answer.
+  const arrived = new Set<string>();
+  const finished = new Set<string>();
+  let goal: string | undefined;
+  listening.defer(
+    transport.on((method, params, sessionId) => {
+      if (sessionId !== undefined) return;
+      if (method === 'Page.frameNavigated' && !params.frame.parentId) arrived.add(params.frame.loaderId);
+      if (method !== 'Page.loadEventFired') return;
+      for (const loaderId of arrived) finished.add(loaderId);
+      if (goal !== undefined && finished.has(goal)) resolve();
+    }),
+  );
+
+  const start = async () => {
+    const { errorText, loaderId } = await transport.send('Page.navigate', { url });
+    if (errorText) throw new Error(`navigation to ${host} failed: ${errorText}`);
+    onStarted();
+    goal = loaderId;
+    if (goal === undefined || finished.has(goal)) resolve(); // without a loader it stayed within the document
+  };
+  start().catch(reject);
+  await loaded;
+}
