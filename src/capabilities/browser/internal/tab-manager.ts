@@ -33,6 +33,8 @@ export interface TabOptions {
   owner?: string;
   resourceId?: string | null;
   visible?: boolean;
+  /** Whether the pages that it wants to open in new windows are opened. */
+  opensPages?: boolean;
 }
 
 export interface OpenedTab {
@@ -103,7 +105,8 @@ export class TabManager {
   }
 
   /** For a caller that needs the tab before its page has loaded. */
-  openTab(url = '', { owner = 'browse', resourceId = null, visible = true }: TabOptions = {}): OpenedTab {
+  openTab(url = '', options: TabOptions = {}): OpenedTab {
+    const { owner = 'browse', resourceId = null, visible = true, opensPages = true } = options;
     const id = `tab_${this.#nextId++}`;
     const view = this.#shell.createView(TAB_WEB_PREFERENCES);
     const tab: Tab = { id, view, url: url || 'about:blank', title: 'New Tab', owner, resourceId };
@@ -113,6 +116,7 @@ export class TabManager {
     view.setBounds(this.#contentBounds);
     this.#window.addView(view);
     this.#follow(tab);
+    if (opensPages) view.page.on('windowRequested', (request) => this.#openFrom(tab, request.url));
     log.info(`tab created (${id}, host=${loggedHost(tab.url)})`);
 
     const loaded = this.#loadFirst(tab).then(() => {
@@ -254,10 +258,10 @@ export class TabManager {
       page.insertCss(SCROLLBAR_CSS).catch(() => {}); // not worth a page
     });
     page.on('contextMenu', (request) => {
+      if (!view.isVisible) return; // a program has clicked there
       const menu = tabMenu(page, request, { ...this.#options, clipboard: this.#shell.clipboard });
       void this.#shell.popupMenu(this.#window, menu);
     });
-    page.on('windowRequested', ({ url }) => this.#openFrom(tab, url));
     page.on('destroyed', () => {
       if (this.#tabs.has(id)) this.closeTab(id); // the page has closed itself
     });

@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto';
+import { EntryError } from '../../../platform/registry/index.ts';
+import { errorMessage } from '../../../shared/error-message.ts';
+import { type AppTab, loadPage } from './app-tab.ts';
+import { acquireDebugger, type DebuggerTransport, type ProtocolRecord } from './cdp/transport.ts';
+import { DebugEvents } from './debug-events.ts';
+import { websiteUrl } from './website-recipe.ts';
+
+const STEP_LIMIT_MS = 20_000;
+const MAX_FAILURE_LENGTH = 500;
+
+/** What every target of a session tells from its begin. */
+const PREPARATION: readonly [method: string, params?: ProtocolRecord][] = [
+  ['Page.enable'],
+  ['Runtime.enable'],
+  ['DOM.enable'],
+  ['Network.enable', { maxTotalBufferSize: 4_000_000, maxResourceBufferSize: 1_000_000 }],
+  ['Log.enable'],
+  [
+    'Target.setAutoAttach',
+    {
+      autoAttach: true,
+      flatten: true,
+      waitForDebuggerOnStart: false,
+      filter: [{ type: 'iframe', exclude: false }, { exclude: true }],
+    },
+  ],
+];
+
+/** A tab that an app drives by the debugging protocol. It ends with its page, or when a step takes too long. */
+export class DebugSession {
+  readonly id = randomUUID();
+  readonly events = new DebugEvents();
+  readonly #tab: AppTab;
+  readonly #onEnd: () => void;
+  /** The protocol sessions of the frames that run in processes of their own. */
+  readonly #frames = new Set<string>();
+  readonly #ended = Promise.withResolvers<never>();
+  #transport: DebuggerTransport | null = null;
+  #isEnded = false;
+
+  constructor(tab: AppTab, onEnd: () => void) {
+    this.#tab = tab;
+    this.#onEnd = onEnd;
+    this.#ended.promise.catch(() => {}); // there may be no step to fail
+    tab.page.on('destroyed', () => this.end());
+    tab.page.on('navigationRequested', (request) => {
+      if ((!request.isMainFrame && !request.isRedirect) || isAllowed(request.url)) return;
+      request.refuse();
+      this.end();
+    });
+  }
+
+  async start(url: string): Promise<void> {
+    await this.#step(this.#attach());
+    await this.#step(loadPage(this.#tab.page, url));
+  }
+
+  /** `frame`: the protocol session of a frame; without one, the command goes to the page. */
+  async send(method: string, params: ProtocolRecord, frame?: string): Promise<ProtocolRecord> {
+    if (frame !== undefined && !this.#frames.has(frame)) {
+      throw new EntryError('unauthorized', 'The child target does not belong to this browser session.');
+    }
+    try {
+      return await this.#step(this.#transport!.send(method, params, frame));
+    } catch (error) {
+      if (error instanceof EntryError) throw error;
+      const reason = errorMessage(error).slice(0, MAX_FAILURE_LENGTH);
+      throw new EntryError('unavailable', reason || 'Protocol command failed.');
+    }
+  }
+
+  end(): void {
+    if (this.#isEnded) return;
+    this.#isEnded = true;
+    const text = 'This browser session ended before the command completed. Open a new session and retry.';
+    this.#ended.reject(new EntryError('unavailable', text));
+    this.#transport?.release();
+    this.#tab.close();
+    this.#onEnd();
+  }
+
+  async #attach(): Promise<void> {
+    const transport = await acquireDebugger(this.#tab.page);
+    if (this.#isEnded) return transport.release();
+    this.#transport = transport;
+    transport.onDetach(() => this.end());
+    transport.on((method, params, frame) => this.#hear(method, params, frame));
+    await this.#prepare();
+  }
+
+  async #prepare(frame?: string): Promise<void> {
+    for (const [method, params] of PREPARATION) await this.#transport!.send(method, params, frame);
+  }
+
+  #hear(method: string, params: ProtocolRecord, frame?: string): void {
+    if (frame !== undefined && !this.#frames.has(frame)) return;
+    const { sessionId } = params;
+    if (method === 'Target.attachedToTarget') {
+      this.#frames.add(sessionId);
+      this.#step(this.#prepare(sessionId)).catch(() => {
+        if (this.#frames.has(sessionId)) this.end();
+      });
+    } else if (method === 'Target.detachedFromTarget') this.#frames.delete(sessionId);
+    this.events.add(method, params, frame);
+  }
+
+  /** Fails when the session ends, and ends the session when the page does not answer. */
+  async #step<Result>(work: Promise<Result>): Promise<Result> {
+    const late = Promise.withResolvers<never>();
+    const timer = setTimeout(() => {
+      late.reject(new EntryError('unavailable', 'Browser debugging command timed out.'));
+      this.end();
+    }, STEP_LIMIT_MS);
+    try {
+      return await Promise.race([late.promise, this.#ended.promise, work]);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+}
+
+function isAllowed(url: string): boolean {
+  if (url === 'about:blank') return true;
+  try {
+    websiteUrl(url);
+    return true;
+  } catch {
+    return false;
+  }
+}
