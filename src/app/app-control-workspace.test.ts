@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { install, MemoryTabs } from '../capabilities/workspace/index.ts';
+import { install } from '../capabilities/workspace/index.ts';
 import { WORKSPACE_SCHEMA } from '../capabilities/workspace/schema.ts';
+import { MemoryTabs } from '../capabilities/workspace/testing.ts';
 import { createTestAccess } from '../platform/access/testing.ts';
 import type { ModuleContext } from '../platform/context/index.ts';
 import { EntryRegistry } from '../platform/registry/index.ts';

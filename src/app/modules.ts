@@ -1,4 +1,5 @@
 import { install as installAppControl } from '../capabilities/app-control/index.ts';
+import type { TabManager } from '../capabilities/browser/index.ts';
 import { install as installDatabase } from '../capabilities/database/index.ts';
 import {
   AppExecutionService,
@@ -9,7 +10,6 @@ import {
 } from '../capabilities/harness/index.ts';
 import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
-import { install as installWorkspace, MemoryTabs, type WorkspaceService } from '../capabilities/workspace/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
 import { install as installAccounts } from '../platform/accounts/index.ts';
 import { CHAT_APP_ID } from '../platform/chat/index.ts';
@@ -27,7 +27,7 @@ import { InteractionService, interactionEntries } from '../platform/interactions
 import { createLogger, setCrashRedactor } from '../platform/logging/index.ts';
 import type { EntryRegistry } from '../platform/registry/index.ts';
 import { install as installUpdates } from '../platform/updates/index.ts';
-import { install as installWindow, type TabManager, uiDevPort } from '../platform/window/index.ts';
+import { install as installWindow, uiDevPort } from '../platform/window/index.ts';
 import { install as installZivraAccount } from '../platform/zivra-account/index.ts';
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
@@ -42,12 +42,13 @@ import { runAll } from './delete-all-data.ts';
 import { appTools } from './host-tool-set.ts';
 import { installImageCheck } from './image-check.ts';
 import { installChat } from './install-chat.ts';
+import { installWorkspaceWithTabs } from './install-workspace.ts';
 import { placeholders } from './placeholders.ts';
 import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
 import { getAllSettings } from './settings.ts';
 import { ShellReadSlot } from './shell-read-slot.ts';
 import { type AppViews, closeSourceViewsWithDocument, installSourceApps } from './source-apps.ts';
-import { workspaceBrowserCallbacks } from './workspace-browser.ts';
+import type { TestMocks } from './testing/app-test-mode.ts';
 
 export interface ModulesDeps {
   shell: Shell;
@@ -65,11 +66,9 @@ export interface ModulesDeps {
  */
 interface LateBindings {
   tabs?: TabManager;
-  workspace?: WorkspaceService;
   /** Whether a run still goes on, by the kind of its execution. */
   liveness: { harness?: Liveness; script?: Liveness };
   viewContext?: (viewId: string) => ViewContext | null;
-  setKeepAwake?: (enabled: boolean) => void;
   appViews?: AppViews;
 }
 
@@ -181,6 +180,8 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   });
   late.liveness.harness = (appId, runId) => execution.live(appId, runId);
 
+  // Nobody waits for it; a failure ends in the process-wide handler, which logs it.
+  const openExternal = (url: string) => void platform.openExternal(url);
   const { window, host } = await composition.install(
     'window',
     (ctx) =>
@@ -191,8 +192,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         homepageUrl: ZIVRA_HOMEPAGE_URL,
         hasActiveBrowserRun: () => harness.holdsExclusiveResource(),
         getTabManager: () => late.tabs,
-        // Nobody waits for it; a failure ends in the process-wide handler, which logs it.
-        openExternal: (url) => void platform.openExternal(url),
+        openExternal,
         getFileSink: () => logging.fileSink,
       }),
     {
@@ -219,26 +219,29 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     viewContext: (viewId) => late.viewContext?.(viewId),
   });
 
-  await placeholders(composition, 'browser', { platform: ['browser'], cap: ['browser'] });
-  const { onTabClosed } = workspaceBrowserCallbacks(() => late.workspace);
-  const workspace = await composition.install('workspace', (ctx) =>
-    installWorkspace(ctx, { tabs: new MemoryTabs(onTabClosed) }),
-  );
-  late.workspace = workspace.service;
+  const testMocks: TestMocks = new Map();
+  const { browser, workspace } = await installWorkspaceWithTabs(composition, {
+    shell,
+    host,
+    isDev,
+    openExternal,
+    testMocks,
+  });
+  late.tabs = browser.tabs;
   await composition.install('database', (ctx) => installDatabase(ctx, { tables: [], access }));
   const filesystem = await composition.install('filesystem', (ctx) => installSourceApps(ctx, access));
   skills.bind(filesystem.service);
   closeSourceViewsWithDocument(host.page, () => late.appViews);
   await composition.install('app-control', (ctx) =>
     installAppControl(ctx, {
-      workspace: appControlWorkspace(workspace.service, { isUserControlled: () => false }), // no phone can be paired yet
+      workspace: appControlWorkspace(workspace, { isUserControlled: () => false }), // no phone can be paired yet
       settings: { read: () => getAllSettings(databases.zivra.get()) },
     }),
   );
   entries.platform.register(interactionEntries(interactions));
   const imageCheck = installImageCheck(filesystem.service, redactor, entries.platform);
   const chat = installChat({ execution, db: databases.chat.get(), tools, imagesOf: imageCheck.forMessage });
-  entries.platform.register(chatEntries(chat, workspace.service));
+  entries.platform.register(chatEntries(chat, workspace));
   await placeholders(
     composition,
     'app-host',
@@ -261,11 +264,11 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   entries.platform.register(
     appPlatformEntries({
       getZivraDb: () => databases.zivra.get(),
-      setKeepAwake: (enabled) => late.setKeepAwake?.(enabled),
+      setKeepAwake: (enabled) => browser.holds.setKeepAwake(enabled),
       getDatabases,
       resetRemoteAccess: () => remoteAccess.resetAllData(),
       clearAgentSessions,
-      closeWorkspaces: () => workspace.service.deleteAll(),
+      closeWorkspaces: () => workspace.deleteAll(),
       resetAccess() {
         access.reset();
         filesystem.seed();
@@ -281,13 +284,14 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     }),
   );
   try {
-    late.setKeepAwake?.(getAllSettings(databases.zivra.get()).keepAwake);
+    browser.holds.setKeepAwake(getAllSettings(databases.zivra.get()).keepAwake);
   } catch (error) {
     log.error('keep-awake setting not read:', errorMessage(error)); // the default, on, applies
   }
 
   testing?.wireAppTestMode(testing.registrar, {
     getDatabases,
+    testMocks,
     chat,
     clearAgentSessions,
     send: (channel, payload) => host.page.send(channel, payload),

@@ -1,15 +1,46 @@
-import type { WorkspaceService } from '../capabilities/workspace/index.ts';
+import type { TabManager } from '../capabilities/browser/index.ts';
+import type { TabPort, WorkspaceService } from '../capabilities/workspace/index.ts';
 import { createLogger } from '../platform/logging/index.ts';
 
 const log = createLogger('workspace-browser');
 
+/** Every change that a workspace hears of is stored, and a page may change its title all the time. */
+const CHANGE_PAUSE_MS = 100;
+
 type PageOwner = Pick<WorkspaceService, 'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'openPage' | 'select'>;
+
+/** The browser's tabs as the workspaces use them. */
+export function workspaceTabs(tabs: TabManager): TabPort {
+  return {
+    create: async (url, owner, resourceId) => tabs.openTab(url, { owner, resourceId, visible: false }),
+    close: (tabId) => void tabs.closeTab(tabId),
+    info(tabId) {
+      const tab = tabs.getTab(tabId);
+      return tab ? { url: tab.url, title: tab.title, loading: tab.view.page.isLoading } : null;
+    },
+  };
+}
 
 /** What the browser reports to the workspaces. It is there first, so until they are, nothing happens. */
 export function workspaceBrowserCallbacks(getService: () => PageOwner | undefined) {
+  /** By the id of the tab that has changed. */
+  const changes = new Map<string, NodeJS.Timeout>();
   return {
-    onTabClosed: (tabId: string) => getService()?.onTabClosed(tabId),
-    onTabChanged: (tabId: string) => getService()?.onTabChanged(tabId),
+    onTabClosed(tabId: string): void {
+      clearTimeout(changes.get(tabId));
+      changes.delete(tabId);
+      getService()?.onTabClosed(tabId);
+    },
+
+    /** Tells once of all changes that follow each other closely. */
+    onTabChanged(tabId: string): void {
+      if (changes.has(tabId)) return;
+      const tell = () => {
+        changes.delete(tabId);
+        getService()?.onTabChanged(tabId);
+      };
+      changes.set(tabId, setTimeout(tell, CHANGE_PAUSE_MS));
+    },
 
     /** Takes a page that a tab opens in a new window. False when no workspace owns the tab. */
     openWorkspacePage(sourceTabId: string, url: string): boolean {

@@ -7,6 +7,7 @@ import { clearChatAndApps, type Databases } from '../delete-all-data.ts';
 
 export interface AppTestModeDeps {
   getDatabases(): Databases;
+  testMocks: TestMocks;
   chat: Pick<ChatService, 'send' | 'mainId' | 'get' | 'announceChange'>;
   /** Sends to the page of the user interface. */
   send(channel: string, payload: unknown): void;
@@ -17,10 +18,23 @@ export interface AppTestModeDeps {
 
 const log = createLogger('test-mode');
 
+/** What native controls answer in place of showing themselves, by their name. */
+export type TestMocks = Map<string, { response: unknown; events?: unknown[] }>;
+
 /** The channels through which the test driver steers the program as a whole. */
 export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeDeps): void {
-  const { getDatabases, chat, send, clearAgentSessions, resetModules } = deps;
+  const { getDatabases, testMocks, chat, send, clearAgentSessions, resetModules } = deps;
+  registrar.onReset(() => testMocks.clear());
   registrar.onReset(() => resetSettingsTestData(getDatabases().zivra));
+  registrar.handle('register_test_mock', (_sender, name, mock) => {
+    const { response, events } = mock as { response: unknown; events?: unknown[] };
+    testMocks.set(String(name), { response, events });
+    log.debug(`register_test_mock cmd=${name} events=${events?.length ?? 0}`);
+  });
+  registrar.handle('clear_test_mocks', () => {
+    testMocks.clear();
+    log.debug('clear_test_mocks');
+  });
   registrar.handle('reset_test_data', async () => {
     log.info('reset_test_data');
     await clearAgentSessions(); // first, so that no run writes a row after its table was emptied

@@ -1,4 +1,4 @@
 export { deleteWorkspaceData } from './delete-workspace-data.ts';
 export { install } from './internal/install.ts';
-export { MemoryTabs } from './internal/memory-tabs.ts';
 export type { WorkspaceService } from './internal/service.ts';
+export type { TabPort } from './internal/tab-port.ts';

@@ -6,8 +6,8 @@ import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
 import { EntryRegistry } from '../../../platform/registry/index.ts';
 import type { WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
 import { WORKSPACE_SCHEMA } from '../schema.ts';
+import { MemoryTabs } from '../testing.ts';
 import { install } from './install.ts';
-import { MemoryTabs } from './memory-tabs.ts';
 
 const { access, db } = createTestAccess({ connectors: [], connections: [], apps: [] });
 db.exec(WORKSPACE_SCHEMA);

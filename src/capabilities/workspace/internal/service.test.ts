@@ -5,7 +5,7 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import type { WorkspaceEvent } from '../../../shared/platform-contracts/workspace.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
 import { WORKSPACE_SCHEMA } from '../schema.ts';
-import { MemoryTabs } from './memory-tabs.ts';
+import { MemoryTabs } from '../testing.ts';
 import { PAGE_LOAD_LIMIT_MS, WorkspaceService } from './service.ts';
 import { createSqliteWorkspaceStore } from './store.ts';
 

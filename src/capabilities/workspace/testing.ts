@@ -1,6 +1,6 @@
-import type { OpenedTab, TabPort } from './tab-port.ts';
+import type { OpenedTab, TabPort } from './internal/tab-port.ts';
 
-/** Tabs that load nothing. They hold the browser's place until it is built. */
+/** Tabs that load nothing, for tests of workspaces. */
 export class MemoryTabs implements TabPort {
   readonly #urls = new Map<string, string>();
   readonly #onClosed: (tabId: string) => void;

@@ -1,0 +1,49 @@
+import {
+  BrowserHostRegistry,
+  type BrowserInstallDeps,
+  type InstalledBrowser,
+  install as installBrowser,
+} from '../capabilities/browser/index.ts';
+import { install as installWorkspace, type WorkspaceService } from '../capabilities/workspace/index.ts';
+import type { ChromeViewHost } from '../platform/window/index.ts';
+import { scaledBounds } from '../platform/window/index.ts';
+import type { Rectangle } from '../shell/types.ts';
+import type { Composition } from './composition.ts';
+import { whenDocumentCloses } from './document-closes.ts';
+import { registerPlaceholders } from './placeholders.ts';
+import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
+
+export interface WorkspaceDeps extends Pick<BrowserInstallDeps, 'shell' | 'isDev' | 'openExternal' | 'testMocks'> {
+  /** The view of the user interface, whose pane shows the pages. */
+  host: ChromeViewHost;
+}
+
+/** Installs the browser's tabs and the workspaces that own them. */
+export async function installWorkspaceWithTabs(
+  composition: Composition,
+  { host, ...deps }: WorkspaceDeps,
+): Promise<{ browser: InstalledBrowser; workspace: WorkspaceService }> {
+  const { window, page, railOverlay } = host;
+  const toWindow = (bounds: Rectangle) => scaledBounds(bounds, page.zoom, window.contentSize());
+  let workspace: WorkspaceService | undefined;
+  const browser = await composition.install(
+    'browser',
+    (ctx) => {
+      const callbacks = workspaceBrowserCallbacks(() => workspace);
+      const installed = installBrowser(ctx, { ...deps, ...callbacks, window, toWindow, getHosts: () => hosts });
+      registerPlaceholders(ctx, 'browser', { cap: ['browser'] });
+      return installed;
+    },
+    { close: (installed) => installed.close() },
+  );
+  const { tabs } = browser;
+  tabs.setOnTabRestacked(() => railOverlay.raise());
+  const { service } = await composition.install('workspace', (ctx) =>
+    installWorkspace(ctx, { tabs: workspaceTabs(tabs) }),
+  );
+  workspace = service;
+  const resolveTab = (owner: string, resourceId: string) => service.tabForResource(owner, resourceId);
+  const hosts = new BrowserHostRegistry({ tabs, resolveTab, toWindow });
+  whenDocumentCloses(page, () => hosts.documentClosed());
+  return { browser, workspace };
+}

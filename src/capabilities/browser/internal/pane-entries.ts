@@ -1,0 +1,132 @@
+import { createLogger } from '../../../platform/logging/index.ts';
+import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
+import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
+import { browserPaneContracts as contracts } from '../../../shared/platform-contracts/browser.ts';
+import type { AppWindow, Rectangle, Shell } from '../../../shell/types.ts';
+import type { BrowserHostRegistry } from './host-registry.ts';
+import type { TabManager } from './tab-manager.ts';
+
+const log = createLogger('main');
+const entry = entryFactory<PlatformEntries>();
+const owner = 'browser';
+
+export interface PaneEntriesDeps {
+  shell: Pick<Shell, 'popupMenu'>;
+  window: AppWindow;
+  tabs: TabManager;
+  /** The hosts are made after the workspaces, before any page can call. */
+  getHosts(): BrowserHostRegistry;
+  toWindow(bounds: Rectangle): Rectangle;
+  /** What test mode answers in place of a native control. */
+  testMocks: ReadonlyMap<string, { response: unknown }>;
+}
+
+/** Through these the pane of the user interface places and drives its web page. */
+export function browserPlatformEntries({
+  shell,
+  window,
+  tabs,
+  getHosts,
+  toWindow,
+  testMocks,
+}: PaneEntriesDeps): Entry[] {
+  return [
+    entry('browser.hostAcquire', {
+      ...contracts['browser.hostAcquire'],
+      kind: 'mutate',
+      owner,
+      run: (pane) => getHosts().acquire(pane.owner),
+    }),
+    entry('browser.hostUpdate', {
+      ...contracts['browser.hostUpdate'],
+      kind: 'mutate',
+      owner,
+      run: (report) => getHosts().update(report),
+    }),
+    entry('browser.hostRelease', {
+      ...contracts['browser.hostRelease'],
+      kind: 'mutate',
+      owner,
+      run({ hostToken }) {
+        getHosts().release(hostToken);
+        return {};
+      },
+    }),
+    entry('browser.viewsHide', {
+      ...contracts['browser.viewsHide'],
+      kind: 'mutate',
+      owner,
+      run() {
+        getHosts().setSuppressed(true);
+        return {};
+      },
+    }),
+    entry('browser.viewsShow', {
+      ...contracts['browser.viewsShow'],
+      kind: 'mutate',
+      owner,
+      run() {
+        getHosts().setSuppressed(false);
+        return {};
+      },
+    }),
+    entry('browser.navigate', {
+      ...contracts['browser.navigate'],
+      kind: 'mutate',
+      owner,
+      async run({ tabId, url }) {
+        log.info(`browser navigate (${tabId}, host=${URL.parse(url)?.host ?? 'unknown'})`);
+        await tabs.navigateTab(tabId, url);
+        return {};
+      },
+    }),
+    entry('browser.back', {
+      ...contracts['browser.back'],
+      kind: 'mutate',
+      owner,
+      run({ tabId }) {
+        tabs.goBack(tabId);
+        return {};
+      },
+    }),
+    entry('browser.forward', {
+      ...contracts['browser.forward'],
+      kind: 'mutate',
+      owner,
+      run({ tabId }) {
+        tabs.goForward(tabId);
+        return {};
+      },
+    }),
+    entry('browser.reload', {
+      ...contracts['browser.reload'],
+      kind: 'mutate',
+      owner,
+      run({ tabId }) {
+        tabs.reload(tabId);
+        return {};
+      },
+    }),
+    entry('browser.recaptureMenu', {
+      ...contracts['browser.recaptureMenu'],
+      kind: 'mutate',
+      owner,
+      async run({ x, y }) {
+        const mock = testMocks.get('show_recapture_menu');
+        if (mock) return mock.response as { action: 'recapture' | null };
+        const at = toWindow({ x, y, width: 0, height: 0 });
+        const chosen = await shell.popupMenu(window, [{ id: 'recapture', label: 'Recapture' }], at);
+        log.debug(`recapture menu closed (${chosen ?? 'none'})`);
+        return { action: chosen === 'recapture' ? chosen : null };
+      },
+    }),
+    // No phone can watch a page yet.
+    entry('browser.liveState', {
+      ...contracts['browser.liveState'],
+      kind: 'subscribe',
+      owner,
+      open: () => ({ initial: { state: 'none' }, close() {} }),
+    }),
+    entry('browser.liveTakeBack', { ...contracts['browser.liveTakeBack'], kind: 'mutate', owner, run: () => ({}) }),
+  ];
+}
