@@ -9,6 +9,7 @@ import type { AXNode } from '../shared/ax-tree.ts';
 import type { FramePromotion, ResolvedNode } from '../shared/bridge-types.ts';
 import { formatInteractiveSnapshot, formatSnapshotFromAXNodes, type SnapshotText } from '../shared/snapshot-text.ts';
 import { ActivePage } from './active-page.ts';
+import { DebuggerBridgeActions } from './bridge-actions.ts';
 import { evaluateInAllFrames, evaluateIsolated, type PageFunction, toExpression } from './evaluate.ts';
 import { countFields, findFormFrame, findFormToPromote, MIN_FORM_FIELDS, waitForFormFields } from './form-frames.ts';
 import { navigate } from './navigate.ts';
@@ -33,7 +34,7 @@ export interface DebuggerBridgeOptions {
 const log = createLogger('browser');
 
 /** One run's hands and eyes on a tab. It reads and acts on one frame session at a time, at first the page's own. */
-export class DebuggerBridge {
+export class DebuggerBridge extends DebuggerBridgeActions {
   readonly #page: ActivePage;
   readonly #currentUrl: () => string;
   readonly #options: DebuggerBridgeOptions;
@@ -45,7 +46,9 @@ export class DebuggerBridge {
   #closed = false;
 
   constructor(transport: DebuggerTransport, currentUrl: () => string, options: DebuggerBridgeOptions = {}) {
-    this.#page = new ActivePage(transport);
+    const page = new ActivePage(transport);
+    super(page);
+    this.#page = page;
     this.#currentUrl = currentUrl;
     this.#options = options;
   }

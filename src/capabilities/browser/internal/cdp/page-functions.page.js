@@ -1,0 +1,104 @@
+// @ts-nocheck: runs in pages, which have what the type checker does not know here
+// Each text is a function that runs in a page with nothing of the program beside it. Where it has a receiver, that is
+// the element that the bridge works on.
+
+/** Selects the whole value, so that the next input replaces it. */
+export const SELECT_ALL_IN_ELEMENT_FN = String(function () {
+  this.focus();
+  if (this.select) {
+    this.select();
+    return 'select';
+  }
+  if (!this.isContentEditable) return 'none';
+  getSelection().selectAllChildren(this);
+  return 'range';
+});
+
+export const SCROLL_INTO_VIEW_CENTRE_FN = String(function () {
+  this.scrollIntoView({ block: 'center', behavior: 'instant' });
+});
+
+/** The middle of the first visible button or link whose text holds the needle, brought into view. */
+export const VISIBLE_TEXT_TARGET_FN = String((needle) => {
+  const wanted = String(needle).toLowerCase();
+  const match = [...document.querySelectorAll('button, a, [role="button"], [role="link"]')].find(
+    (element) => element.getClientRects().length > 0 && element.textContent.trim().toLowerCase().includes(wanted),
+  );
+  if (!match) return null;
+  match.scrollIntoView({ block: 'center', behavior: 'instant' });
+  const { left, top, width, height } = match.getBoundingClientRect();
+  return { x: left + width / 2, y: top + height / 2 };
+});
+
+/** Where the content of a frame begins in the viewport of the document around it. */
+export const FRAME_OWNER_ORIGIN_FN = String(function () {
+  const { left, top } = this.getBoundingClientRect();
+  const style = getComputedStyle(this);
+  const pixels = (text) => parseFloat(text) || 0;
+  return {
+    x: left + pixels(style.borderLeftWidth) + pixels(style.paddingLeft),
+    y: top + pixels(style.borderTopWidth) + pixels(style.paddingTop),
+  };
+});
+
+/** Sets the value behind the back of a page that replaced the element's own setter to watch it. */
+export const SETTER_FILL_FALLBACK_FN = String(function (value) {
+  const kind = this.tagName === 'TEXTAREA' ? HTMLTextAreaElement : HTMLInputElement;
+  Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(this, value);
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+});
+
+/** Picks the first option whose text holds the value. */
+export const SET_NATIVE_SELECT_FN = String(function (value) {
+  const wanted = value.toLowerCase();
+  const option = [...this.options].find(({ text }) => text.toLowerCase().includes(wanted));
+  if (!option) return;
+  Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value').set.call(this, option.value);
+  for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+});
+
+/**
+ * A selector that finds the file input nearest to the element. The input itself where no selector does, as in a shadow
+ * tree, and null when there is none.
+ */
+export const FIND_FILE_INPUT_CSS_FN = String(function () {
+  let input = null;
+  for (let level = 0, around = this; level <= 5 && around && !input; level++, around = around.parentElement) {
+    input = around.querySelector('input[type="file"]');
+  }
+  if (!input) return null;
+  const { id, name } = input;
+  const path = [];
+  for (let element = input; element.parentElement; element = element.parentElement) {
+    path.unshift(`:nth-child(${[...element.parentElement.children].indexOf(element) + 1})`);
+  }
+  const selectors = [
+    id && `#${CSS.escape(id)}`,
+    name && `input[type="file"][name="${name.replace(/["\\]/g, '\\$&')}"]`,
+    [':root', ...path].join(' > '),
+  ];
+  // Another input may have the same id or name.
+  return selectors.find((selector) => selector && document.querySelector(selector) === input) ?? input;
+});
+
+/** Brings a checkbox or a radio button into the wanted state and clicks anything else, whatever lies over it. */
+export const CHECKABLE_CLICK_FN = String(function (target) {
+  const attempt = (step) => {
+    try {
+      step();
+    } catch {
+      // The next step or the state tells.
+    }
+  };
+  attempt(() => this.scrollIntoView({ block: 'center', behavior: 'instant' }));
+  const isCheckable = this.tagName === 'INPUT' && ['checkbox', 'radio'].includes(this.type);
+  if (isCheckable && this.checked === target) return 'noop';
+  attempt(() => this.click());
+  if (!isCheckable) return 'clicked';
+  if (this.checked === target) return 'click-set';
+  attempt(() => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'checked')?.set?.call(this, target);
+    for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+  });
+  return this.checked === target ? 'react-set' : 'failed';
+});
