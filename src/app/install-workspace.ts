@@ -10,10 +10,10 @@ import { scaledBounds } from '../platform/window/index.ts';
 import type { Rectangle } from '../shell/types.ts';
 import type { Composition } from './composition.ts';
 import { whenDocumentCloses } from './document-closes.ts';
-import { registerPlaceholders } from './placeholders.ts';
 import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
 
-export interface WorkspaceDeps extends Pick<BrowserInstallDeps, 'shell' | 'isDev' | 'openExternal' | 'testMocks'> {
+export interface WorkspaceDeps
+  extends Pick<BrowserInstallDeps, 'shell' | 'access' | 'isDev' | 'openExternal' | 'testMocks'> {
   /** The view of the user interface, whose pane shows the pages. */
   host: ChromeViewHost;
 }
@@ -30,9 +30,7 @@ export async function installWorkspaceWithTabs(
     'browser',
     (ctx) => {
       const callbacks = workspaceBrowserCallbacks(() => workspace);
-      const installed = installBrowser(ctx, { ...deps, ...callbacks, window, toWindow, getHosts: () => hosts });
-      registerPlaceholders(ctx, 'browser', { cap: ['browser'] });
-      return installed;
+      return installBrowser(ctx, { ...deps, ...callbacks, window, toWindow, getHosts: () => hosts });
     },
     { close: (installed) => installed.close() },
   );

@@ -223,6 +223,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const { browser, workspace } = await installWorkspaceWithTabs(composition, {
     shell,
     host,
+    access,
     isDev,
     openExternal,
     testMocks,

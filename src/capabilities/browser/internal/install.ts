@@ -1,15 +1,21 @@
+import type { AccessService } from '../../../platform/access/index.ts';
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import type { AppWindow, Shell } from '../../../shell/types.ts';
 import { type AgentHolds, createAgentHolds } from './agent-holds.ts';
+import { debugEntries } from './debug-entries.ts';
+import { DebugSessions } from './debug-sessions.ts';
 import { browserPlatformEntries, type PaneEntriesDeps } from './pane-entries.ts';
 import { wireTabEvents } from './tab-events.ts';
 import { TabManager, type TabManagerOptions } from './tab-manager.ts';
+import { websiteBrowserEntries } from './website-entries.ts';
+import { WebsiteBrowser } from './website-service.ts';
 
 export interface BrowserInstallDeps
   extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,
     Pick<PaneEntriesDeps, 'getHosts' | 'toWindow' | 'testMocks'> {
   shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard' | 'power'>;
   window: AppWindow;
+  access: AccessService;
   onTabClosed(tabId: string): void;
   onTabChanged(tabId: string): void;
 }
@@ -21,11 +27,27 @@ export interface InstalledBrowser {
 }
 
 export function install(ctx: ModuleContext, deps: BrowserInstallDeps): InstalledBrowser {
-  const { shell, window, isDev, openWorkspacePage, openExternal } = deps;
-  const allowFileUrls = ctx.testMode !== null;
+  const { shell, window, access, isDev, openWorkspacePage, openExternal } = deps;
+  const { entries, testMode } = ctx;
+  const allowFileUrls = testMode !== null;
   const tabs = new TabManager(shell, window, { allowFileUrls, isDev, openWorkspacePage, openExternal });
   wireTabEvents(tabs, { onClosed: deps.onTabClosed, onChanged: deps.onTabChanged });
-  ctx.entries.platform.register(browserPlatformEntries({ ...deps, tabs }));
-  ctx.testMode?.onReset(() => tabs.closeAllTabs());
-  return { tabs, holds: createAgentHolds(shell.power), close: () => tabs.closeAllTabs() };
+  entries.platform.register(browserPlatformEntries({ ...deps, tabs }));
+
+  const websites = new WebsiteBrowser(tabs, access);
+  const debugging = new DebugSessions(tabs, access);
+  entries.cap.register([...websiteBrowserEntries(websites), ...debugEntries(debugging)]);
+
+  testMode?.onReset(() => debugging.reset());
+  testMode?.onReset(() => websites.close());
+  testMode?.onReset(() => tabs.closeAllTabs());
+  return {
+    tabs,
+    holds: createAgentHolds(shell.power),
+    close() {
+      websites.close();
+      debugging.close();
+      tabs.closeAllTabs();
+    },
+  };
 }
