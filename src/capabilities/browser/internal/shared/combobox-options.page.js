@@ -15,8 +15,7 @@ function listOptions() {
 function locateOption(target) {
   const option = findOption(target);
   if (!option) return null;
-  option.scrollIntoView({ block: 'center' });
-  const { left, right, top, bottom, width } = option.getBoundingClientRect();
+  const { left, right, top, bottom, width } = showText(option);
   const row = option.closest(OPTION);
   const isReached = (element) =>
     element !== null &&
@@ -34,26 +33,38 @@ function locateOption(target) {
 function clickOption(target) {
   const option = findOption(target);
   if (!option) return false;
-  option.scrollIntoView({ block: 'center' });
-  const { left, top, width, height } = option.getBoundingClientRect();
+  const { left, top, width, height } = showText(option);
   const place = { clientX: left + width / 2, clientY: top + height / 2 };
   for (const type of ['mousedown', 'mouseup', 'click']) {
-    option.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, view: window, button: 0, ...place }));
+    const event = new MouseEvent(type, { bubbles: true, cancelable: true, view: window, button: 0, ...place });
+    innermost(option).dispatchEvent(event);
   }
   return true;
 }
 
 function findOption(target) {
-  const hasText = (element) => textOf(element).toLowerCase() === target;
-  const isInnermost = (element) =>
-    ![...element.querySelectorAll('*')].some((inner) => textOf(inner) === textOf(element));
-  return (
-    visible(OPTION).find(hasText) ?? visible('*').find((element) => hasText(element) && isInnermost(element)) ?? null
-  );
+  const find = (selector) => visible(selector).find((element) => textOf(element).toLowerCase() === target);
+  const option = find(OPTION);
+  if (option) return option;
+  const other = find('*');
+  return other ? innermost(other) : null;
 }
 
-function visible(selector) {
-  return [...document.querySelectorAll(selector)].filter((element) => element.offsetParent);
+/** The place of the option's text, once it is in view. */
+function showText(option) {
+  const element = innermost(option);
+  element.scrollIntoView({ block: 'center', behavior: 'instant' });
+  return element.getBoundingClientRect();
+}
+
+/** What is around the text may be larger than the option: a list with one option has the same text. */
+function innermost(element) {
+  return visible('*', element).findLast((inner) => textOf(inner) === textOf(element)) ?? element;
+}
+
+/** Lists that only screen readers shall find are at most a pixel wide. */
+function visible(selector, root = document) {
+  return [...root.querySelectorAll(selector)].filter((it) => it.offsetParent && it.offsetWidth > 1);
 }
 
 function textOf(element) {
