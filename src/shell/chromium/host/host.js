@@ -50,7 +50,7 @@ globalThis.host = {
     if (!view) return;
     view.className = isShown ? 'shown' : '';
     view.tabIndex = isShown ? 0 : -1;
-    view.style.zIndex = order;
+    view.style.zIndex = isShown ? order : '';
     host.report('seen', id, isShown);
   },
   styleView(id, style) {

@@ -145,6 +145,16 @@ for (const path of ['/field', '/frame', '/foreign-frame']) {
   });
 }
 
+test('a view that is not shown takes the clicks of the program and none of the user', { skip }, async () => {
+  const [hidden, user] = [await open('/foreign-frame'), await open()];
+  hidden.setVisible(false);
+  await programClicks(hidden.page);
+  await evaluate(hidden.page, 'isClicked = false');
+  await display.input('mousemove', corner.x + 50, corner.y + 20, 'click', 1);
+  await click(user);
+  assert.equal(await evaluate(hidden.page, 'isClicked'), false);
+});
+
 test('letters are composed whatever the program does elsewhere', { skip }, async () => {
   const [user, tab] = [await open(), await open()];
   await click(user);
