@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startTestEngine } from '../../src/shell/chromium/testing/engine.ts';
 import { evaluate, startTestPages } from '../../src/shell/chromium/testing/pages.ts';
+import { compare } from '../compare.ts';
 import { startApp } from '../driver/index.ts';
 
 const userData = await mkdtemp(join(tmpdir(), 'zivra-bench-'));
@@ -65,24 +66,3 @@ await compare(
   async () => void (await page.debugger.send('Page.captureScreenshot')),
 );
 await shell.close();
-
-type Run = (time: () => void) => Promise<void>;
-
-/** Alternates the two, so that a busy moment of the machine meets both. A run that cleans up says when its time is over. */
-async function compare(name: string, own: Run, bare: Run): Promise<void> {
-  const times: [number[], number[]] = [[], []];
-  for (let round = 0; round < 5; round++) {
-    for (const [index, run] of [own, bare].entries()) {
-      const start = performance.now();
-      let end = 0;
-      await run(() => {
-        end = performance.now();
-      });
-      times[index]!.push((end || performance.now()) - start);
-    }
-  }
-  const [median, floor] = times.map((it) => it.sort((a, b) => a - b)[2]!) as [number, number];
-  console.log(
-    `${name}: ${median.toFixed(0)} ms, ${(median / floor).toFixed(1)} times the bare engine's ${floor.toFixed(0)} ms`,
-  );
-}
