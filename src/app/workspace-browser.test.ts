@@ -22,6 +22,22 @@ test('a page that a workspace tab opens is selected in its workspace', async () 
   );
 });
 
+test('a workspace hears once of changes that follow each other closely, and of none after the end of the tab', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const heard: string[] = [];
+  const service = {
+    onTabChanged: (tabId: string) => heard.push(`${tabId} changed`),
+    onTabClosed: (tabId: string) => heard.push(`${tabId} closed`),
+  } as unknown as WorkspaceService;
+  const { onTabChanged, onTabClosed } = workspaceBrowserCallbacks(() => service);
+  for (const tabId of ['tab_1', 'tab_2', 'tab_1', 'tab_1']) onTabChanged(tabId);
+  onTabClosed('tab_2');
+  t.mock.timers.tick(1_000);
+  onTabChanged('tab_1');
+  t.mock.timers.tick(1_000);
+  assert.deepEqual(heard, ['tab_2 closed', 'tab_1 changed', 'tab_1 changed']);
+});
+
 test('until there are workspaces, the browser keeps its pages', () => {
   const callbacks = workspaceBrowserCallbacks(() => undefined);
   callbacks.onTabClosed('tab_1');

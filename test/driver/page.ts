@@ -78,6 +78,10 @@ export class DrivenPage {
       const box = element?.getBoundingClientRect();
       return box?.width > 0 && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
     })()`);
+    await this.clickAt(x, y);
+  }
+
+  async clickAt(x: number, y: number): Promise<void> {
     const mouse = { x, y, button: 'left', clickCount: 1 };
     await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
     await this.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...mouse });

@@ -1,0 +1,196 @@
+import assert from 'node:assert/strict';
+import { beforeEach, mock, test } from 'node:test';
+import {
+  createMemoryShell,
+  type MemoryShell,
+  type MemoryView,
+  type MemoryWindow,
+} from '../../../shell/memory/index.ts';
+import { wireTabEvents } from './tab-events.ts';
+import { isBrowsableUrl, TabManager, type TabManagerOptions } from './tab-manager.ts';
+
+const PANE = { x: 300, y: 50, width: 800, height: 600 };
+
+let shell: MemoryShell;
+let window: MemoryWindow;
+let tabs: TabManager;
+
+beforeEach(() => {
+  shell = createMemoryShell();
+  window = shell.createWindow({ width: 1280, height: 800, minWidth: 900, minHeight: 600, title: '' });
+  window.addView(shell.createView()); // the user interface
+  tabs = manager();
+});
+
+function manager(options: Partial<TabManagerOptions> = {}): TabManager {
+  const made = new TabManager(shell, window, { openExternal() {}, ...options });
+  made.setContentBounds(PANE);
+  return made;
+}
+
+const inWorkspace = { owner: 'chat/one', visible: false };
+const pageOf = (tabId: string) => shell.page(tabs.getTabPage(tabId)!);
+const visible = () => tabs.getAllTabs().flatMap(({ id }) => (tabs.isVisible(id) ? [id] : []));
+const top = () => tabs.getAllTabs().find(({ view }) => view === window.views.at(-1))?.id;
+
+const addresses: { url: string; allowed: boolean; inTestMode?: boolean }[] = [
+  { url: 'HTTPS://a.example/', allowed: true },
+  { url: 'about:blank', allowed: true },
+  { url: 'about:blank#a', allowed: false },
+  { url: 'file:///etc/passwd', allowed: false, inTestMode: true },
+  { url: 'javascript:alert(1)', allowed: false },
+  { url: 'app://local/', allowed: false },
+];
+for (const { url, allowed, inTestMode = allowed } of addresses) {
+  test(`${url} ${allowed ? 'opens' : 'does not open'} in a tab`, async () => {
+    assert.deepEqual([isBrowsableUrl(url), isBrowsableUrl(url, true)], [allowed, inTestMode]);
+    const tabId = await tabs.createTab(url);
+    assert.deepEqual(pageOf(tabId).loads, allowed && url !== 'about:blank' ? [url] : []);
+    if (allowed) await tabs.navigateTab(tabId, url);
+    else
+      await assert.rejects(tabs.navigateTab(tabId, url), /^Error: Only http\(s\) URLs can be opened in a browse tab$/);
+  });
+}
+
+test('a tab knows where its page is and what it is called', async () => {
+  const tabId = await tabs.createTab('https://a.example/', inWorkspace);
+  const tab = tabs.getTab(tabId)!;
+  const page = pageOf(tabId);
+  assert.equal(tab.title, 'https://a.example/', 'a page without a title shows its address');
+  page.changeTitle('A');
+  page.navigateWithin('https://a.example/#b');
+  page.events.emit('navigatedWithinDocument', { url: 'https://ad.example/#c', isMainFrame: false });
+  await page.navigate('https://ad.example/', { isMainFrame: false });
+  assert.deepEqual([tab.url, tab.title], ['https://a.example/#b', 'A']);
+});
+
+test('a tab opens at once, and its first load ends with the page, with the tab or after half a minute', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  shell.answers.load = () => new Promise(() => {});
+  const closed = tabs.openTab('https://a.example/');
+  tabs.closeTab(closed.tabId);
+  await closed.loaded;
+
+  const created = mock.fn();
+  tabs.setOnTabCreated(created);
+  const slow = tabs.createTab('https://a.example/');
+  t.mock.timers.tick(30_000);
+  assert.deepEqual(visible(), []);
+  assert.equal(await slow, 'tab_2');
+  assert.deepEqual([visible(), created.mock.callCount()], [['tab_2'], 1]);
+
+  shell.answers.load = () => 'net::ERR_CONNECTION_REFUSED';
+  const failed = await tabs.createTab('https://a.example/');
+  assert.ok(tabs.getTab(failed));
+});
+
+test('a hidden window pane stays hidden until somebody asks to see a tab', async () => {
+  const loading = Promise.withResolvers<undefined>();
+  shell.answers.load = () => loading.promise;
+  const opening = tabs.createTab('https://a.example/');
+  tabs.hideAllViews();
+  loading.resolve(undefined);
+  const older = await opening;
+  assert.deepEqual([tabs.getActiveTabId(), top(), visible()], [older, older, []]);
+
+  const newer = await tabs.createTab();
+  const other = await tabs.createTab('', inWorkspace);
+  assert.equal(tabs.getActiveTabId(), newer);
+  tabs.closeTab(newer);
+  assert.deepEqual([tabs.getActiveTabId(), visible()], [older, []]);
+  tabs.showTab(other);
+  tabs.showTab('tab_99');
+  assert.deepEqual([visible(), tabs.getBounds(other)], [[other], PANE]);
+  tabs.closeTab(other);
+  assert.equal(tabs.getActiveTabId(), null, 'a tab of another owner never takes its place');
+});
+
+test('a page that closes itself takes its tab along', async () => {
+  const closed = mock.fn();
+  tabs.setOnTabClosed(closed);
+  const tabId = await tabs.createTab();
+  pageOf(tabId).close();
+  assert.deepEqual([tabs.getAllTabs(), closed.mock.callCount(), window.views.length], [[], 1, 1]);
+  assert.equal(tabs.closeTab(tabId), false);
+});
+
+test('a hidden tab is shown below all others for the begin of a capture, unless the user wants to see it', async () => {
+  tabs.setContentBounds({ x: 0, y: 0, width: 0, height: 0 }); // no pane has reported yet
+  const hidden = await tabs.createTab('', inWorkspace);
+  const seen = () => [window.views.indexOf(tabs.getTab(hidden)!.view as MemoryView), visible()];
+  assert.equal(tabs.cssSize(hidden), null);
+  assert.deepEqual(await tabs.withSurface(hidden, async () => seen()), [0, [hidden]]);
+  assert.deepEqual([visible(), tabs.cssSize(hidden)], [[], { width: 1280, height: 900 }]);
+  await assert.rejects(
+    tabs.withSurface(hidden, () => Promise.reject(new Error('no picture'))),
+    /no picture/,
+  );
+  assert.deepEqual(visible(), []);
+
+  tabs.setContentBounds(PANE);
+  await tabs.withSurface(hidden, async () => tabs.showTab(hidden));
+  assert.deepEqual(visible(), [hidden]);
+  await tabs.withSurface(hidden, async () => {});
+  assert.deepEqual([visible(), top()], [[hidden], hidden]);
+  pageOf(hidden).setZoom(1.25);
+  assert.deepEqual(tabs.cssSize(hidden), { width: 640, height: 480 });
+});
+
+test('a new window becomes a page of the workspace, else a tab of the same owner', async () => {
+  const openWorkspacePage = mock.fn((sourceTabId: string) => sourceTabId === 'tab_1');
+  tabs = manager({ openWorkspacePage });
+  const [known, unknown] = [await tabs.createTab('', inWorkspace), await tabs.createTab('', inWorkspace)];
+  const ask = (tabId: string, url: string) => {
+    pageOf(tabId).events.emit('windowRequested', { url, disposition: 'foreground' });
+    return tabs.getAllTabs().length;
+  };
+  assert.equal(ask(known, 'https://b.example/'), 2);
+  assert.equal(ask(unknown, 'file:///etc/passwd'), 2);
+  assert.equal(ask(unknown, 'about:blank'), 2);
+  assert.equal(openWorkspacePage.mock.callCount(), 1);
+  assert.equal(ask(unknown, 'https://b.example/'), 3);
+  const { owner, resourceId, url } = tabs.getTab('tab_3')!;
+  assert.deepEqual([owner, resourceId, url, visible()], ['chat/one', null, 'https://b.example/', []]);
+});
+
+test('the menu of a page hands only web addresses to the system', async () => {
+  const openExternal = mock.fn();
+  tabs = manager({ openExternal });
+  const page = pageOf(await tabs.createTab('https://a.example/'));
+  const labels = (linkUrl: string) => {
+    page.events.emit('contextMenu', { x: 1, y: 1, linkUrl, selectionText: '', isEditable: false });
+    return shell.menus.popups.at(-1)!.menu.map(({ label, role }) => label ?? role ?? '-');
+  };
+  const [history, edit] = [
+    ['Back', 'Forward', 'Reload', '-'],
+    ['copy', 'paste', 'selectAll'],
+  ];
+  assert.deepEqual(labels(''), [...history, ...edit]);
+  assert.deepEqual(labels('mailto:a@example.com'), [...history, 'Copy Link Address', '-', ...edit]);
+  assert.deepEqual(labels('https://b.example/'), [
+    ...history,
+    'Copy Link Address',
+    'Open in External Browser',
+    '-',
+    ...edit,
+  ]);
+  shell.menus.popups.at(-1)!.choose('Open in External Browser');
+  await new Promise(setImmediate);
+  assert.deepEqual(openExternal.mock.calls[0]?.arguments, ['https://b.example/']);
+});
+
+test('whoever follows the tabs hears of every change of a page after its first load', async () => {
+  const [onChanged, onClosed, onResized] = [mock.fn(), mock.fn(), mock.fn()];
+  wireTabEvents(tabs, { onChanged, onClosed, onResized });
+  const tabId = await tabs.createTab('https://a.example/', inWorkspace);
+  assert.equal(onChanged.mock.callCount(), 0);
+  const page = pageOf(tabId);
+  await page.navigate('https://ad.example/', { isMainFrame: false });
+  assert.equal(onChanged.mock.callCount(), 0);
+  page.changeTitle('A');
+  await page.navigate('https://b.example/');
+  assert.ok(onChanged.mock.callCount() > 1);
+  tabs.getTab(tabId)!.view.setBounds({ ...PANE, width: 400 });
+  tabs.closeTab(tabId);
+  assert.deepEqual([onResized.mock.callCount(), onClosed.mock.callCount()], [1, 1]);
+});

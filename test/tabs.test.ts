@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { startApp } from './driver/index.ts';
+import type { DrivenPage } from './driver/page.ts';
+
+const KEY = 'chat/one';
+const PANE = { x: 500, y: 100, width: 600, height: 500 };
+
+const site = createServer(({ url }, response) => {
+  response.setHeader('content-type', 'text/html');
+  response.end(`<title>${url}</title> <a href="/next">On</a> <a href="/beside" target="_blank">Beside</a>`);
+});
+let address: string;
+before(async () => {
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+});
+after(() => site.close());
+
+test('a page opens in a workspace, goes on, outlives a reload of the interface and closes', async () => {
+  await using app = await startApp({ mode: 'start' });
+  const window = await app.window();
+  const ui = await app.view('Zivra');
+
+  const resource = { kind: 'browser', url: `${address}/first` };
+  const { resourceId } = await call(ui, 'workspace.attach', { key: KEY, resource });
+  await showInPane(ui, resourceId);
+  const page = await app.view(address);
+  await getsClicksInPane(window, page);
+  await page.click('a', 'On');
+  await ui.waitFor(`shown.url === "${address}/next" && shown.title === "/next" && !shown.live.loading`);
+
+  await page.evaluate('globalThis.isSame = true');
+  await ui.evaluate('void (globalThis.isOld = true, location.reload())');
+  await ui.waitFor('!globalThis.isOld && document.querySelector("h1")');
+  await getsClicksInPane(window, ui); // no tab covers the new document until it asks for one
+  await showInPane(ui, resourceId);
+  await getsClicksInPane(window, page);
+  assert.equal(await page.evaluate('isSame'), true);
+
+  await page.click('a', 'Beside');
+  await ui.waitFor(`shown.url === "${address}/beside" && shown.contextResourceId === "${resourceId}"`);
+  await call(ui, 'workspace.close', { key: KEY, resourceId });
+  await ui.waitFor(`shown.id === "${resourceId}" && !shown.live`);
+  assert.doesNotMatch(app.log(), /"level":"error"/);
+  assert.equal(await app.stop(), 0);
+});
+
+/** Does what the interface's pane does, and keeps the resource that was told last as `shown`. */
+async function showInPane(ui: DrivenPage, visibleResourceId: string): Promise<void> {
+  await ui.evaluate(`platform.watch('workspace.events', {}, ({ change }) => {
+    if (change?.type === 'resource') globalThis.shown = change.resource;
+  })`);
+  const { hostToken } = await call(ui, 'browser.hostAcquire', { owner: KEY });
+  const answer = await call(ui, 'browser.hostUpdate', { hostToken, seq: 1, bounds: PANE, visibleResourceId });
+  assert.deepEqual(answer, { accepted: true });
+}
+
+/** Waits until the user's clicks into the middle of the pane reach this page. */
+async function getsClicksInPane(window: DrivenPage, page: DrivenPage): Promise<void> {
+  await page.evaluate(`globalThis.isClicked = false;
+    addEventListener('click', () => (globalThis.isClicked = true), { once: true })`);
+  const deadline = Date.now() + 20_000;
+  while (!(await page.evaluate('isClicked'))) {
+    assert.ok(Date.now() < deadline, 'another page gets the clicks');
+    await window.clickAt(PANE.x + PANE.width / 2, PANE.y + PANE.height / 2);
+  }
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: what each entry answers is checked where it is used
+async function call(ui: DrivenPage, name: string, args: object): Promise<any> {
+  const reply = await ui.evaluate<{ ok: boolean; result: unknown }>(
+    `platform.call('${name}', ${JSON.stringify(args)})`,
+  );
+  assert.ok(reply.ok, JSON.stringify(reply));
+  return reply.result;
+}
