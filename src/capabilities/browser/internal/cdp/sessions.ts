@@ -8,7 +8,7 @@ export const BRIDGE_DOMAINS = ['Accessibility', 'DOM', 'Page', 'Runtime'] as con
 export interface OopifFrame {
   frameId: string;
   sessionId: string;
-  /** When it was attached. */
+  /** The first one it had. */
   url: string;
   /** Of the frame around it; undefined when that belongs to the page's main session. */
   parentSessionId?: string;
@@ -124,6 +124,9 @@ export class SessionRegistry {
       case 'Target.attachedToTarget':
         if (params.targetInfo.type === 'iframe') this.#addOopif(params, sessionId);
         break;
+      case 'Target.targetInfoChanged':
+        this.#nameOopif(params.targetInfo);
+        break;
       case 'Target.detachedFromTarget':
         this.#removeOopif(params.sessionId);
         break;
@@ -150,7 +153,16 @@ export class SessionRegistry {
     this.armAutoAttach(sessionId).catch(({ message }) => log.debug('oopif auto-attach failed:', message));
   }
 
+  /** A frame may be attached before it is on its way to an address. */
+  #nameOopif({ targetId, url }: ProtocolRecord): void {
+    for (const frame of this.#oopifs.values()) if (frame.frameId === targetId) frame.url ||= url;
+  }
+
   #removeOopif(sessionId: string): void {
+    // The engine does not always tell of the frames within.
+    for (const { parentSessionId, sessionId: inner } of this.oopifFrames()) {
+      if (parentSessionId === sessionId) this.#removeOopif(inner);
+    }
     if (this.#oopifs.delete(sessionId)) log.debug('oopif detached');
     if (this.active === sessionId) this.active = undefined;
     this.#dropContexts(sessionId);

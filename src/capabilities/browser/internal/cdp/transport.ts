@@ -20,6 +20,16 @@ export class BridgeDetachedError extends Error {
   }
 }
 
+/** What the engine does itself. For the rest it needs the process of the page or frame. */
+const NEEDS_NO_PROCESS = /^Target\.|^Page\.(?:navigate|reload|stopLoading|getNavigationHistory)/;
+
+interface Command {
+  holder: DebuggerTransport;
+  method: string;
+  sessionId: string | undefined;
+  fail(error: Error): void;
+}
+
 const log = createLogger('browser');
 const attachments = new WeakMap<Page, DebuggerAttachment>();
 
@@ -43,6 +53,10 @@ class DebuggerAttachment {
   readonly detachListeners = new Set<(reason: string) => void>();
   /** Counts those who still wait for `ready` too. */
   holders = 0;
+  /** Commands without an answer yet. */
+  readonly #waiting = new Set<Command>();
+  /** Sessions whose process has crashed, undefined for the page's own. The engine answers there after the next load. */
+  readonly #crashed = new Set<string | undefined>();
   /** Why it ended, or null while it lives. */
   dead: string | null = null;
   #subscriptions: Undo[] = [];
@@ -52,7 +66,21 @@ class DebuggerAttachment {
     this.ready = this.#attach();
   }
 
-  release(): void {
+  /** Settles also when the page has crashed or the holder lets go. */
+  async send(holder: DebuggerTransport, method: string, params: ProtocolRecord, sessionId?: string) {
+    const { promise: failed, reject: fail } = Promise.withResolvers<never>();
+    const command = { holder, method, sessionId, fail };
+    if (this.#isLost(command)) throw new Error('Target crashed');
+    this.#waiting.add(command);
+    try {
+      return await Promise.race([this.page.debugger.send(method, params, sessionId), failed]);
+    } finally {
+      this.#waiting.delete(command);
+    }
+  }
+
+  release(holder: DebuggerTransport): void {
+    this.#fail((command) => command.holder === holder, new BridgeDetachedError('released'));
     this.holders--;
     if (this.holders > 0 || this.dead !== null) return;
     this.#leave();
@@ -68,9 +96,7 @@ class DebuggerAttachment {
   async #attach(): Promise<void> {
     const { debugger: client } = this.page;
     this.#subscriptions = [
-      client.on('message', ({ method, params, sessionId }) => {
-        callAll(this.listeners, method, method, params, sessionId || undefined);
-      }),
+      client.on('message', ({ method, params, sessionId }) => this.#hear(method, params, sessionId || undefined)),
       client.on('detached', (reason) => this.#end(reason || 'detached')),
     ];
     try {
@@ -80,6 +106,23 @@ class DebuggerAttachment {
       this.#leave();
       throw error;
     }
+  }
+
+  #hear(method: string, params: ProtocolRecord, sessionId: string | undefined): void {
+    if (method === 'Inspector.targetReloadedAfterCrash') this.#crashed.delete(sessionId);
+    if (method === 'Inspector.targetCrashed') {
+      this.#crashed.add(sessionId);
+      this.#fail((command) => this.#isLost(command), new Error('Target crashed'));
+    }
+    callAll(this.listeners, method, method, params, sessionId);
+  }
+
+  #isLost({ method, sessionId }: Command): boolean {
+    return this.#crashed.has(sessionId) && !NEEDS_NO_PROCESS.test(method);
+  }
+
+  #fail(matches: (command: Command) => boolean, error: Error): void {
+    for (const command of this.#waiting) if (matches(command)) command.fail(error);
   }
 
   #end(reason: string): void {
@@ -98,7 +141,6 @@ class DebuggerAttachment {
 /** One holder's handle. It stays bound to the attachment that it was acquired from, also after its end. */
 export class DebuggerTransport {
   readonly #attachment: DebuggerAttachment;
-  readonly #waiting = new Set<(error: Error) => void>();
   #isReleased = false;
 
   constructor(attachment: DebuggerAttachment) {
@@ -114,10 +156,8 @@ export class DebuggerTransport {
     const attachment = this.#attachment;
     if (attachment.dead !== null) throw new BridgeDetachedError(attachment.dead);
     if (this.#isReleased) throw new BridgeDetachedError('released');
-    const { promise: released, reject } = Promise.withResolvers<never>();
-    this.#waiting.add(reject);
     try {
-      return await Promise.race([attachment.page.debugger.send(method, params, sessionId), released]);
+      return await attachment.send(this, method, params, sessionId);
     } catch (error) {
       if (error instanceof BridgeDetachedError) throw error;
       const message = messageOf(error);
@@ -125,8 +165,6 @@ export class DebuggerTransport {
         throw new BridgeDetachedError(attachment.dead ?? message);
       }
       throw new Error(`${method}: ${message}`, { cause: error });
-    } finally {
-      this.#waiting.delete(reject);
     }
   }
 
@@ -146,8 +184,7 @@ export class DebuggerTransport {
   release(): void {
     if (this.#isReleased) return;
     this.#isReleased = true;
-    for (const reject of this.#waiting) reject(new BridgeDetachedError('released'));
-    this.#attachment.release();
+    this.#attachment.release(this);
   }
 }
 
