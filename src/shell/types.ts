@@ -352,7 +352,7 @@ export interface PageDebugger
   readonly isAttached: boolean;
   attach(): Promise<void>;
   detach(): void;
-  /** With a `sessionId` of an attached frame target the command goes there. */
+  /** With a `sessionId` of an attached frame target the command goes there. A refusal is in the engine's own words. */
   send(method: string, params?: Record<string, unknown>, sessionId?: string): Promise<Record<string, unknown>>;
 }
 

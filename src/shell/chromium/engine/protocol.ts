@@ -8,9 +8,12 @@ const MESSAGE_LIMIT_BYTES = 256 * 1024 * 1024;
 /** The engine refused a command. */
 export class ProtocolError extends Error {
   override name = 'ProtocolError';
+  /** In the engine's own words. */
+  readonly reason: string;
   readonly code: number | undefined;
   constructor(method: string, reason: string, code?: number) {
     super(`${method}: ${reason}`);
+    this.reason = reason;
     this.code = code;
   }
 }

@@ -1,6 +1,7 @@
 import { Emitter } from '../../emitter.ts';
 import type { PageDebugger, Undo } from '../../types.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
+import { ProtocolError } from '../engine/protocol.ts';
 
 /** Commands that reach past the page: to other pages, the engine itself, the system. */
 const FOREIGN =
@@ -54,8 +55,17 @@ export class ChromiumDebugger implements PageDebugger {
     params: Record<string, unknown> = {},
     sessionId?: string,
   ): Promise<Record<string, unknown>> {
+    if (!this.#root) throw new Error('the debugger is not attached');
     const session = sessionId ?? this.#root;
-    if (!session || !this.#sessions.has(session)) throw new Error('no debugger is attached');
+    if (!this.#sessions.has(session)) throw new Error('the frame is gone');
+    try {
+      return await this.#pass(method, params, session);
+    } catch (error) {
+      throw error instanceof ProtocolError ? new Error(error.reason, { cause: error }) : error;
+    }
+  }
+
+  async #pass(method: string, params: Record<string, unknown>, session: string): Promise<Record<string, unknown>> {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
     if (method.startsWith('Input.')) return this.#place.input(method, params, session);
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);

@@ -388,6 +388,6 @@ test('an outside client of the debugger has a session of its own, for this page 
   await page.debugger.send('Page.reload');
   assert.equal((await heard(page, 'navigationCommitted')).url, `${shell.site}/frames`);
   page.debugger.detach();
-  await assert.rejects(page.debugger.send('Page.enable'), /no debugger/);
+  await assert.rejects(page.debugger.send('Page.enable'), /not attached/);
   page.close();
 });
