@@ -27,6 +27,15 @@ export class ActivePage {
     return { objectId: object.objectId, backendNodeId };
   }
 
+  /** The first match in the document of the active session, without the frames in it. */
+  async querySelectorObjectId(css: string): Promise<ResolvedNode> {
+    const { root } = await this.active('DOM.getDocument', { depth: 0 });
+    const { nodeId } = await this.active('DOM.querySelector', { nodeId: root.nodeId, selector: css });
+    if (!nodeId) throw new Error(`no element matches ${css}`);
+    const { node } = await this.active('DOM.describeNode', { nodeId });
+    return this.resolveNode(node.backendNodeId);
+  }
+
   /** Calls a function of the page on an object. What it throws is not reported. */
   async callOn(objectId: string, declaration: string, args: unknown[] = []): Promise<unknown> {
     const { result } = await this.active('Runtime.callFunctionOn', {

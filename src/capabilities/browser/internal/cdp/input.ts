@@ -56,8 +56,12 @@ export class DebuggerInput {
     }
   }
 
-  async mouseClick(x: number, y: number): Promise<void> {
+  async mouseMove(x: number, y: number): Promise<void> {
     await this.#dispatchMouse({ type: 'mouseMoved', x, y });
+  }
+
+  async mouseClick(x: number, y: number): Promise<void> {
+    await this.mouseMove(x, y);
     await this.#dispatchMouse({ type: 'mousePressed', x, y, button: 'left', clickCount: 1 });
     await this.#dispatchMouse({ type: 'mouseReleased', x, y, button: 'left', clickCount: 1 });
   }

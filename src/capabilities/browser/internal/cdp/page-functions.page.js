@@ -30,6 +30,19 @@ export const VISIBLE_TEXT_TARGET_FN = String((needle) => {
   return { x: left + width / 2, y: top + height / 2 };
 });
 
+/** Waits until the pointer moves over the element, at most for so long. */
+export const POINTER_REACHED_FN = String(function (limitMs) {
+  const view = this.ownerDocument.defaultView;
+  const { promise, resolve } = Promise.withResolvers();
+  const hear = ({ clientX: x, clientY: y }) => {
+    const { left, right, top, bottom } = this.getBoundingClientRect();
+    if (x >= left && x <= right && y >= top && y <= bottom) resolve(true);
+  };
+  view.addEventListener('mousemove', hear, true);
+  view.setTimeout(resolve, limitMs);
+  return promise.finally(() => view.removeEventListener('mousemove', hear, true));
+});
+
 /** Where the content of a frame begins in the viewport of the document around it. */
 export const FRAME_OWNER_ORIGIN_FN = String(function () {
   const { left, top } = this.getBoundingClientRect();
@@ -62,10 +75,10 @@ export const SET_NATIVE_SELECT_FN = String(function (value) {
  * tree, and null when there is none.
  */
 export const FIND_FILE_INPUT_CSS_FN = String(function () {
-  let input = null;
-  for (let level = 0, around = this; level <= 5 && around && !input; level++, around = around.parentElement) {
-    input = around.querySelector('input[type="file"]');
-  }
+  const find = () => around.querySelector('input[type="file"]');
+  let around = this;
+  for (let level = 0; level < 5 && !find(); level++) around = around.parentNode ?? around.host ?? around;
+  const input = find();
   if (!input) return null;
   const { id, name } = input;
   const path = [];

@@ -1,0 +1,224 @@
+import assert from 'node:assert/strict';
+import { basename } from 'node:path';
+import { after, before, test } from 'node:test';
+import { until } from '../../../../shell/chromium/testing/engine.ts';
+import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import { DebuggerBridge } from './debugger-bridge.ts';
+import { acquireDebugger } from './transport.ts';
+
+const FILE = import.meta.filename;
+const SPACE = '<div style="height: 2000px"></div>';
+
+let shell: TestPages;
+let bridge: DebuggerBridge;
+
+before(async () => {
+  shell = await startTestPages(({ url = '' }, response) => {
+    const frame = (site: string, path: string, style: string) => {
+      const address = `${shell.site.replace('127.0.0.1', `${site}.localhost`)}${path}`;
+      return `${SPACE}<iframe src="${address}" style="width: 500px; ${style}"></iframe>${SPACE}`;
+    };
+    const pages: Record<string, string> = {
+      '/frames': frame('shop', '/outer', 'height: 4500px; border: 70px solid; padding: 30px 50px'),
+      '/outer': frame('bank', '/form', 'height: 300px; border: 0'),
+      '/form': `${SPACE}<input aria-label="Name"><input><input><a href="#sent">Send</a>${SPACE}`,
+    };
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html>${pages[url] ?? ''}`);
+  });
+  const page = shell.openPage();
+  bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url);
+  await bridge.init();
+  await bridge.navigate(shell.site);
+});
+after(async () => {
+  await bridge.close();
+  await shell.close();
+});
+
+/** Gives the one control of this name. */
+async function show(html: string, name = 'it'): Promise<number> {
+  await bridge.evaluate(`document.body.setHTMLUnsafe(${JSON.stringify(html)}); scrollTo(0, 0); told = undefined`);
+  await bridge.refreshAddressIndex();
+  return bridge.resolveByName(name, ['button', 'textbox', 'combobox', 'checkbox', 'radio']);
+}
+
+/** `told`: what the page has in its variable of this name after the action. */
+const cases: { name: string; html: string; act: (id: number) => Promise<unknown>; result?: unknown; told?: unknown }[] =
+  [
+    {
+      name: 'fills a field',
+      html: '<input aria-label="it" value="Bob" oninput="told = this.value">',
+      act: (id) => bridge.fill(id, 'Ada'),
+      told: 'Ada',
+    },
+    {
+      name: 'empties a field',
+      html: '<textarea aria-label="it" oninput="told = this.value">Bob</textarea>',
+      act: (id) => bridge.fill(id, ''),
+      told: '',
+    },
+    {
+      name: 'fills a field that refuses what is typed',
+      html: '<input aria-label="it" onbeforeinput="return false" onchange="told = this.value">',
+      act: (id) => bridge.fill(id, 'Ada'),
+      told: 'Ada',
+    },
+    {
+      name: 'fills an editor',
+      html: '<div contenteditable role="textbox" aria-label="it" oninput="told = this.innerText"><p>Bob<p>Eve</div>',
+      act: (id) => bridge.fill(id, 'Ada'),
+      told: 'Ada',
+    },
+    {
+      name: 'types behind a value',
+      html: '<input aria-label="it" value="Ada " oninput="told = this.value">',
+      act: (id) => bridge.typeText(id, 'É.'),
+      told: 'Ada É.',
+    },
+    {
+      name: 'clears a field',
+      html: '<input aria-label="it" value="Ada" oninput="told = this.value">',
+      act: (id) => bridge.clear(id),
+      told: '',
+    },
+    {
+      name: 'picks the first option with the text',
+      html: '<select aria-label="it" onchange="told = this.value"><option>Yes<option>None<option>No</select>',
+      act: (id) => bridge.select(id, 'no'),
+      told: 'None',
+    },
+    {
+      name: 'leaves a select list without such an option alone',
+      html: '<select aria-label="it" onchange="told = this.value"><option>Yes</select>',
+      act: (id) => bridge.select(id, 'no'),
+    },
+    {
+      name: 'checks a box',
+      html: `${SPACE}<input type="checkbox" aria-label="it" onclick="told = event.isTrusted">`,
+      act: (id) => bridge.check(id, true),
+      told: true,
+    },
+    {
+      name: 'leaves a checked box alone',
+      html: '<input type="checkbox" checked aria-label="it" onclick="told = true">',
+      act: (id) => bridge.checkByBackendId(id, true),
+      result: 'noop',
+    },
+    {
+      name: 'checks a box under something else',
+      html: `<input type="checkbox" aria-label="it" onchange="told = this.checked">
+        <div style="position: absolute; inset: 0"></div>`,
+      act: (id) => bridge.checkByBackendId(id, true),
+      result: 'click-set',
+      told: true,
+    },
+    {
+      name: 'checks a radio button that takes no click',
+      html: '<input type="radio" aria-label="it" onclick="return false" onchange="told = this.checked">',
+      act: (id) => bridge.checkByBackendId(id, true),
+      result: 'react-set',
+      told: true,
+    },
+    {
+      name: 'clicks what only looks like a box',
+      html: '<div role="checkbox" aria-checked="true" aria-label="it" onclick="told = true">x</div>',
+      act: (id) => bridge.checkByBackendId(id, true),
+      result: 'clicked',
+      told: true,
+    },
+    {
+      name: 'clicks by text what lies far below',
+      html: `<div style="display: none"><a>Apply</a></div><p>Apply</p>${SPACE}
+        <button aria-label="it" onclick="told = event.isTrusted"> APPLY now</button>`,
+      act: () => bridge.clickByText('apply'),
+      told: true,
+    },
+    {
+      name: 'clicks by text what does not scroll',
+      html: '<button aria-label="it" onclick="told = true" style="position: fixed; bottom: 0">Apply</button>',
+      act: () => bridge.clickByText('apply'),
+      told: true,
+    },
+    {
+      name: 'chooses an option as the user would',
+      html: `<button>it</button><li role="option" onclick="told = event.isTrusted">Peru</li>`,
+      act: () => bridge.clickComboboxOptionByText(' PERU '),
+      result: true,
+      told: true,
+    },
+    {
+      name: 'chooses an option under something else',
+      html: `<button>it</button><li role="option" onclick="told = event.isTrusted">Peru</li>
+        <div style="position: absolute; inset: 0"></div>`,
+      act: () => bridge.clickComboboxOptionByText('Peru'),
+      result: true,
+      told: false,
+    },
+    {
+      name: 'chooses no option that cannot be seen',
+      html: `<button>it</button><li role="option" onclick="told = true" style="position: fixed; left: -900px">Peru</li>`,
+      act: () => bridge.clickComboboxOptionByText('Peru'),
+      result: false,
+    },
+  ];
+
+for (const { name, html, act, result, told } of cases) {
+  test(name, async () => {
+    const id = await show(html);
+    assert.equal(await act(id), result);
+    assert.equal(await bridge.evaluate('told'), told);
+  });
+}
+
+const right = 'type="file" onchange="told = this.files[0].name"';
+const wrong = 'type="file" onchange="told = 0"';
+const uploads: { name: string; html: string; fails?: true }[] = [
+  { name: 'into the input itself', html: `<input ${right} aria-label="it">` },
+  { name: 'beside a button', html: `<input ${wrong}><div><p><button>it</button><p><input id="1 a" ${right}></div>` },
+  {
+    name: 'into the second of two inputs with the same id and name',
+    html: `<input ${wrong} id="cv" name="cv"><p><button>it</button><input ${right} id="cv" name="cv"></p>`,
+  },
+  {
+    name: 'into an input whose name has marks of code',
+    html: `<input ${wrong}><p><button>it</button><input ${right} name='a\\"]'></p>`,
+  },
+  { name: 'into an input without a name', html: `<input ${wrong}><p><button>it</button><input ${right}></p>` },
+  {
+    name: 'into an input of a shadow tree',
+    html: `<input ${wrong}><p><template shadowrootmode="closed"><button>it</button><input ${right}></template></p>`,
+  },
+  {
+    name: 'nowhere, when the input is too far away',
+    html: `<div><p><p><input ${wrong}>${'<div>'.repeat(6)}<button>it</button></div>`,
+    fails: true,
+  },
+];
+
+for (const { name, html, fails } of uploads) {
+  test(`puts a file ${name}`, async () => {
+    const id = await show(html);
+    const message = `upload(ref=${id}): no <input type="file"> found within 5 ancestor levels; can't upload`;
+    if (fails) return assert.rejects(bridge.upload(id, [FILE]), { message });
+    await bridge.upload(id, [FILE]);
+    await until(() => bridge.evaluate('told !== undefined'));
+    assert.equal(await bridge.evaluate('told'), basename(FILE));
+  });
+}
+
+test('refuses to click what is not there', async () => {
+  await assert.rejects(bridge.clickByCss('#none'), { message: 'no element matches #none' });
+  await assert.rejects(bridge.clickByText('none'), { message: "clickByText: no match for 'none'" });
+  assert.equal(await bridge.clickComboboxOptionByText('none'), false);
+});
+
+test('fills and clicks in a frame of another site within a frame of another site, wherever they scrolled', async () => {
+  await bridge.navigate(`${shell.site}/frames`);
+  await until(() => bridge.focusFormFrame());
+  const name = await bridge.resolveByName('Name', ['textbox']);
+  await bridge.click(name);
+  await bridge.keyboardType('Ada');
+  assert.equal(await bridge.callOnRef(name, 'function () { return this.value; }'), 'Ada');
+  await bridge.clickByText('send');
+  assert.equal(await bridge.evaluate('location.hash'), '#sent');
+});

@@ -1,0 +1,92 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { createLogger } from '../../../../platform/logging/index.ts';
+import type { ActivePage } from './active-page.ts';
+import { FRAME_OWNER_ORIGIN_FN, POINTER_REACHED_FN } from './page-functions.page.js';
+import type { ProtocolRecord } from './transport.ts';
+
+/** In CSS pixels. A point of the frame counts from the active session's frame, any other from the page's viewport. */
+export interface Point {
+  x: number;
+  y: number;
+}
+
+/** Something else may lie over the frame for good. */
+const REACH_LIMIT_MS = 1_000;
+
+const log = createLogger('browser');
+
+/** The middle of the element's content, as a point of the frame. */
+export async function centreInFrame(page: ActivePage, backendNodeId: number): Promise<Point> {
+  const { model } = await page.active('DOM.getBoxModel', { backendNodeId });
+  const [x1, y1, x2, y2, x3, y3, x4, y4] = model.content;
+  const middle = (...values: number[]) => (Math.min(...values) + Math.max(...values)) / 2;
+  return { x: middle(x1, x2, x3, x4), y: middle(y1, y2, y3, y4) };
+}
+
+export async function toPage(page: ActivePage, { x, y }: Point): Promise<Point> {
+  const offset = await frameOffset(page);
+  return { x: x + offset.x, y: y + offset.y };
+}
+
+/** Where the active session's frame begins. Frames that left meanwhile count for nothing. */
+export async function frameOffset({ sessions, transport }: ActivePage): Promise<Point> {
+  const offset = { x: 0, y: 0 };
+  let frame = sessions.active ? sessions.ownerOf(sessions.active) : undefined;
+  while (frame) {
+    const { frameId, parentSessionId } = frame;
+    // The element of the frame belongs to the document around it.
+    const send = (method: string, params: ProtocolRecord) => transport.send(method, params, parentSessionId);
+    try {
+      const { backendNodeId } = await send('DOM.getFrameOwner', { frameId });
+      const { object } = await send('DOM.resolveNode', { backendNodeId });
+      const command = { objectId: object.objectId, functionDeclaration: FRAME_OWNER_ORIGIN_FN, returnByValue: true };
+      const { result } = await send('Runtime.callFunctionOn', command);
+      offset.x += result.value.x;
+      offset.y += result.value.y;
+    } catch {
+      log.debug('frameOffset: parent lookup failed for one level, using the offset so far');
+      break;
+    }
+    frame = parentSessionId ? sessions.ownerOf(parentSessionId) : undefined;
+  }
+  return offset;
+}
+
+/** Clicks a point of the frame, as the user would. `objectId`: of the element there. */
+export async function clickInFrame(page: ActivePage, point: Point, objectId?: string): Promise<void> {
+  const { x, y } = await toPage(page, point);
+  if (page.sessions.oopifFrames().length > 0) {
+    await untilReached(page, objectId ?? (await elementAt(page, point)), { x, y });
+  }
+  await page.input.mouseClick(x, y);
+}
+
+/**
+ * The engine finds the frame of another site under the pointer by the picture that it drew last, which may be older
+ * than a scroll. So the pointer moves until it arrives.
+ */
+async function untilReached(page: ActivePage, objectId: string | undefined, { x, y }: Point): Promise<void> {
+  if (!objectId) return;
+  let isOver = false;
+  const reached = page
+    .active('Runtime.callFunctionOn', {
+      objectId,
+      functionDeclaration: POINTER_REACHED_FN,
+      arguments: [{ value: REACH_LIMIT_MS }],
+      awaitPromise: true,
+    })
+    .finally(() => {
+      isOver = true;
+    });
+  while (!isOver) {
+    await page.input.mouseMove(x, y);
+    await Promise.race([reached, sleep(20)]);
+  }
+  await reached;
+}
+
+async function elementAt(page: ActivePage, { x, y }: Point): Promise<string | undefined> {
+  const expression = `document.elementFromPoint(${x}, ${y})`;
+  const { result } = await page.active('Runtime.evaluate', { expression, contextId: page.activeContextId() });
+  return result.objectId;
+}

@@ -1,0 +1,40 @@
+import { createLogger } from '../../../../platform/logging/index.ts';
+import type { ActivePage } from './active-page.ts';
+import { FIND_FILE_INPUT_CSS_FN } from './page-functions.page.js';
+
+const log = createLogger('browser');
+
+/** Gives the files to the input that the element is or, for a button beside one, to the nearest. */
+export async function upload(page: ActivePage, backendId: number, paths: readonly string[]): Promise<void> {
+  log.debug(`upload: ref=${backendId}, ${paths.length} file(s)`);
+  const { objectId } = await page.resolveNode(backendId);
+  try {
+    await page.active('DOM.setFileInputFiles', { files: paths, backendNodeId: backendId });
+    log.debug(`upload: ref=${backendId} succeeded via direct file input`);
+    return;
+  } catch (error) {
+    const { message } = error as Error;
+    if (!/not a file input/i.test(message)) {
+      log.error(`upload: ref=${backendId} direct setFileInputFiles failed:`, message);
+      throw error;
+    }
+  }
+  log.debug(`upload: ref=${backendId} not a file input, walking DOM for nearest <input type=file>`);
+  const command = { objectId, functionDeclaration: FIND_FILE_INPUT_CSS_FN };
+  const { result } = await page.active('Runtime.callFunctionOn', command);
+  if (result.objectId) {
+    await page.active('DOM.setFileInputFiles', { files: paths, objectId: result.objectId });
+  } else if (result.value) {
+    log.debug(`upload: ref=${backendId} routing to nearest file input via CSS`);
+    await uploadByCss(page, result.value, paths);
+  } else {
+    const problem = `no <input type="file"> found within 5 ancestor levels; can't upload`;
+    log.error(`upload: ref=${backendId} ${problem}`);
+    throw new Error(`upload(ref=${backendId}): ${problem}`);
+  }
+}
+
+export async function uploadByCss(page: ActivePage, css: string, paths: readonly string[]): Promise<void> {
+  const { backendNodeId } = await page.querySelectorObjectId(css);
+  await page.active('DOM.setFileInputFiles', { files: paths, backendNodeId });
+}
