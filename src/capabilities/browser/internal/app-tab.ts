@@ -35,10 +35,17 @@ export function mayUseBrowser(access: AccessService, caller: EntryCaller, action
 
 /** Settles when the page has loaded, or the one to which it went on by itself meanwhile. */
 export async function loadPage(page: Page, url: string): Promise<void> {
+  let hasArrived = false;
+  const undo = page.on('navigationCommitted', ({ isMainFrame }) => {
+    hasArrived ||= isMainFrame;
+  });
   try {
     await page.load(url);
   } catch (error) {
-    if (!(error instanceof LoadError && error.aborted && page.isLoading)) throw error;
+    if (!(error instanceof LoadError && error.aborted)) throw error;
     while (page.isLoading) await sleep(POLL_MS);
+    if (!hasArrived) throw error; // there was nothing to show
+  } finally {
+    undo();
   }
 }

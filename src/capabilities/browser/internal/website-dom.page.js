@@ -19,7 +19,7 @@ function wait({ selector }) {
 }
 
 function inspect({ scope, limit }) {
-  const title = document.title.slice(0, 500);
+  const title = cut(document.title, 500);
   const changed = { state: 'source_changed', title, elements: [], truncated: false };
   try {
     const [root, ...others] = visibleMatches(scope);
@@ -33,7 +33,7 @@ function inspect({ scope, limit }) {
         selector,
         tag: element.tagName.toLowerCase(),
         role: element.getAttribute('role') ?? '',
-        text: renderedText(element).slice(0, 300),
+        text: cut(renderedText(element), 300),
         attributes: attributesOf(element),
       });
       if (elements.length > limit) break;
@@ -147,7 +147,7 @@ function locatorOf(element) {
 }
 
 function attributesOf(element) {
-  const pairs = ATTRIBUTES.map((name) => [name, element.getAttribute(name)?.slice(0, 500)]);
+  const pairs = ATTRIBUTES.map((name) => [name, cut(element.getAttribute(name) ?? '', 500)]);
   return Object.fromEntries(pairs.filter(([, value]) => value));
 }
 
@@ -163,6 +163,11 @@ function isVisible(element) {
 function renderedText(element) {
   // biome-ignore lint/performance/useDomNodeTextContent: what is hidden does not count; only graphics lack the property
   return (element.innerText ?? element.textContent).trim();
+}
+
+/** Never leaves half a character, which would not reach main as it is. */
+function cut(text, length) {
+  return text.slice(0, length).replace(/[\ud800-\udbff]$/, '');
 }
 
 /** Where the browser would go for it: a page may name another base than its own address. */

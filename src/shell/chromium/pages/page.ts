@@ -133,7 +133,12 @@ export class ChromiumPage implements Page {
     const world = { frameId: targetId, worldName: 'program' };
     const { executionContextId: contextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
     const command = { expression: source, contextId, returnByValue: true, awaitPromise: true, userGesture: true };
-    const { result, exceptionDetails } = await this.#protocol.send('Runtime.evaluate', command, sessionId);
+    const answer = await this.#protocol.send('Runtime.evaluate', command, sessionId).catch((error: Error) => {
+      if (/Cannot find context/.test(error.message)) return null;
+      throw error;
+    });
+    if (!answer) return this.runScript(source); // another document came in between, and nothing has run
+    const { result, exceptionDetails } = answer;
     if (!exceptionDetails) return result.value;
     throw new Error(`script failed: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`);
   }
