@@ -97,6 +97,11 @@ const cases: { name: string; path: string; allowed: string[]; refused?: string[]
     ],
     refused: [value('../../registry/internal/entry.ts')],
   },
+  {
+    name: 'a helper of tests',
+    path: 'src/capabilities/web/internal/testing-pages.ts',
+    allowed: [value('../../../shell/memory/index.ts'), value('../../../platform/access/testing.ts')],
+  },
   { name: 'a test of shared code', path: 'src/shared/a.test.ts', allowed: [value('node:test')] },
   { name: 'the entry module', path: 'src/main.ts', allowed: [value('./platform/db/internal/key.ts')] },
 ];

@@ -67,7 +67,7 @@ const borders: Border[] = [
 export function checkImports(path: string, source: string): string[] {
   const border = borders.find(({ of }) => of.test(path));
   if (!border) return [];
-  const isTest = /\.test\.tsx?$/.test(path);
+  const isTest = /\.test\.tsx?$|\/testing(?:-[^/]+)?\.ts$/.test(path);
   const ownModule = path.match(MODULE)?.[0];
   return importsOf(path, source)
     .filter(({ to, isType }) => {

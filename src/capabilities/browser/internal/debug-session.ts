@@ -35,14 +35,13 @@ export class DebugSession {
   readonly #onEnd: () => void;
   /** The protocol sessions of the frames that run in processes of their own. */
   readonly #frames = new Set<string>();
-  readonly #ended = Promise.withResolvers<never>();
+  readonly #waiting = new Set<(refusal: EntryError) => void>();
   #transport: DebuggerTransport | null = null;
   #isEnded = false;
 
   constructor(tab: AppTab, onEnd: () => void) {
     this.#tab = tab;
     this.#onEnd = onEnd;
-    this.#ended.promise.catch(() => {}); // there may be no step to fail
     tab.page.on('destroyed', () => this.end());
     tab.page.on('navigationRequested', (request) => {
       if ((!request.isMainFrame && !request.isRedirect) || isAllowed(request.url)) return;
@@ -74,7 +73,7 @@ export class DebugSession {
     if (this.#isEnded) return;
     this.#isEnded = true;
     const text = 'This browser session ended before the command completed. Open a new session and retry.';
-    this.#ended.reject(new EntryError('unavailable', text));
+    for (const fail of this.#waiting) fail(new EntryError('unavailable', text));
     this.#transport?.release();
     this.#tab.close();
     this.#onEnd();
@@ -107,15 +106,17 @@ export class DebugSession {
 
   /** Fails when the session ends, and ends the session when the page does not answer. */
   async #step<Result>(work: Promise<Result>): Promise<Result> {
-    const late = Promise.withResolvers<never>();
+    const { promise: failed, reject: fail } = Promise.withResolvers<never>();
+    this.#waiting.add(fail);
     const timer = setTimeout(() => {
-      late.reject(new EntryError('unavailable', 'Browser debugging command timed out.'));
+      fail(new EntryError('unavailable', 'Browser debugging command timed out.'));
       this.end();
     }, STEP_LIMIT_MS);
     try {
-      return await Promise.race([late.promise, this.#ended.promise, work]);
+      return await Promise.race([failed, work]);
     } finally {
       clearTimeout(timer);
+      this.#waiting.delete(fail);
     }
   }
 }

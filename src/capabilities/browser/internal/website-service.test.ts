@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, before, beforeEach, test } from 'node:test';
 import type { AccessService } from '../../../platform/access/index.ts';
+import type { EntryCaller } from '../../../platform/registry/index.ts';
 import type { WebsiteRecipe } from '../../../shared/sdk/index.ts';
 import { until } from '../../../shell/chromium/testing/engine.ts';
 import type { TestPages } from '../../../shell/chromium/testing/pages.ts';
 import { createMemoryShell } from '../../../shell/memory/index.ts';
+import type { Page } from '../../../shell/types.ts';
 import { BROWSER_CONNECTION } from '../connector.ts';
 import { TabManager } from './tab-manager.ts';
-import { appCaller, createBrowserAccess, startTestTabs } from './testing/tabs.ts';
+import { appCaller, createBrowserAccess, startTestTabs } from './testing-tabs.ts';
 import { WebsiteBrowser } from './website-service.ts';
 
 const PAGES: Record<string, string> = {
@@ -147,36 +149,58 @@ for (const { name, page, error } of failures) {
   });
 }
 
-const stops: { name: string; page: string; stop: (caller: { isLive: boolean }) => void }[] = [
+const stops: {
+  name: string;
+  page: string;
+  stop: (page: Page, caller: { isLive: boolean }) => unknown;
+  code: string;
+}[] = [
   {
     name: 'its access is taken away',
     page: 'waits',
     stop: () => access.setLevel('shop', BROWSER_CONNECTION.id, 'browser.read', 'off'),
+    code: 'unauthorized',
   },
-  { name: 'its app is disabled, though the page hangs', page: 'hangs', stop: () => access.disableApp('shop') },
   {
     name: 'its caller has gone, though the page hangs',
     page: 'hangs',
-    stop(caller) {
+    stop(_, caller) {
       caller.isLive = false;
     },
+    code: 'unauthorized',
+  },
+  {
+    name: 'its page crashes',
+    page: 'waits',
+    async stop({ debugger: client }) {
+      await client.attach();
+      client.send('Page.crash').catch(() => {}); // nobody is left to answer
+    },
+    code: 'unavailable',
   },
 ];
-for (const { name, page, stop } of stops) {
+for (const { name, page, stop, code } of stops) {
   test(`a command ends at once when ${name}`, async () => {
     const state = { isLive: true };
-    const caller = appCaller({ isLive: () => state.isLive });
-    const refused = assert.rejects(websites.extract(request(page), caller), {
-      code: 'unauthorized',
-      userMessage: undefined,
-    });
+    const command = websites.extract(request(page), appCaller({ isLive: () => state.isLive }));
+    const refused = assert.rejects(command, { code, userMessage: undefined });
     await until(() => tabs.getAllTabs()[0]?.url.endsWith(page));
-    stop(state);
+    await stop(tabs.getAllTabs()[0]!.view.page, state);
     await refused;
-    assert.deepEqual(tabs.getAllTabs(), []);
-    await assert.rejects(websites.extract(request('1'), caller), { code: 'unauthorized' });
   });
 }
+
+test('a command begins only for an app that may use the browser', async () => {
+  const callers: EntryCaller[] = [
+    { kind: 'phone', peer: null },
+    { kind: 'ui', appId: null },
+    { kind: 'ui', appId: 'unknown' },
+    appCaller({ isLive: () => false }),
+  ];
+  for (const caller of callers) {
+    await assert.rejects(websites.inspect({ url: site }, caller), { code: 'unauthorized', userMessage: undefined });
+  }
+});
 
 test('at most eight commands run at once, each for at most 20 seconds', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });

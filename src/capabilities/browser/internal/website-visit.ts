@@ -15,6 +15,7 @@ export class WebsiteVisit {
     this.#tab = tab;
     this.#origin = origin;
     this.#isAllowed = isAllowed;
+    tab.page.on('rendererGone', () => tab.close()); // a crashed page never answers
     tab.page.on('destroyed', () => this.stop(new EntryError('unavailable')));
     tab.page.on('navigationRequested', (request) => {
       if (!request.isMainFrame || this.#isOnOrigin(request.url)) return; // a frame may show an advertisement

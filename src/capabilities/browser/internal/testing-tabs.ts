@@ -1,11 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { AccessService } from '../../../../platform/access/index.ts';
-import { createTestAccess } from '../../../../platform/access/testing.ts';
-import type { EntryCaller } from '../../../../platform/registry/index.ts';
-import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
-import { createMemoryShell } from '../../../../shell/memory/index.ts';
-import { BROWSER_CONNECTION, BROWSER_CONNECTOR } from '../../connector.ts';
-import { TabManager } from '../tab-manager.ts';
+import type { AccessService } from '../../../platform/access/index.ts';
+import { createTestAccess } from '../../../platform/access/testing.ts';
+import type { EntryCaller } from '../../../platform/registry/index.ts';
+import { startTestPages, type TestPages } from '../../../shell/chromium/testing/pages.ts';
+import { createMemoryShell } from '../../../shell/memory/index.ts';
+import { BROWSER_CONNECTION, BROWSER_CONNECTOR } from '../connector.ts';
+import { TabManager } from './tab-manager.ts';
 
 /** A real engine whose pages are tabs. */
 export async function startTestTabs(
