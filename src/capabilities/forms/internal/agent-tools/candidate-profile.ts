@@ -1,0 +1,126 @@
+import { synthesizeFullName } from '../mapper/full-name.ts';
+import { synthesizeWorkAuthorization } from '../mapper/work-authorization.ts';
+import { profileAttributeNames } from './read-form.ts';
+
+/** Of each attribute, such as "First Name" or `firstName`, what the user stored. */
+export type ProfileRecord = Record<string, unknown>;
+
+/** A text that must not reach the model, without white space around it. */
+export interface HiddenEntry {
+  attribute: string;
+  value: string;
+}
+
+/** What the model may read. Nothing here identifies a person. */
+const VISIBLE_ATTRIBUTES = [
+  'Work Authorization',
+  'Requires Sponsorship',
+  'Authorized to Work',
+  'Earliest Start Date',
+  'Where I Heard About This Role',
+  'Education',
+  'Education School',
+  'Education Degree',
+  'Education Graduation Year',
+  'Experience',
+  'Experience Company',
+  'Experience Title',
+  'Experience Start Date',
+  'Years of People Management Experience',
+  'Team I Manage Description',
+  'AI/ML Experience',
+  'AI Customer Tools Experience',
+  'Pronouns',
+  'What is your age range?',
+  'Gender',
+  'Race/Ethnicity',
+  'Veteran Status',
+  'Disability',
+  'Are you Hispanic/Latino?',
+];
+const VISIBLE_KEYS = new Set(VISIBLE_ATTRIBUTES.map(foldAttribute));
+
+/** The applicant as the fill tools know them, and the one judge of what the model may learn. */
+export class CandidateProfile {
+  readonly #record: ProfileRecord;
+
+  constructor(record: Readonly<ProfileRecord>) {
+    this.#record = { ...record };
+    synthesizeWorkAuthorization(this.#record);
+    synthesizeFullName(this.#record);
+  }
+
+  attributeNames(): string[] {
+    return profileAttributeNames(this.#record);
+  }
+
+  visibleValues(): Record<string, string> {
+    return visibleValues(this.#record);
+  }
+
+  /** Everything that the model may not read. */
+  hiddenEntries(): HiddenEntry[] {
+    return Object.entries(this.#record).flatMap(([attribute, value]) =>
+      isValueVisible(attribute) ? [] : entriesOf(attribute, value),
+    );
+  }
+
+  /** With the answers that follow from others. Never for the model. */
+  enriched(): Readonly<ProfileRecord> {
+    return this.#record;
+  }
+
+  /** What the model may not see stays as it was when the run began. */
+  learn(attribute: string, value: unknown): void {
+    this.#record[attribute] = value;
+  }
+}
+
+export function isValueVisible(attribute: string): boolean {
+  return VISIBLE_KEYS.has(foldAttribute(attribute));
+}
+
+export function visibleValues(record: Readonly<ProfileRecord>): Record<string, string> {
+  const shown = Object.entries(record).map(([attribute, value]) => [attribute, displayText(value)] as const);
+  return Object.fromEntries(shown.filter(([attribute, text]) => text !== '' && isValueVisible(attribute)));
+}
+
+/** The value of the attribute that the model named, in any spelling. What names none is the answer itself. */
+export function resolveProfileValue(token: string, record: Readonly<ProfileRecord>): string {
+  if (token === '' || token === '-') return '';
+  const key = Object.hasOwn(record, token) ? token : findKey(token, record);
+  return key === undefined ? token : displayText(record[key]);
+}
+
+function findKey(token: string, record: Readonly<ProfileRecord>): string | undefined {
+  const wanted = foldAttribute(token);
+  return wanted === '' ? undefined : Object.keys(record).find((key) => foldAttribute(key) === wanted);
+}
+
+function foldAttribute(attribute: string): string {
+  return attribute.toLowerCase().replace(/[^a-z0-9]/g, '');
+}
+
+function displayText(value: unknown): string {
+  return Array.isArray(value) ? value.map(textOf).filter(Boolean).join(', ') : textOf(value);
+}
+
+/** Pages show the elements of a list and the parts of an address one by one, but a phone number as a whole. */
+function entriesOf(attribute: string, value: unknown): HiddenEntry[] {
+  if (Array.isArray(value)) return value.flatMap((element) => entriesOf(attribute, element));
+  if (isRecord(value)) {
+    if ('number' in value) return value.number ? entriesOf(attribute, `${value.countryCode}${value.number}`) : [];
+    return Object.entries(value).flatMap(([part, text]) => entriesOf(part, text));
+  }
+  const text = textOf(value).trim();
+  return text === '' ? [] : [{ attribute, value: text }];
+}
+
+/** Empty for a record, whose text form must not land in a form. */
+function textOf(value: unknown): string {
+  return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : '';
+}
+
+function isRecord(value: unknown): value is ProfileRecord {
+  return typeof value === 'object' && value !== null;
+}

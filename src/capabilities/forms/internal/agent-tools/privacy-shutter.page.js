@@ -1,0 +1,243 @@
+// @ts-nocheck: runs in pages, which have what the type checker does not know here
+// Each function runs in a page with nothing of the program beside it, and each call in a script world of its own.
+
+/** Covers everything that shows a private value, resolves when that is painted, and goes on watching the mask. */
+export async function applyPiiMaskInPage(entries) {
+  const CONTAINER_ID = '__zivra_privacy_shutter__';
+  const CONTROL_SELECTOR = 'input,textarea,[contenteditable=""],[contenteditable="true"]';
+  const SKIP_INPUT_TYPES = 'checkbox radio button submit reset file image hidden range color'.split(' ');
+  const FRAME_SELECTOR = 'iframe,frame,object,embed,fencedframe';
+  const PAINT_LIMIT_MS = 1_000;
+  /** Stands between text nodes: markup may part a value at any place. */
+  const GAP = '\u200b';
+
+  const needles = entries.map(({ value, token }) => ({ pattern: patternOf(value), token }));
+  const digitNeedles = entries.flatMap(({ value, token, digitVariants = [value.replace(/\D/g, '')] }) =>
+    digitVariants.filter((digits) => digits.length >= 7).map((digits) => ({ digits, token })),
+  );
+  /** Of the animations that stand still under the mask. */
+  const speeds = new Map();
+
+  const paint = {
+    /** In coordinates of the viewport. */
+    places: [],
+
+    box({ left, top, right, bottom }, token) {
+      if (right > left && bottom > top) this.places.push({ left, top, right, bottom, token });
+    },
+
+    /** A box for each line. Only the widest has room for the placeholder. */
+    range(range, token, show) {
+      const lines = Array.from(range.getClientRects(), show);
+      const [widest] = lines.toSorted((a, b) => b.right - b.left - (a.right - a.left));
+      for (const line of lines) this.box(line, line === widest ? token : undefined);
+    },
+
+    finds(text) {
+      const folded = fold(text);
+      return needles.flatMap(({ pattern, token }) =>
+        Array.from(folded.matchAll(pattern), ({ 0: { length }, index }) => ({
+          start: index,
+          end: index + length,
+          token,
+        })),
+      );
+    },
+  };
+
+  document.getElementById(CONTAINER_ID)?.remove();
+  const container = document.createElement('div');
+  container.id = CONTAINER_ID;
+  container.popover = 'manual'; // an open dialog would lie over anything else
+  const { scrollWidth, scrollHeight } = document.documentElement;
+  setStyle(container, [
+    ...['position:absolute', 'left:0', 'top:0', `width:${scrollWidth}px`, `height:${scrollHeight}px`, 'margin:0'],
+    ...['padding:0', 'border:0', 'background:transparent', 'pointer-events:none', 'z-index:2147483647'],
+  ]);
+  document.documentElement.append(container);
+  container.showPopover();
+  container.append(...findPlaces().map(toBox));
+  watch();
+  await new Promise((resolve) => {
+    requestAnimationFrame(() => requestAnimationFrame(resolve));
+    setTimeout(resolve, PAINT_LIMIT_MS); // a hidden page has no frames
+  });
+
+  // ---- What is private
+
+  function findPlaces() {
+    paint.places = [];
+    // Grows by shadow trees and by the documents of frames, each with the way from its viewport to that of the page.
+    const roots = [{ root: document, show: (rect) => rect }];
+    for (const { root, show } of roots) {
+      stopAnimations(root);
+      for (const element of root.querySelectorAll('*')) {
+        const { shadowRoot, contentDocument } = element;
+        if (shadowRoot) roots.push({ root: shadowRoot, show });
+        if (contentDocument) roots.push({ root: contentDocument, show: throughFrame(element, show) });
+        else coverElement(element, show);
+      }
+      coverTexts(root, show);
+    }
+    return paint.places;
+  }
+
+  function coverElement(element, show) {
+    const isHidden = element.matches(FRAME_SELECTOR) || isFilled(element);
+    const text = isHidden ? '' : ownText(element);
+    const [found] = text ? paint.finds(text) : [];
+    if (isHidden || found) paint.box(show(element.getBoundingClientRect()), found?.token);
+  }
+
+  function isFilled(element) {
+    if (!element.matches(CONTROL_SELECTOR) || SKIP_INPUT_TYPES.includes(element.type)) return false;
+    return (element.matches('input,textarea') ? element.value : element.textContent).trim() !== '';
+  }
+
+  /** What an element shows without a text node, such as the name of a chosen file. */
+  function ownText(element) {
+    switch (element.localName) {
+      case 'select':
+        return element.selectedOptions[0]?.text;
+      case 'img':
+        return element.alt;
+      case 'textarea':
+        return element.placeholder;
+      case 'input':
+        if (element.type === 'file') return Array.from(element.files, ({ name }) => name).join('\n');
+        return ['button', 'submit', 'reset'].includes(element.type) ? element.value : element.placeholder;
+    }
+  }
+
+  function coverTexts(root, show) {
+    const nodes = [];
+    let text = '';
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) {
+      const node = walker.currentNode;
+      if (node.parentElement?.closest(`script,style,noscript,#${CONTAINER_ID}`)) continue;
+      nodes.push({ node, start: text.length, end: text.length + node.length });
+      text += node.data + GAP;
+    }
+    const nodeAt = (offset) => nodes.findLast(({ start }) => start <= offset);
+    const cover = (start, end, token) => {
+      const range = document.createRange();
+      const [first, last] = [nodeAt(start), nodeAt(end - 1)];
+      range.setStart(first.node, start - first.start);
+      range.setEnd(last.node, end - last.start);
+      paint.range(range, token, show);
+    };
+
+    for (const { start, end, token } of paint.finds(text)) cover(start, end, token);
+
+    // A number may be written in any way, so its text is covered whole.
+    const places = Array.from(text.matchAll(/\d/g), ({ index }) => index);
+    const allDigits = places.map((place) => text[place]).join('');
+    const covered = new Set();
+    for (const { digits, token } of digitNeedles) {
+      for (let at = allDigits.indexOf(digits); at >= 0; at = allDigits.indexOf(digits, at + 1)) {
+        const { start } = nodeAt(places[at]);
+        if (!covered.has(start)) cover(start, nodeAt(places[at + digits.length - 1]).end, token);
+        covered.add(start);
+      }
+    }
+  }
+
+  function patternOf(value) {
+    const words = fold(value).trim().split(/\s+/);
+    const escaped = (character) => character.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
+    const unseen = `[${GAP}\u00ad\u0307]*`; // also where a word may break, and the dot that "İ" leaves in lower case
+    const patterns = words.map((word) => Array.from(word.replaceAll('\u0307', ''), escaped).join(unseen));
+    return new RegExp(`(?<![a-z0-9])${patterns.join(`[\\s${GAP}]+`)}(?![a-z0-9])`, 'g');
+  }
+
+  /** In lower case, with every character at its place: "İ" alone would become longer. */
+  function fold(text) {
+    return text.replaceAll('İ', 'i').toLowerCase();
+  }
+
+  // ---- Where it is
+
+  /** From the viewport of a frame's document, as far as the frame shows it. */
+  function throughFrame(frame, show) {
+    const edge = frame.getBoundingClientRect();
+    const { paddingLeft, paddingTop } = getComputedStyle(frame);
+    const [scaleX, scaleY] = [edge.width / frame.offsetWidth, edge.height / frame.offsetHeight];
+    const x = edge.left + (frame.clientLeft + parseFloat(paddingLeft)) * scaleX;
+    const y = edge.top + (frame.clientTop + parseFloat(paddingTop)) * scaleY;
+    return ({ left, top, right, bottom }) =>
+      show({
+        left: Math.max(edge.left, x + left * scaleX),
+        top: Math.max(edge.top, y + top * scaleY),
+        right: Math.min(edge.right, x + right * scaleX),
+        bottom: Math.min(edge.bottom, y + bottom * scaleY),
+      });
+  }
+
+  /** Or what moves would come out from under its box. */
+  function stopAnimations(root) {
+    for (const animation of root.getAnimations()) {
+      const isMoving = animation.playState === 'running' && !animation.timeline?.source; // a source: it moves by scrolling
+      if (!isMoving || speeds.has(animation)) continue;
+      speeds.set(animation, animation.playbackRate);
+      animation.playbackRate = 0;
+    }
+  }
+
+  // ---- The mask
+
+  function toBox({ left, top, right, bottom, token }) {
+    const [width, height] = [right - left, bottom - top];
+    const box = document.createElement('div');
+    const style = [
+      ...['position:absolute', `left:${left + scrollX}px`, `top:${top + scrollY}px`, `width:${width}px`],
+      ...[`height:${height}px`, 'background:#000', 'box-sizing:border-box', 'overflow:hidden'],
+    ];
+    if (token && width >= 56 && height >= 9) {
+      box.textContent = token;
+      style.push('color:#fff', 'font-family:ui-monospace,SFMono-Regular,Menlo,monospace', 'white-space:nowrap');
+      style.push(`font-size:${Math.min(11, Math.max(7, height - 3))}px`, `line-height:${height}px`, 'padding:0 2px');
+    }
+    setStyle(box, style);
+    return box;
+  }
+
+  /** Whatever the page's own style says of such elements. */
+  function setStyle(element, declarations) {
+    element.style.cssText = ['all:initial', ...declarations].map((it) => `${it}!important`).join(';');
+  }
+
+  /** Vouches for the mask when it is removed, unless something came between. */
+  function watch() {
+    const end = new AbortController();
+    const giveUp = () => end.abort();
+    const observer = new MutationObserver(giveUp);
+    observer.observe(container, { attributes: true, childList: true, subtree: true });
+    observer.observe(document.documentElement, { childList: true });
+    document.addEventListener('beforetoggle', giveUp, { capture: true, signal: end.signal }); // a dialog now lies over it
+    end.signal.addEventListener('abort', () => {
+      observer.disconnect();
+      for (const [animation, speed] of speeds) animation.playbackRate = speed;
+    });
+    const vouch = (event) => {
+      if (coversAll()) event.preventDefault();
+      giveUp();
+    };
+    container.addEventListener('unmask', vouch, { signal: end.signal });
+  }
+
+  function coversAll() {
+    const boxes = Array.from(container.children, (box) => box.getBoundingClientRect());
+    return findPlaces().every(({ left, top, right, bottom }) =>
+      boxes.some((box) => box.left < left + 1 && box.top < top + 1 && box.right > right - 1 && box.bottom > bottom - 1),
+    );
+  }
+}
+
+/** Says whether the mask stood the whole time and covers everything private that the page shows now. */
+export function removePiiMaskInPage() {
+  const container = document.getElementById('__zivra_privacy_shutter__');
+  const hasStood = container !== null && !container.dispatchEvent(new Event('unmask', { cancelable: true }));
+  container?.remove();
+  return hasStood;
+}
