@@ -1,4 +1,4 @@
-import type { KeyPress, Undo } from '../types.ts';
+import type { KeyPress, MessageBox, Undo } from '../types.ts';
 
 /** The engine's debugging protocol over its private pipe. Every reference to Chromium stays in this folder. */
 export interface Protocol {
@@ -30,6 +30,18 @@ export interface Point {
   y: number;
 }
 
+/** A question above one page only. */
+export interface PageBox
+  extends Pick<MessageBox, 'kind' | 'title' | 'message' | 'detail' | 'buttons' | 'defaultId' | 'cancelId'> {
+  fields?: { name: string; type: 'text' | 'password' | 'checkbox'; label: string; value?: string }[];
+}
+
+export interface PageAnswer {
+  button: number;
+  /** What the fields hold, by their names; nothing when nobody has answered. */
+  values: Record<string, string | boolean>;
+}
+
 /** Where a page lives: an element of the host page. */
 export interface PagePlace {
   /** Makes the target at `about:blank` and attaches to it; nothing of a page has run yet. */
@@ -56,6 +68,8 @@ export interface PagePlace {
   /** A picture of the page, as `Page.captureScreenshot` gives it. */
   // biome-ignore lint/suspicious/noExplicitAny: as above
   capture(params: object, sessionId: string): Promise<any>;
+  /** Asks the user in a box above the page, while the rest of the window goes on. An aborted box gives `cancelId`. */
+  ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer>;
   /** What the page asks the user for. The engine refuses some wishes itself, such as notifications, and tells nobody. */
   onPermissionRequest(isGranted: (permission: string) => boolean): Undo;
   /**

@@ -30,7 +30,6 @@ globalThis.floating = {
 floating.layer.addEventListener('focusin', ({ target }) => {
   floating.focused = target;
 });
-host.takeKeyboard = () => floating.focused?.focus();
 
 // The engine's own menu would offer to reload or inspect the window.
 addEventListener('contextmenu', (event) => event.preventDefault());

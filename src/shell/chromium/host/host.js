@@ -50,7 +50,8 @@ globalThis.host = {
     if (!view) return;
     view.className = isShown ? 'shown' : '';
     view.tabIndex = isShown ? 0 : -1;
-    view.style.zIndex = isShown ? order : '';
+    const above = stage.querySelectorAll(`[data-view="${id}"]`); // its boxes
+    for (const { style } of [view, ...above]) style.zIndex = isShown ? order : '';
     host.report('seen', id, isShown);
   },
   styleView(id, style) {

@@ -63,6 +63,8 @@ export class Keyboard {
   #views: KeyboardView[] = [];
   #preferredAt = 0;
   readonly #seen = new Set<string>();
+  /** Views with a box above them, which has their share of the keyboard. */
+  readonly #boxed = new Set<string>();
   #isHostInFront = false;
   /** False when the engine may have turned the keyboard to another view than its owner. */
   #isTurned = false;
@@ -94,7 +96,12 @@ export class Keyboard {
       this.#isHostInFront = isInFront;
       this.#turn();
     });
-    // The Tab key has left the view before it.
+    host.on('boxed', (id: string, isBoxed: boolean) => {
+      if (isBoxed) this.#boxed.add(id);
+      else this.#boxed.delete(id);
+      this.#turn();
+    });
+    // The Tab key has left the view before it, or the user has pressed its box.
     host.on('reached', (id: string) => {
       this.#prefer(id);
       this.#turn();
@@ -155,8 +162,12 @@ export class Keyboard {
   // ---- The owner
 
   get #owner(): KeyboardView {
-    if (this.#isHostInFront) return this.#hostView;
-    return this.#views.find(({ id }) => this.#seen.has(id)) ?? this.#hostView;
+    const view = this.#isHostInFront ? undefined : this.#choice;
+    return view && !this.#boxed.has(view.id) ? view : this.#hostView;
+  }
+
+  get #choice(): KeyboardView | undefined {
+    return this.#views.find(({ id }) => this.#seen.has(id));
   }
 
   #prefer(id: string, at = Date.now()): void {
@@ -313,7 +324,9 @@ export class Keyboard {
   }
 
   async #turnTo(view: KeyboardView): Promise<void> {
-    if (view === this.#hostView) return this.#host.call('takeKeyboard');
+    if (view === this.#hostView) {
+      return this.#host.call('takeKeyboard', this.#isHostInFront ? undefined : this.#choice?.id);
+    }
     // The engine turns the keyboard to the page that is pressed. Without a button, the page does not hear of it.
     const press = { type: 'mousePressed', x: 0, y: 0, button: 'none', clickCount: 0 };
     await this.#protocol.send('Input.dispatchMouseEvent', press, view.sessionId);

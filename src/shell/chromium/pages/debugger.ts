@@ -20,6 +20,8 @@ export class ChromiumDebugger implements PageDebugger {
   readonly #sessions = new Map<string, Undo>();
   #root: string | null = null;
   #isAttaching = false;
+  /** Whether the client hears of the page's dialogs, and so may answer them. */
+  hearsDialogs = false;
 
   constructor(protocol: Protocol, place: PagePlace, target: Promise<Target>) {
     this.#protocol = protocol;
@@ -67,6 +69,7 @@ export class ChromiumDebugger implements PageDebugger {
 
   async #pass(method: string, params: Record<string, unknown>, session: string): Promise<Record<string, unknown>> {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
+    if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
     if (method.startsWith('Input.')) return this.#place.input(method, params, session);
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
@@ -78,6 +81,7 @@ export class ChromiumDebugger implements PageDebugger {
   end(reason: string): void {
     if (!this.#root) return;
     this.#root = null;
+    this.hearsDialogs = false;
     for (const undo of this.#sessions.values()) undo();
     this.#sessions.clear();
     this.#events.emit('detached', reason);

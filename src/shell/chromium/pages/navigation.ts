@@ -122,6 +122,12 @@ export class Navigation {
     });
   }
 
+  /** The user keeps a frame where it is, though the program may want it elsewhere. */
+  stay(frameId: string): void {
+    this.#going.delete(frameId);
+    if (frameId === this.#target.targetId) this.#ownGoal = null;
+  }
+
   /** The page wants to go where no request leads. */
   leaveFor(engineUrl: string): void {
     void this.#inOrder(() => {

@@ -5,7 +5,10 @@ import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, WORLD, WORLD_SCRIPT } from '../bridge/page-bridge.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { ChromiumDebugger } from './debugger.ts';
+import { Dialogs } from './dialogs.ts';
+import { type LoginRequest, Logins } from './logins.ts';
 import { Navigation } from './navigation.ts';
+import { Questions } from './questions.ts';
 import { fromEngine, privateOrigin, privateScheme } from './schemes.ts';
 import type { ChromiumSession, HeldRequest } from './session.ts';
 
@@ -37,12 +40,14 @@ export class ChromiumPage implements Page {
   readonly #sessions = new Map<string, { type: string; undo: Undo }>();
   readonly #undo: Undo[] = [];
   readonly #hasBridge: boolean;
+  readonly #questions: Questions;
+  readonly #logins: Logins;
+  #dialogs: Dialogs | null = null;
   #navigation: Navigation | null = null;
   #bridge: PageBridge | null = null;
   /** The origin of the main document, where it is a private one. */
   #ownOrigin = '';
   #zoom = 1;
-  #isSeen = false;
   #isDestroyed = false;
   #toolsId: string | null = null;
 
@@ -51,6 +56,8 @@ export class ChromiumPage implements Page {
     this.#session = session;
     this.#protocol = protocol;
     this.#place = place;
+    this.#questions = new Questions(place);
+    this.#logins = new Logins(this.#questions);
     const bridge = options.bridgeScript && bridgeSource(options.bridgeScript, options.bridgeArguments ?? []);
     this.#hasBridge = Boolean(bridge);
     this.#target = this.#open(ipc, bridge || null);
@@ -185,8 +192,8 @@ export class ChromiumPage implements Page {
 
   /** For its view. Nobody has asked for a dialog of a page that is not seen, and it would lie over the whole program. */
   setSeen(isSeen: boolean): void {
-    if (isSeen === this.#isSeen) return;
-    this.#isSeen = isSeen;
+    if (isSeen === this.#questions.isSeen) return;
+    this.#questions.setSeen(isSeen);
     for (const [sessionId, { type }] of this.#sessions) {
       if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
     }
@@ -201,6 +208,12 @@ export class ChromiumPage implements Page {
       throw new Error('the page is closed');
     }
     this.#navigation = new Navigation(this.#protocol, this.#events, target, this.#place);
+    this.#dialogs = new Dialogs({
+      protocol: this.#protocol,
+      sessionId: target.sessionId,
+      questions: this.#questions,
+      hasClient: () => this.debugger.hearsDialogs,
+    });
     // A page without a bridge could pretend to have one, so it reaches no channel at all.
     const reachable = bridge ? ipc : new ChromiumIpc(ipc.gate);
     this.#bridge = new PageBridge(this.#protocol, reachable, target, {
@@ -248,7 +261,7 @@ export class ChromiumPage implements Page {
   }
 
   async #cancelFileDialogs(sessionId: string): Promise<void> {
-    const command = { enabled: !this.#isSeen, cancel: true };
+    const command = { enabled: !this.#questions.isSeen, cancel: true };
     await this.#protocol.send('Page.setInterceptFileChooserDialog', command, sessionId);
   }
 
@@ -275,12 +288,9 @@ export class ChromiumPage implements Page {
   #handle(sessionId: string, method: string, params: Params): void {
     if (method === 'Fetch.requestPaused')
       void this.#decide(sessionId, params).catch(() => {}); // given up by the page
-    else if (method === 'Fetch.authRequired') {
-      // The engine asks the user in a box of its own.
-      const authChallengeResponse = { response: this.#isSeen ? 'Default' : 'CancelAuth' };
-      const answer = { requestId: params.requestId, authChallengeResponse };
-      this.#protocol.send('Fetch.continueWithAuth', answer, sessionId).catch(() => {}); // given up by the page
-    } else if (method === 'Target.attachedToTarget') {
+    else if (method === 'Fetch.authRequired')
+      void this.#logIn(sessionId, params).catch(() => {}); // as above
+    else if (method === 'Target.attachedToTarget') {
       this.#prepare(params.sessionId, params.targetInfo.type).catch(() => {}); // gone already
     } else if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
     else if (method === 'Page.frameNavigated') {
@@ -288,10 +298,12 @@ export class ChromiumPage implements Page {
       const binding = { name: BINDING, executionContextName: WORLD };
       this.#protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
     }
+    this.#logins.handle(method, params);
     this.#reportWindow(method, params);
     this.#navigation?.handle(method, params);
     if (this.#sessions.get(sessionId)?.type === 'page') {
       this.#bridge?.handle(method, params);
+      this.#dialogs?.handle(method, params);
       if (method === 'Page.domContentEventFired') this.#navigation?.documentReady();
     }
     if (method === 'Runtime.bindingCalled' && params.name === BINDING) this.#hear(params.payload);
@@ -340,6 +352,11 @@ export class ChromiumPage implements Page {
     }
   }
 
+  async #logIn(sessionId: string, { requestId, ...request }: LoginRequest & { requestId: string }): Promise<void> {
+    const authChallengeResponse = await this.#logins.answer(request);
+    await this.#protocol.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }, sessionId);
+  }
+
   /** The engine holds a request until this has answered. */
   async #decide(sessionId: string, held: Params): Promise<void> {
     const { requestId, request, resourceType, frameId } = held;
@@ -354,6 +371,10 @@ export class ChromiumPage implements Page {
     const isPrivate = privateScheme(url) !== null;
     const isMainDocument = resourceType === 'Document' && frameId === (await this.#target).targetId;
     if (resourceType === 'Document') {
+      if (!(await this.#dialogs!.mayLeave(frameId, isMainDocument))) {
+        this.#navigation!.stay(frameId);
+        return answer('Fetch.failRequest', { errorReason: 'Aborted' });
+      }
       const mayGo = await this.#navigation!.mayGo(frameId, request.url, Boolean(held.redirectedRequestId));
       if (!mayGo) return answer('Fetch.failRequest', { errorReason: 'Aborted' });
     }
@@ -399,6 +420,7 @@ export class ChromiumPage implements Page {
     for (const sessionId of [...this.#sessions.keys()]) this.#forget(sessionId);
     this.#navigation?.fail('the page is closed', true);
     this.#bridge?.end();
+    this.#questions.setSeen(false);
     this.debugger.end('target closed');
     this.#events.emit('destroyed', undefined);
     this.#events.clear(); // nothing comes after it

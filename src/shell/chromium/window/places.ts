@@ -1,11 +1,12 @@
 import type { KeyPress, Undo } from '../../types.ts';
-import type { PagePlace, Point, Target } from '../contract.ts';
+import type { PageAnswer, PageBox, PagePlace, Point, Target } from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
 import { type KeyEvent, sendKey } from '../keyboard/key-events.ts';
 import type { InputKind, KeyboardView } from '../keyboard/keyboard.ts';
 
 let lastId = 0;
+let lastBoxId = 0;
 
 export interface WindowPlaceOptions {
   partition: string;
@@ -96,6 +97,22 @@ export class WindowPlace implements PagePlace, KeyboardView {
   capture(params: object, sessionId: string): Promise<unknown> {
     const { protocol, host } = this.#engine;
     return whilePainting(host, () => protocol.send('Page.captureScreenshot', params, sessionId));
+  }
+
+  async ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer> {
+    const { host } = this.#engine;
+    const id = `page-box-${++lastBoxId}`;
+    const { promise, resolve } = Promise.withResolvers<PageAnswer>();
+    const cancel = () => resolve({ button: box.cancelId, values: {} });
+    using undo = new DisposableStack();
+    undo.defer(host.on('pageBoxAnswered', (it: string, answer: PageAnswer) => it === id && resolve(answer)));
+    undo.defer(() => signal.removeEventListener('abort', cancel));
+    signal.addEventListener('abort', cancel);
+    if (signal.aborted) cancel();
+    else host.call('openPageBox', this.id, id, box).catch(cancel); // the view is gone
+    const answer = await promise;
+    host.call('closePageBox', id).catch(() => {}); // it went with the window
+    return answer;
   }
 
   onPermissionRequest(isGranted: (permission: string) => boolean): Undo {

@@ -1,0 +1,124 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageBox, Protocol } from '../contract.ts';
+import { type Questions, siteOf } from './questions.ts';
+import { fromEngine } from './schemes.ts';
+
+/** A client of the debugger that answers the dialogs of an unseen page has this long. */
+const CLIENT_LIMIT_MS = 1_000;
+
+interface Dialog {
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
+  url: string;
+  frameId: string;
+  message: string;
+  defaultPrompt?: string;
+}
+
+interface DialogAnswer {
+  accept: boolean;
+  promptText?: string;
+}
+
+export interface DialogsParts {
+  protocol: Protocol;
+  /** Of the page. */
+  sessionId: string;
+  questions: Questions;
+  /** Whether an outside client hears of the dialogs and may answer them. */
+  hasClient: () => boolean;
+}
+
+/**
+ * What a page asks with `alert`, `confirm` and `prompt`, and when it holds something unsaved. It stands still until
+ * somebody has answered. While nobody sees it, nobody is asked, and it goes on at once.
+ */
+export class Dialogs {
+  readonly #parts: DialogsParts;
+  #open: { dialog: Dialog; closed: AbortController } | null = null;
+  /** Of the document that is shown. */
+  #count = 0;
+  #isSilenced = false;
+  /** The engine lets go a frame that holds something unsaved. Its next request waits for the user instead. */
+  #unsaved: Dialog | null = null;
+
+  constructor(parts: DialogsParts) {
+    this.#parts = parts;
+  }
+
+  /** An event of the page's session. */
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
+  handle(method: string, params: any): void {
+    if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#forget();
+    if (method === 'Page.javascriptDialogClosed') this.#close();
+    if (method !== 'Page.javascriptDialogOpening') return;
+    if (params.type === 'beforeunload') this.#unsaved = params;
+    else this.#answer(params).catch(() => {}); // the page is gone
+  }
+
+  /** Whether a frame may leave its document. */
+  async mayLeave(frameId: string, isMainFrame: boolean): Promise<boolean> {
+    const unsaved = this.#unsaved;
+    if (!unsaved || !(isMainFrame || unsaved.frameId === frameId)) return true;
+    this.#unsaved = null;
+    if (!this.#parts.questions.isSeen) return true;
+    const box: PageBox = {
+      kind: 'warning',
+      title: 'Leave this page?',
+      message: 'Changes that you made may not be saved.',
+      buttons: ['Stay', 'Leave'],
+      defaultId: 1,
+      cancelId: 0,
+    };
+    return (await this.#parts.questions.ask(box, new AbortController().signal)).button === 1;
+  }
+
+  async #answer(dialog: Dialog): Promise<void> {
+    const { protocol, sessionId, questions } = this.#parts;
+    const closed = new AbortController();
+    this.#open = { dialog, closed };
+    const answer =
+      questions.isSeen && !this.#isSilenced
+        ? await this.#ask(dialog, closed.signal)
+        : await this.#dismiss(dialog, closed.signal);
+    // Somebody else may have answered, and another dialog may be open by now.
+    if (this.#open?.dialog === dialog) await protocol.send('Page.handleJavaScriptDialog', answer, sessionId);
+  }
+
+  async #dismiss({ type }: Dialog, closed: AbortSignal): Promise<DialogAnswer> {
+    const isAlert = type === 'alert';
+    if (!isAlert && this.#parts.hasClient()) await sleep(CLIENT_LIMIT_MS, null, { signal: closed }).catch(() => {});
+    return { accept: isAlert };
+  }
+
+  async #ask({ type, url, message, defaultPrompt = '' }: Dialog, closed: AbortSignal): Promise<DialogAnswer> {
+    const isAlert = type === 'alert';
+    const fields: PageBox['fields'] = [];
+    if (type === 'prompt') fields.push({ name: 'text', type: 'text', label: '', value: defaultPrompt });
+    if (++this.#count > 1) fields.push({ name: 'stop', type: 'checkbox', label: 'Do not let this page ask again' });
+    const box: PageBox = {
+      kind: isAlert ? 'info' : 'question',
+      title: `${siteOf(fromEngine(url))} says`,
+      message,
+      fields,
+      buttons: isAlert ? ['OK'] : ['Cancel', 'OK'],
+      defaultId: isAlert ? 0 : 1,
+      cancelId: 0,
+    };
+    const { button, values } = await this.#parts.questions.ask(box, closed);
+    if (values.stop) this.#isSilenced = true;
+    const accept = button === box.defaultId;
+    return { accept, ...(type === 'prompt' && accept && { promptText: String(values.text) }) };
+  }
+
+  /** Another document has taken the place of the one that asked. */
+  #forget(): void {
+    this.#count = 0;
+    this.#isSilenced = false;
+    this.#unsaved = null;
+  }
+
+  #close(): void {
+    this.#open?.closed.abort();
+    this.#open = null;
+  }
+}

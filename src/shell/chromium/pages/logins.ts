@@ -1,0 +1,54 @@
+import type { PageBox } from '../contract.ts';
+import { type Questions, siteOf } from './questions.ts';
+
+export interface LoginRequest {
+  frameId: string;
+  resourceType: string;
+  authChallenge: { source?: 'Server' | 'Proxy'; origin: string };
+}
+
+/** Asks the user for the name and password that a site or a proxy wants before it shows a page. */
+export class Logins {
+  readonly #questions: Questions;
+  /** By the frame that waits. */
+  readonly #open = new Map<string, AbortController>();
+
+  constructor(questions: Questions) {
+    this.#questions = questions;
+  }
+
+  /** The engine's answer to the site. Declined, the page shows what the site tells those who do not log in. */
+  async answer({ frameId, resourceType, authChallenge }: LoginRequest): Promise<object> {
+    const declined = { response: 'CancelAuth' };
+    if (resourceType !== 'Document') return declined;
+    const gone = new AbortController();
+    this.#open.set(frameId, gone);
+    const { button, values } = await this.#questions.ask(loginBox(authChallenge), gone.signal);
+    if (button !== 1) return declined;
+    return { response: 'ProvideCredentials', username: values.name, password: values.password };
+  }
+
+  /** An event of the page's session or of that of one of its frames. */
+  handle(method: string, { frameId }: { frameId?: string }): void {
+    const isOver = method === 'Page.frameStartedNavigating' || method === 'Page.frameStoppedLoading';
+    if (isOver && frameId) this.#open.get(frameId)?.abort();
+  }
+}
+
+function loginBox({ source, origin }: LoginRequest['authChallenge']): PageBox {
+  const asker = source === 'Proxy' ? `The proxy ${siteOf(origin)}` : siteOf(origin);
+  const isReadable = origin.startsWith('http:');
+  return {
+    kind: 'question',
+    title: 'Log in',
+    message: `${asker} asks for your name and password.`,
+    ...(isReadable && { detail: 'The connection is not encrypted: others may read along.' }),
+    fields: [
+      { name: 'name', type: 'text', label: 'Name' },
+      { name: 'password', type: 'password', label: 'Password' },
+    ],
+    buttons: ['Cancel', 'Log in'],
+    defaultId: 1,
+    cancelId: 0,
+  };
+}

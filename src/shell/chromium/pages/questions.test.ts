@@ -1,0 +1,194 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { after, afterEach, before, test } from 'node:test';
+import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
+import { until } from '../testing/engine.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumView } from '../window/view.ts';
+
+const skip = process.platform !== 'linux';
+
+let display: TestDisplay;
+let shell: TestPages;
+const views: ChromiumView[] = [];
+
+before(async () => {
+  if (skip) return;
+  display = await openTestDisplay();
+  process.env.DISPLAY = display.name;
+  shell = await startTestPages(answer, { headless: false });
+});
+afterEach(() => {
+  for (const { page } of views.splice(0)) page.close();
+});
+after(async () => {
+  await shell?.close();
+  display?.end();
+});
+
+function answer({ url, headers }: IncomingMessage, response: ServerResponse): void {
+  const login = String(headers.authorization && Buffer.from(headers.authorization.slice(6), 'base64'));
+  const isRefused = url === '/private' && login !== 'ada:secret';
+  const challenge = isRefused && { 'www-authenticate': 'Basic realm="area"' };
+  response.writeHead(isRefused ? 401 : 200, { 'content-type': 'text/html', ...challenge });
+  response.end(`<!doctype html><title>${isRefused ? 'refused' : url}</title><input autofocus>`);
+}
+
+async function open({ isSeen = true } = {}): Promise<ChromiumView> {
+  const view = shell.openView();
+  view.setBounds({ x: views.length * 600, y: 0, width: 600, height: 700 });
+  view.setVisible(isSeen);
+  views.push(view);
+  view.setOrder(views.length);
+  await view.page.load(`${shell.site}/`);
+  return view;
+}
+
+async function inHost(expression: string): Promise<unknown> {
+  const { protocol, engine } = shell;
+  const command = { expression, returnByValue: true };
+  return (await protocol.send('Runtime.evaluate', command, engine.hostTarget.sessionId)).result.value;
+}
+
+/** What the box above a view says. */
+const boxText = () => inHost(`document.querySelector('.over-view .box')?.innerText.replace(/\\s+/g, ' ') ?? null`);
+const boxSays = (text: string) => until(async () => String(await boxText()).includes(text));
+
+async function boxIsReady(says: string): Promise<void> {
+  await boxSays(says);
+  await until(() => inHost('document.activeElement.closest(".over-view") !== null'));
+}
+
+/** Types into a box that has appeared, and presses the last key until the box has gone: it takes none too early. */
+async function answerWith(says: string, ...keys: string[]): Promise<void> {
+  await boxIsReady(says);
+  const last = keys.pop()!;
+  for (const key of keys) await display.input('key', key);
+  await until(async () => {
+    await display.input('key', last);
+    return !String(await boxText()).includes(says);
+  });
+}
+
+for (const { name, script, says, keys, result } of [
+  { name: 'an alert', script: `alert('Done'), 'went on'`, says: 'Done OK', keys: ['Return'], result: 'went on' },
+  { name: 'a question', script: `confirm('Sure?')`, says: 'Sure? Cancel OK', keys: ['Return'], result: true },
+  { name: 'a question, cancelled', script: `confirm('Sure?')`, says: 'Sure?', keys: ['Escape'], result: false },
+  { name: 'a wish for text', script: `prompt('Name?', 'x')`, says: 'Name?', keys: ['a', 'Return'], result: 'a' },
+  { name: 'a wish for text, cancelled', script: `prompt('Name?')`, says: 'Name?', keys: ['Escape'], result: null },
+]) {
+  test(`the user answers ${name}`, { skip }, async () => {
+    const { page } = await open();
+    const answered = evaluate(page, script);
+    await boxSays(`${new URL(shell.site).host} says`);
+    await answerWith(says, ...keys);
+    assert.equal(await answered, result);
+  });
+}
+
+test('while a page asks, the user goes on elsewhere, and answers once the page has the keyboard', {
+  skip,
+}, async () => {
+  const [asking, other] = [await open(), await open()];
+  other.page.focus();
+  const answered = evaluate(asking.page, `prompt('Name?')`);
+  await boxSays('Name?');
+  await until(async () => {
+    await display.input('key', 'a');
+    return (await evaluate(other.page, 'document.querySelector("input").value')) !== '';
+  });
+  asking.page.focus();
+  await until(async () => {
+    await display.input('key', 'b');
+    return (await inHost('document.querySelector(".over-view input").value')) !== '';
+  });
+  await answerWith('Name?', 'Return');
+  assert.match(String(await answered), /^b+$/);
+});
+
+test('a page that keeps asking can be stopped, until another one takes its place', { skip }, async () => {
+  const { page } = await open();
+  const answered = evaluate(page, `[confirm('one'), confirm('two'), confirm('three'), prompt('four')]`);
+  await answerWith('one', 'Return');
+  await answerWith('two Do not let this page ask again', 'Tab', 'space', 'Return');
+  assert.deepEqual(await answered, [true, true, false, null]);
+  await page.load(`${shell.site}/next`);
+  const next = evaluate(page, `confirm('five')`);
+  await answerWith('five', 'Return');
+  assert.equal(await next, true);
+});
+
+test('nobody is asked for a page that is not seen, and it goes on at once', { skip }, async () => {
+  const view = await open({ isSeen: false });
+  const questions = `[alert('one'), confirm('two'), prompt('three', 'x')]`;
+  assert.deepEqual(await evaluate(view.page, questions), [null, false, null]);
+  view.setVisible(true);
+  const answered = evaluate(view.page, `confirm('four')`);
+  await boxSays('four');
+  view.setVisible(false);
+  assert.equal(await answered, false);
+  await until(async () => (await boxText()) === null);
+});
+
+for (const isSeen of [true, false]) {
+  test(`a client of the debugger answers a page that is ${isSeen ? '' : 'not '}seen`, { skip }, async () => {
+    const { page } = await open({ isSeen });
+    await page.debugger.attach();
+    await page.debugger.send('Page.enable');
+    page.debugger.on('message', ({ method }) => {
+      if (method !== 'Page.javascriptDialogOpening') return;
+      void page.debugger.send('Page.handleJavaScriptDialog', { accept: true, promptText: 'Ada' });
+    });
+    assert.deepEqual(await evaluate(page, `[confirm('one'), prompt('two'), prompt('three')]`), [true, 'Ada', 'Ada']);
+    await until(async () => (await boxText()) === null);
+    await page.debugger.send('Page.disable');
+  });
+}
+
+test('the user decides whether a page with something unsaved may be left', { skip }, async () => {
+  const view = await open();
+  const { page } = view;
+  const edit = async () => {
+    await evaluate(page, `addEventListener('beforeunload', (event) => event.preventDefault()), 0`);
+    await until(async () => {
+      await display.input('key', 'a'); // the engine asks for no page that the user has not touched
+      return evaluate(page, 'document.querySelector("input").value !== ""');
+    });
+  };
+  await edit();
+  const left = page.load(`${shell.site}/next`);
+  const refused = assert.rejects(left, { name: 'LoadError', aborted: true });
+  await answerWith('Leave this page?', 'Escape');
+  await refused;
+  assert.equal(page.url, `${shell.site}/`);
+  await evaluate(page, `location = '/next', 0`);
+  await answerWith('Leave this page?', 'Return');
+  await until(() => page.title === '/next');
+  await edit();
+  view.setVisible(false);
+  await page.load(`${shell.site}/last`);
+});
+
+test('a site that wants a login asks the user, or nobody', { skip }, async () => {
+  const view = await open();
+  const { page } = view;
+  const url = `${shell.site}/private`;
+  const declined = page.load(url);
+  await answerWith('asks for your name and password', 'Escape');
+  await declined;
+  assert.equal(page.title, 'refused');
+
+  const overtaken = assert.rejects(page.load(url), { aborted: true });
+  await boxSays('asks for your name and password');
+  await page.load(`${shell.site}/next`);
+  await overtaken;
+  await until(async () => (await boxText()) === null);
+
+  const answered = page.load(url);
+  await boxIsReady('asks for your name and password');
+  await display.input('type', 'ada');
+  await display.input('key', 'Tab', 'type', 'secret');
+  await answerWith('asks for your name and password', 'Return');
+  await answered;
+  assert.equal(page.title, '/private');
+});
