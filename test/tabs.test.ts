@@ -8,6 +8,8 @@ import type { DrivenPage } from './driver/page.ts';
 
 const KEY = 'chat/one';
 const PANE = { x: 500, y: 100, width: 600, height: 500 };
+/** A new page may need a new process, for which a busy machine takes seconds. */
+const PAGE_LIMIT_MS = 40_000;
 
 const site = createServer(({ url }, response) => {
   response.setHeader('content-type', 'text/html');
@@ -31,18 +33,18 @@ test('a page opens in a workspace, goes on, outlives a reload of the interface a
   const page = await app.view(address);
   await getsClicksInPane(window, page);
   await page.click('a', 'On');
-  await ui.waitFor(`shown.url === "${address}/next" && shown.title === "/next" && !shown.live.loading`);
+  await ui.waitFor(`shown.url === "${address}/next" && shown.title === "/next" && !shown.live.loading`, PAGE_LIMIT_MS);
 
   await page.evaluate('globalThis.isSame = true');
   await ui.evaluate('void (globalThis.isOld = true, location.reload())');
-  await ui.waitFor('!globalThis.isOld && document.querySelector("h1")');
+  await ui.waitFor('!globalThis.isOld && document.querySelector("h1")', PAGE_LIMIT_MS);
   await getsClicksInPane(window, ui); // no tab covers the new document until it asks for one
   await showInPane(ui, resourceId);
   await getsClicksInPane(window, page);
   assert.equal(await page.evaluate('isSame'), true);
 
   await page.click('a', 'Beside');
-  await ui.waitFor(`shown.url === "${address}/beside" && shown.contextResourceId === "${resourceId}"`);
+  await ui.waitFor(`shown.url === "${address}/beside" && shown.contextResourceId === "${resourceId}"`, PAGE_LIMIT_MS);
   await call(ui, 'workspace.close', { key: KEY, resourceId });
   await ui.waitFor(`shown.id === "${resourceId}" && !shown.live`);
   assert.doesNotMatch(app.log(), /"level":"error"/);
@@ -63,7 +65,7 @@ async function showInPane(ui: DrivenPage, visibleResourceId: string): Promise<vo
 async function getsClicksInPane(window: DrivenPage, page: DrivenPage): Promise<void> {
   await page.evaluate(`globalThis.isClicked = false;
     addEventListener('click', () => (globalThis.isClicked = true), { once: true })`);
-  const deadline = Date.now() + 20_000;
+  const deadline = Date.now() + PAGE_LIMIT_MS;
   while (!(await page.evaluate('isClicked'))) {
     assert.ok(Date.now() < deadline, 'another page gets the clicks');
     await window.clickAt(PANE.x + PANE.width / 2, PANE.y + PANE.height / 2);

@@ -118,6 +118,8 @@ test('a hidden tab is shown below all others for the begin of a capture, unless 
   tabs.setContentBounds({ x: 0, y: 0, width: 0, height: 0 }); // no pane has reported yet
   const hidden = await tabs.createTab('', inWorkspace);
   const seen = () => [window.views.indexOf(tabs.getTab(hidden)!.view as MemoryView), visible()];
+  assert.deepEqual(tabs.cssSize(hidden), { width: 1280, height: 900 }, 'large enough to be read and used');
+  tabs.getTab(hidden)!.view.setBounds({ x: 0, y: 0, width: 0, height: 600 });
   assert.equal(tabs.cssSize(hidden), null);
   assert.deepEqual(await tabs.withSurface(hidden, async () => seen()), [0, [hidden]]);
   assert.deepEqual([visible(), tabs.cssSize(hidden)], [[], { width: 1280, height: 900 }]);

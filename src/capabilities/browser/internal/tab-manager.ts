@@ -12,7 +12,7 @@ const log = createLogger('shell');
 export const TAB_WEB_PREFERENCES: ViewOptions = { partition: 'persist:browse' };
 /** Just under that of the card around the page, so that the page follows it. */
 const PANE_PAGE_RADIUS = 11;
-/** For the picture of a tab that was never shown. */
+/** For a tab that is read, used or pictured before any pane has shown one. */
 const CAPTURE_BOUNDS: Rectangle = { x: 0, y: 0, width: 1280, height: 900 };
 /** A page that loads longer than this counts as open. */
 const FIRST_LOAD_LIMIT_MS = 30_000;
@@ -113,7 +113,7 @@ export class TabManager {
     this.#tabs.set(id, tab);
     view.setVisible(false);
     view.setCornerRadius(PANE_PAGE_RADIUS);
-    view.setBounds(this.#contentBounds);
+    view.setBounds(hasArea(this.#contentBounds) ? this.#contentBounds : CAPTURE_BOUNDS);
     this.#window.addView(view);
     this.#follow(tab);
     if (opensPages) view.page.on('windowRequested', (request) => this.#openFrom(tab, request.url));
