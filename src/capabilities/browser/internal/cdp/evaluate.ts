@@ -3,6 +3,8 @@ import { type ActivePage, pageValue } from './active-page.ts';
 /** A function as text, or one that uses only its arguments and what a page has. */
 export type PageFunction = string | ((...args: never[]) => unknown);
 
+let worlds = 0;
+
 /** A text is an expression already. */
 export function toExpression(fn: PageFunction, args: unknown[]): string {
   return typeof fn === 'string' ? fn : `(${fn})(${args.map((arg) => JSON.stringify(arg)).join(', ')})`;
@@ -12,7 +14,7 @@ export async function evaluateIsolated(page: ActivePage, fn: PageFunction, arg?:
   const { frameTree } = await page.active('Page.getFrameTree');
   const { executionContextId } = await page.active('Page.createIsolatedWorld', {
     frameId: frameTree.frame.id,
-    worldName: 'zivra-isolated',
+    worldName: `zivra-isolated-${++worlds}`, // the engine gives the same world for the same name
   });
   const answer = await page.active('Runtime.callFunctionOn', {
     functionDeclaration: String(fn),
@@ -28,8 +30,8 @@ export async function evaluateInAllFrames({ sessions, transport }: ActivePage, e
   const values: unknown[] = [];
   for (const { frameId, sessionId, parentFrameId } of await sessions.frames()) {
     const contextId = sessions.contextFor(frameId, sessionId);
-    const hasOwnSession = sessionId !== undefined;
-    if (!hasOwnSession && parentFrameId !== undefined && contextId === undefined) continue; // it would run in the main frame
+    const isInner = sessionId === undefined && parentFrameId !== undefined;
+    if (isInner && contextId === undefined) continue; // it would run in the main frame
     const command = { expression, returnByValue: true, awaitPromise: true, contextId };
     const answer = await transport.send('Runtime.evaluate', command, sessionId).catch(() => null);
     if (answer && !answer.exceptionDetails) values.push(answer.result.value);

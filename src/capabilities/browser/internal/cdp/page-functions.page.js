@@ -115,3 +115,8 @@ export const CHECKABLE_CLICK_FN = String(function (target) {
   });
   return this.checked === target ? 'react-set' : 'failed';
 });
+
+/** Not a function but an expression. Consent and the like are real fields, so checkboxes and radio buttons count. */
+export const COUNT_VISIBLE_FORM_FIELDS_EXPR = `[...document.querySelectorAll(
+  'input:not([type=hidden], [type=submit], [type=button], [type=reset], [type=image]), select, textarea, [role=combobox]',
+)].filter((element) => element.getClientRects().length > 0).length`;

@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { after, before, test } from 'node:test';
+import { until } from '../../../../shell/chromium/testing/engine.ts';
+import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import { DebuggerBridge } from './debugger-bridge.ts';
+import { acquireDebugger } from './transport.ts';
+
+let shell: TestPages;
+/** Requests that the server has not answered yet. */
+const held = new Map<string, ServerResponse>();
+
+before(async () => {
+  shell = await startTestPages(answer);
+});
+after(() => shell.close());
+
+/** Every name under `localhost` is a site of its own. */
+const site = (name: string) => shell.site.replace('127.0.0.1', `${name}.localhost`);
+
+function answer({ url = '' }: IncomingMessage, response: ServerResponse): void {
+  if (url.startsWith('/held')) return void held.set(url, response);
+  if (url === '/nothing') return void response.writeHead(204).end();
+  if (url === '/moved') return void response.writeHead(302, { location: '/name' }).end();
+  response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html>${PAGES[url]?.() ?? ''}`);
+}
+
+const PAGES: Record<string, () => string> = {
+  '/name': () => '<input aria-label="Name">',
+  '/unfinished': () => '<p>Come in<img src="/held-picture">',
+  '/frames': () => `
+    <input aria-label="Search">
+    <div id="host"></div>
+    <script>
+      const root = host.attachShadow({ mode: 'closed' });
+      root.innerHTML = '<fieldset><legend>Visit</legend><input type="checkbox" aria-label="Morning"></fieldset>';
+    </script>
+    <iframe src="/name"></iframe>
+    <iframe srcdoc="<button>Help</button>"></iframe>
+    <iframe src="${site('shop')}/outer"></iframe>`,
+  '/outer': () => `<input aria-label="Coupon"><iframe src="${site('bank')}/form"></iframe>`,
+  '/form': () => `
+    <input aria-label="Card"><input aria-label="Month"><select aria-label="Country"><option>Peru</select>
+    <input type="hidden"><input type="submit"><input aria-label="Unseen" style="display: none">`,
+  '/restless': () => `
+    <script>
+      let turn = 0;
+      const rebuild = () => {
+        turn++;
+        document.body.innerHTML = '<input aria-label="First ' + turn + '"><input aria-label="Last ' + turn + '">';
+      };
+      onload = () => setInterval(rebuild);
+    </script>`,
+};
+
+async function openBridge(path = '/name'): Promise<DebuggerBridge> {
+  const page = shell.openPage();
+  const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url, { onClose: () => page.close() });
+  await bridge.init();
+  await bridge.navigate(`${shell.site}${path}`);
+  return bridge;
+}
+
+/** The controls and what groups them, without the refs. */
+async function controls(bridge: DebuggerBridge): Promise<string[]> {
+  const lines = (await bridge.snapshot()).split('\n').filter((line) => !/StaticText|Iframe/.test(line));
+  return lines.map((line) => line.replace(/(, )?ref=e\d+/, '').replace(' []', ''));
+}
+
+test('reads shadow trees and frames of its own site, and moves into the form in a frame of another site', async () => {
+  const bridge = await openBridge('/frames');
+  await until(async () => (await bridge.evaluateInAllFrames('location.pathname')).includes('/form'));
+  assert.deepEqual(await controls(bridge), [
+    '- textbox "Search"',
+    '- group "Visit"',
+    '  - checkbox "Morning" [checked=false]',
+    '- textbox "Name"',
+    '- button "Help"',
+  ]);
+  const name = await bridge.resolveByName('name', ['textbox']);
+  assert.equal(await bridge.callOnRef(name, 'function () { return this.ownerDocument.location.pathname }'), '/name');
+
+  assert.equal(await bridge.focusFormFrame(), true);
+  assert.deepEqual(await controls(bridge), [
+    '- textbox "Card"',
+    '- textbox "Month"',
+    '- combobox "Country" [expanded=false]: Peru',
+    '  - option "Peru"',
+    '- button "Submit"',
+  ]);
+  assert.equal(await bridge.evaluate((start: string, end: string) => start + end, 'a', '"b"'), 'a"b"');
+  assert.equal(await bridge.evaluateIsolated('() => location.pathname'), '/form');
+
+  await bridge.navigate(`${shell.site}/name`);
+  await assert.rejects(
+    bridge.resolveSnapshotRef(1),
+    /^Error: unknown snapshot ref e1 \(no snapshot taken, or ref from/,
+  );
+  assert.deepEqual(await controls(bridge), ['- textbox "Name"']);
+  await bridge.close();
+});
+
+test('a navigation ends with the load of its own document', async (t) => {
+  const bridge = await openBridge();
+  const host = '127.0.0.1';
+  const cases: { name: string; url: string; at?: string; error?: string }[] = [
+    { name: 'a redirect', url: '/moved', at: '/name' },
+    { name: 'another place in the document', url: '/name#end', at: '/name#end' },
+    { name: 'no document', url: '/nothing', error: `navigation to ${host} failed: net::ERR_ABORTED` },
+    { name: 'no server', url: 'http://127.0.0.1:1/', error: `navigation to ${host} failed: net::ERR_UNSAFE_PORT` },
+    { name: 'a file', url: 'file:///etc/hosts', error: 'unsupported-url: the page is not http or https' },
+  ];
+  for (const { name, url, at, error } of cases) {
+    await t.test(name, async () => {
+      const going = bridge.navigate(url.startsWith('/') ? shell.site + url : url);
+      if (error) return assert.rejects(going, { message: error });
+      await going;
+      assert.equal(await bridge.evaluate('location.pathname + location.hash'), at);
+    });
+  }
+
+  await t.test('not with that of the page that is left', async () => {
+    await bridge.evaluate(`location.href = '${shell.site}/unfinished'`);
+    await until(() => held.has('/held-picture'));
+    let hasEnded = false;
+    const going = bridge.navigate(`${shell.site}/held-page`).then(() => {
+      hasEnded = true;
+    });
+    await until(() => held.has('/held-page'));
+    held.get('/held-picture')!.end();
+    await until(() => bridge.evaluate(`document.readyState === 'complete'`));
+    assert.equal(hasEnded, false);
+    held.get('/held-page')!.end();
+    await going;
+    assert.equal(await bridge.evaluate('location.pathname'), '/held-page');
+  });
+  await bridge.close();
+});
+
+test('a page that rebuilds itself without a pause is read as it stood at one moment', async () => {
+  const bridge = await openBridge('/restless');
+  for (let reading = 0; reading < 20; reading++) {
+    const [first, last, ...others] = await controls(bridge);
+    assert.deepEqual(others, []);
+    assert.equal(first?.replace('First', 'Last'), last);
+  }
+  await bridge.close();
+});
+
+test('what is kept in an isolated world is seen neither by the page nor by the next call', async () => {
+  const bridge = await openBridge();
+  const keep = `function (it) { const known = globalThis.kept; globalThis.kept = it; return String(known); }`;
+  assert.equal(await bridge.evaluateIsolated(keep, 'secret'), 'undefined');
+  assert.equal(await bridge.evaluateIsolated(keep, 'secret'), 'undefined');
+  assert.equal(await bridge.evaluate('typeof kept'), 'undefined');
+  await assert.rejects(bridge.evaluateIsolated('() => missing'), /ReferenceError: missing is not defined/);
+  await bridge.close();
+});
+
+test('a page that hangs keeps nobody who closes its bridge', async () => {
+  const bridge = await openBridge();
+  const reading = assert.rejects(bridge.evaluate('while (true);'), /detached: released/);
+  await bridge.close();
+  await reading;
+  await assert.rejects(bridge.init(), { message: 'browser bridge is closed' });
+});
+
+test('a page that crashed says so, and takes another address', async () => {
+  const bridge = await openBridge();
+  await assert.rejects(bridge.cdpSend('Page.crash'));
+  await assert.rejects(bridge.snapshot(), /crashed/);
+  await bridge.navigate(`${shell.site}/name`);
+  assert.deepEqual(await controls(bridge), ['- textbox "Name"']);
+  await bridge.close();
+});

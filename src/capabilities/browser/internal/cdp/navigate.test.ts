@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createMemoryShell } from '../../../../shell/memory/index.ts';
+import { navigate } from './navigate.ts';
+import { acquireDebugger } from './transport.ts';
+
+const endings: { name: string; commands: 'answered' | 'silent'; end: 'late' | 'closed'; error: string }[] = [
+  { name: 'a page that never stops loading', commands: 'answered', end: 'late', error: 'timed out after 30000ms' },
+  { name: 'a server that never answers', commands: 'silent', end: 'late', error: 'timed out after 30000ms' },
+  { name: 'a tab that is closed', commands: 'answered', end: 'closed', error: 'detached: target closed' },
+];
+
+for (const { name, commands, end, error } of endings) {
+  test(`a navigation ends with ${name}`, async (t) => {
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const shell = createMemoryShell();
+    const page = shell.createHiddenPage();
+    shell.answers.command = () => (commands === 'answered' ? { loaderId: 'loader' } : new Promise(() => {}));
+    const transport = await acquireDebugger(page);
+    const { promise: started, resolve: onStarted } = Promise.withResolvers<void>();
+
+    const ended = assert.rejects(navigate(transport, 'HTTPS://page.example/secret', onStarted), new RegExp(error));
+    if (commands === 'answered') await started;
+    if (end === 'late') t.mock.timers.tick(30_000);
+    else page.close();
+    await ended;
+  });
+}
