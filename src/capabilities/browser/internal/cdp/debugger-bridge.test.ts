@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
+import { setImmediate as immediately } from 'node:timers/promises';
 import { until } from '../../../../shell/chromium/testing/engine.ts';
 import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
 import { DebuggerBridge } from './debugger-bridge.ts';
@@ -118,22 +119,32 @@ test('a navigation ends with the load of its own document', async (t) => {
       assert.equal(await bridge.evaluate('location.pathname + location.hash'), at);
     });
   }
+  await bridge.close();
+});
 
-  await t.test('not with that of the page that is left', async () => {
-    await bridge.evaluate(`location.href = '${shell.site}/unfinished'`);
-    await until(() => held.has('/held-picture'));
-    let hasEnded = false;
-    const going = bridge.navigate(`${shell.site}/held-page`).then(() => {
-      hasEnded = true;
-    });
-    await until(() => held.has('/held-page'));
-    held.get('/held-picture')!.end();
-    await until(() => bridge.evaluate(`document.readyState === 'complete'`));
-    assert.equal(hasEnded, false);
-    held.get('/held-page')!.end();
-    await going;
-    assert.equal(await bridge.evaluate('location.pathname'), '/held-page');
+test('the load of the page that is left ends no navigation', async () => {
+  const page = shell.openPage();
+  const transport = await acquireDebugger(page);
+  const bridge = new DebuggerBridge(transport, () => page.url);
+  await bridge.init();
+  await bridge.evaluate(`location.href = '${shell.site}/unfinished'`);
+  await until(() => held.has('/held-picture'));
+  let hasEnded = false;
+  const going = bridge.navigate(`${shell.site}/held-page`).then(() => {
+    hasEnded = true;
   });
+  const loaded = new Promise<void>((resolve) => {
+    transport.on((method) => method === 'Page.loadEventFired' && resolve());
+  });
+  await until(() => held.has('/held-page'));
+  held.get('/held-picture')!.end();
+  await loaded;
+  await immediately();
+  assert.equal(hasEnded, false);
+
+  held.get('/held-page')!.writeHead(200, { 'content-type': 'text/html' }).end();
+  await going;
+  assert.equal(await bridge.evaluate('location.pathname'), '/held-page');
   await bridge.close();
 });
 

@@ -18,12 +18,15 @@ export async function navigate(transport: DebuggerTransport, url: string, onStar
   listening.defer(transport.onDetach((reason) => reject(new BridgeDetachedError(reason))));
   const limit = setTimeout(() => {
     reject(new Error(`navigation to ${host} timed out after ${NAVIGATE_TIMEOUT_MS}ms`));
+    // Nothing can be read from a page that is about to leave.
+    if (!hasStarted) transport.send('Page.stopLoading').catch(() => {});
   }, NAVIGATE_TIMEOUT_MS);
   listening.defer(() => clearTimeout(limit));
 
   // The page that is left may still load, and the events of the new one may overtake the command's answer.
   const arrived = new Set<string>();
   const finished = new Set<string>();
+  let hasStarted = false;
   let goal: string | undefined;
   listening.defer(
     transport.on((method, params, sessionId) => {
@@ -38,6 +41,7 @@ export async function navigate(transport: DebuggerTransport, url: string, onStar
   const start = async () => {
     const { errorText, loaderId } = await transport.send('Page.navigate', { url });
     if (errorText) throw new Error(`navigation to ${host} failed: ${errorText}`);
+    hasStarted = true;
     onStarted();
     goal = loaderId;
     if (goal === undefined || finished.has(goal)) resolve(); // without a loader it stayed within the document
