@@ -59,32 +59,50 @@ const cases: { name: string; main: number; frames: Frame[]; after?: number; prom
     },
   ];
 
+/** A page on which every frame runs in a process of its own. */
+async function openBridge(frames: Frame[], main: number, after = main) {
+  const shell = createMemoryShell();
+  const page = shell.page(shell.createHiddenPage());
+  let shown = main;
+  shell.answers.command = (method, _params, _page, sessionId) => {
+    if (method === 'Page.getFrameTree') return { frameTree: { frame: { id: 'main', url: 'https://page.example/' } } };
+    if (method === 'Page.navigate') shown = after;
+    if (method !== 'Runtime.evaluate') return {};
+    const fields = sessionId === undefined ? shown : frames[Number(sessionId)]!.fields;
+    return fields === Number.POSITIVE_INFINITY ? new Promise(() => {}) : { result: { value: fields } };
+  };
+  const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url, { formWaitMs: 0 });
+  await bridge.init();
+  for (const [index, { url }] of frames.entries()) {
+    const params = { sessionId: String(index), targetInfo: { type: 'iframe', targetId: `frame ${index}`, url } };
+    page.debugger.events.emit('message', { method: 'Target.attachedToTarget', params });
+  }
+  return { page, bridge };
+}
+
 for (const { name, main, frames, after = 3, promotes, kind = 'promoted' } of cases) {
   test(`the form that becomes the page: ${name}`, async () => {
-    const shell = createMemoryShell();
-    const page = shell.createHiddenPage();
-    let shown = main;
-    shell.answers.command = (method, _params, _page, sessionId) => {
-      if (method === 'Page.getFrameTree') return { frameTree: { frame: { id: 'main', url: 'https://page.example/' } } };
-      if (method === 'Page.navigate') shown = after;
-      if (method === 'Runtime.evaluate') {
-        return { result: { value: sessionId === undefined ? shown : frames[Number(sessionId)]!.fields } };
-      }
-    };
-    const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url, { formWaitMs: 0 });
-    await bridge.init();
-    for (const [index, { url }] of frames.entries()) {
-      const params = { sessionId: String(index), targetInfo: { type: 'iframe', targetId: `frame ${index}`, url } };
-      shell.page(page).debugger.events.emit('message', { method: 'Target.attachedToTarget', params });
-    }
-
+    const { page, bridge } = await openBridge(frames, main, after);
     const result = await bridge.promoteFormFrameToTopLevel();
-
     assert.deepEqual(result, promotes === null ? { kind: 'no-iframe-form' } : { kind, url: promotes });
-    const went = shell.page(page).debugger.commands.filter(({ method }) => method === 'Page.navigate');
+    const went = page.debugger.commands.filter(({ method }) => method === 'Page.navigate');
     assert.deepEqual(
       went.map(({ params }) => params.url),
       promotes === null ? [] : [promotes],
     );
   });
 }
+
+test('a frame that hangs holds up no form', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const frames = [
+    { url: 'https://ads.example/', fields: Number.POSITIVE_INFINITY },
+    { url: 'https://a.example/', fields: 3 },
+  ];
+  const { page, bridge } = await openBridge(frames, 0);
+  const focusing = bridge.focusFormFrame();
+  t.mock.timers.tick(5_000);
+  assert.equal(await focusing, true);
+  await bridge.cdpSend('DOM.getDocument');
+  assert.equal(page.debugger.commands.at(-1)?.sessionId, '1');
+});

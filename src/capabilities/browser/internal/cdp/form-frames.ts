@@ -17,8 +17,11 @@ const log = createLogger('browser');
 
 /** How many fields a user could fill in the frame. A frame that cannot tell has none. */
 export async function countFields(page: ActivePage, frameId: string, sessionId?: string): Promise<number> {
-  const late = sleep(COUNT_LIMIT_MS, 0, { ref: false });
-  return Promise.race([count(page, frameId, sessionId).catch(() => 0), late]);
+  const { promise: late, resolve } = Promise.withResolvers<number>();
+  const limit = setTimeout(() => resolve(0), COUNT_LIMIT_MS);
+  const fields = await Promise.race([count(page, frameId, sessionId).catch(() => 0), late]);
+  clearTimeout(limit);
+  return fields;
 }
 
 /** Whether the main frame shows so many fields in time. */

@@ -23,6 +23,9 @@ export class BridgeDetachedError extends Error {
 /** What the engine does itself. For the rest it needs the process of the page or frame. */
 const NEEDS_NO_PROCESS = /^Target\.|^Page\.(?:navigate|reload|stopLoading|getNavigationHistory)/;
 
+/** A page that hangs, or that waits for a server with the next one, must not keep a run for ever. */
+const ANSWER_LIMIT_MS = 30_000;
+
 interface Command {
   holder: DebuggerTransport;
   method: string;
@@ -66,15 +69,17 @@ class DebuggerAttachment {
     this.ready = this.#attach();
   }
 
-  /** Settles also when the page has crashed or the holder lets go. */
+  /** Settles also when the page has crashed or hangs, or the holder lets go. */
   async send(holder: DebuggerTransport, method: string, params: ProtocolRecord, sessionId?: string) {
     const { promise: failed, reject: fail } = Promise.withResolvers<never>();
     const command = { holder, method, sessionId, fail };
     if (this.#isLost(command)) throw new Error('Target crashed');
     this.#waiting.add(command);
+    const limit = setTimeout(() => fail(new Error('the page does not answer')), ANSWER_LIMIT_MS);
     try {
       return await Promise.race([this.page.debugger.send(method, params, sessionId), failed]);
     } finally {
+      clearTimeout(limit);
       this.#waiting.delete(command);
     }
   }
