@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as immediately } from 'node:timers/promises';
 import { createMemoryShell } from '../../../../shell/memory/index.ts';
 import { DebuggerBridge } from './debugger-bridge.ts';
 import { acquireDebugger } from './transport.ts';
@@ -101,6 +102,7 @@ test('a frame that hangs holds up no form', async (t) => {
   ];
   const { page, bridge } = await openBridge(frames, 0);
   const focusing = bridge.focusFormFrame();
+  await immediately(); // the other frame has answered
   t.mock.timers.tick(5_000);
   assert.equal(await focusing, true);
   await bridge.cdpSend('DOM.getDocument');
