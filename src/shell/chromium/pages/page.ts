@@ -196,6 +196,7 @@ export class ChromiumPage implements Page {
     this.#questions.setSeen(isSeen);
     for (const [sessionId, { type }] of this.#sessions) {
       if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
+      if (type === 'page') this.#offerPasskeys(sessionId).catch(() => {});
     }
   }
 
@@ -278,9 +279,14 @@ export class ChromiumPage implements Page {
       const offline = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
       steps.push(send('Network.enable'), send('Network.emulateNetworkConditions', offline));
     }
-    // An engine with virtual security keys only, of which there is none, refuses every request of a site.
-    if (type === 'page') steps.push(send(this.#session.hasPasskeys ? 'WebAuthn.disable' : 'WebAuthn.enable'));
+    if (type === 'page') steps.push(this.#offerPasskeys(sessionId));
     await Promise.all(steps);
+  }
+
+  /** The engine asks for a passkey in a box of its own. With virtual keys only, of which there is none, it refuses. */
+  async #offerPasskeys(sessionId: string): Promise<void> {
+    const isOffered = this.#session.hasPasskeys && this.#questions.isSeen;
+    await this.#protocol.send(isOffered ? 'WebAuthn.disable' : 'WebAuthn.enable', {}, sessionId);
   }
 
   // ---- What the engine tells

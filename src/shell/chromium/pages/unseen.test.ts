@@ -26,11 +26,15 @@ after(async () => {
 });
 
 test('a page that nobody sees opens nothing over the program', async () => {
+  shell.session().onPasskeyRequest(async () => null);
   const page = shell.openPage();
   await page.load(`${shell.site}/login`); // it shows what the site says to those who do not log in
   assert.equal(page.title, 'site');
   assert.equal(await evaluate(page, `print(); 'went on'`), 'went on');
   await clickUntil(page, () => page.title === 'cancelled');
+  await page.load(shell.site.replace('127.0.0.1', 'localhost')); // passkeys are for names
+  const passkey = `navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16), timeout: 1 } })`;
+  assert.equal(await evaluate(page, `${passkey}.catch((error) => error.name)`), 'NotAllowedError');
   page.setSeen(true);
   await clickUntil(page, () => spawnSync('xdotool', ['search', '--name', '^Open File']).stdout.length > 0);
 });
