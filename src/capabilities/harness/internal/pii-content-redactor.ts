@@ -1,7 +1,8 @@
 import { setImmediate } from 'node:timers/promises';
 import { MaskedImagePolicy, redactJsonText } from '../../../platform/tool-base/index.ts';
+import { isPlainObject } from '../../../shared/plain-object.ts';
 import type { ContentRedactor } from './content-redactor.ts';
-import { isPlainObject, redactedCopier } from './redacted-copy.ts';
+import { redactedCopier } from './redacted-copy.ts';
 import { redactedMessage } from './redacted-message.ts';
 import type { ToolkitMessage } from './toolkit.ts';
 

@@ -1,5 +1,6 @@
 import { createLogger } from '../../../platform/logging/index.ts';
 import type { ImagePart } from '../../../platform/tool-base/index.ts';
+import { isPlainObject } from '../../../shared/plain-object.ts';
 
 export interface Redaction {
   text(text: string): string;
@@ -62,12 +63,6 @@ export function redactedCopier(redaction: Redaction): <T>(value: T) => T {
     }
     return itsCopy;
   }
-}
-
-export function isPlainObject(value: unknown): value is Record<string, unknown> {
-  if (typeof value !== 'object' || value === null) return false;
-  const prototype = Object.getPrototypeOf(value);
-  return prototype === null || prototype === Object.prototype;
 }
 
 function isImage(value: object): value is ImagePart {

@@ -1,0 +1,75 @@
+import type { BrowserBridge } from '../browser-bridge.port.ts';
+import { CandidateProfile, type ProfileRecord } from './candidate-profile.ts';
+import { createFillRun, type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
+import { forwardingBridge } from './forwarding-bridge.ts';
+import { PrivacyShutter } from './privacy-shutter.ts';
+import { ResultScrubber } from './result-scrubber.ts';
+
+export interface DrivenTab {
+  tabId: string;
+  bridge: BrowserBridge;
+}
+
+/** Whoever owns the tabs of a run, and closes their bridges. */
+export interface TabSource {
+  /** The tab that the run drives now. Rejects when there is none, with a reason for the model. */
+  current(): Promise<DrivenTab>;
+}
+
+interface TabFillRunOptions {
+  source: TabSource;
+  /** As it is now: later changes do not reach the run. */
+  profile: Readonly<ProfileRecord>;
+  signal: AbortSignal;
+}
+
+/** A run on tabs that may take turns. Each tool call works on one of them. */
+export function createTabFillRun({ source, profile, signal }: TabFillRunOptions): PrivateFillRun {
+  const candidate = new CandidateProfile(profile);
+  const scrubber = ResultScrubber.fromProfile(candidate);
+  const maskEntries = scrubber.maskEntries();
+
+  const bridgeOf = (tab: () => Promise<DrivenTab>) => forwardingBridge(async () => (await tab()).bridge);
+  const privacyOf = (tab: () => Promise<DrivenTab>) => scrubbingPrivacy(scrubber, async () => capture(await tab()));
+
+  async function capture({ tabId, bridge }: DrivenTab): Promise<string> {
+    await bridge.init();
+    const png = await new PrivacyShutter(bridge, maskEntries).capture();
+    if ((await source.current()).tabId !== tabId) {
+      throw new Error('The current page changed during the screenshot. Take it again.');
+    }
+    return png.toString('base64');
+  }
+
+  const current = () => source.current();
+  const run = createFillRun({ bridge: bridgeOf(current), candidate, signal, privacy: privacyOf(current) });
+  run.fill.pin = () => {
+    let pinned: Promise<DrivenTab> | undefined;
+    const tab = () => {
+      pinned ??= current();
+      return pinned;
+    };
+    return { fill: onBridge(run.fill, bridgeOf(tab)), privacy: privacyOf(tab) };
+  };
+  return run;
+}
+
+/** What a tool notes in its view is in the run, for the calls to come. */
+function onBridge(run: FillRun, bridge: BrowserBridge): FillRun {
+  const { candidate, panel, instructions, signal } = run;
+  return {
+    ...{ bridge, candidate, panel, instructions, signal },
+    get lastNav() {
+      return run.lastNav;
+    },
+    set lastNav(control) {
+      run.lastNav = control;
+    },
+    get outcome() {
+      return run.outcome;
+    },
+    set outcome(outcome) {
+      run.outcome = outcome;
+    },
+  };
+}

@@ -1,0 +1,162 @@
+import Type, { type Static, type TSchema } from 'typebox';
+import { createLogger } from '../../../../../platform/logging/index.ts';
+import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
+import { errorMessage } from '../../../../../shared/error-message.ts';
+import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
+import { type FillRun, scrubText } from '../fill-run.ts';
+import { toolText, ZivraHarnessTool } from '../harness-tool.ts';
+import { ResultScrubber } from '../result-scrubber.ts';
+
+const CLICK_ROLES = ['button', 'link', 'menuitem'];
+const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
+
+const FIELD_ADDRESSING =
+  'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
+
+const log = createLogger('fill-tools');
+
+abstract class PageTool<Parameters extends TSchema> extends ZivraHarnessTool<Static<Parameters>> {
+  abstract override readonly parameters: Parameters;
+  readonly privacy = { scrubResult: true, maskImages: true };
+
+  protected abstract act(params: Static<Parameters>, fill: FillRun): Promise<ToolResult>;
+
+  async run(params: Static<Parameters>, fill: FillRun): Promise<ToolResult> {
+    await fill.bridge.init(); // without a page the call fails, whatever its tool makes of other failures
+    return this.act(params, fill);
+  }
+}
+
+const SnapshotParams = Type.Object({
+  interactive_only: Type.Optional(
+    Type.Boolean({ description: 'True, the default: only controls. False: also headings, texts and structure.' }),
+  ),
+});
+
+export class SnapshotTool extends PageTool<typeof SnapshotParams> {
+  readonly name = 'snapshot';
+  readonly label = 'Inspect page';
+  readonly description =
+    "Read the page's accessibility tree as text: roles, labels and structure. It holds what the page shows, with placeholders in the place of profile values.";
+  readonly parameters = SnapshotParams;
+
+  protected async act({ interactive_only = true }: Static<typeof SnapshotParams>, { bridge }: FillRun) {
+    return toolText({ snapshot: await bridge.snapshot(interactive_only), field_addressing: FIELD_ADDRESSING });
+  }
+}
+
+const NoParams = Type.Object({});
+
+export class DetectFormFrameTool extends PageTool<typeof NoParams> {
+  readonly name = 'detect_form_frame';
+  readonly label = 'Detect form frame';
+  readonly description =
+    'Find out whether the form lies in a frame of another site, and if so open that frame as the page itself, so that its fields can be reached. Call this first when no fields are found on a page that shows a form. The kinds: "no-iframe-form", no frame holds a better form and nothing changed; "promoted", the form is the page now; "promoted-empty", the frame was opened but shows no form there.';
+  readonly parameters = NoParams;
+
+  protected act(_params: unknown, fill: FillRun) {
+    return attempt(fill, 'detect_form_frame', async () => {
+      return (await fill.bridge.promoteFormFrameToTopLevel?.()) ?? { kind: 'no-iframe-form' };
+    });
+  }
+}
+
+const ClickParams = Type.Object({ target: Type.String({ description: 'Its visible text or accessible name.' }) });
+
+export class ClickTool extends PageTool<typeof ClickParams> {
+  readonly name = 'click';
+  readonly label = 'Click page control';
+  readonly description =
+    'Click a button, a link or anything else by its visible text or accessible name, also an option that an open dropdown shows. Use it to open custom dropdowns, dismiss what covers the page, reveal hidden fields and operate controls that no other tool can.';
+  readonly parameters = ClickParams;
+
+  protected act({ target }: Static<typeof ClickParams>, fill: FillRun) {
+    return attempt(fill, `click: ${target}`, () => clickAnything(fill, target));
+  }
+}
+
+async function clickAnything({ bridge }: FillRun, target: string): Promise<void> {
+  try {
+    return await bridge.click(await bridge.resolveByName(target, CLICK_ROLES));
+  } catch {
+    // Its text may still tell it from others.
+  }
+  try {
+    await bridge.clickByText(target);
+  } catch (error) {
+    if (await bridge.clickComboboxOptionByText(target).catch(() => false)) return;
+    throw new Error(`${errorMessage(error)}; no visible dropdown option matched either`, { cause: error });
+  }
+}
+
+const PressKeyParams = Type.Object({ key: Type.String({ description: 'Such as Tab, Enter, Escape or ArrowDown.' }) });
+
+export class PressKeyTool extends PageTool<typeof PressKeyParams> {
+  readonly name = 'press_key';
+  readonly label = 'Press key';
+  readonly description = 'Press one key, to move on from a control or to commit what it holds.';
+  readonly parameters = PressKeyParams;
+
+  protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
+    return attempt(fill, `press_key: ${key}`, () => fill.bridge.keyboardPress(key));
+  }
+}
+
+const ScrollToParams = Type.Object({
+  id: Type.Optional(Type.String({ description: "The field's id from a scan of the form, or its label." })),
+  field: Type.Optional(Type.String({ description: "The field's label." })),
+});
+
+export class ScrollToTool extends PageTool<typeof ScrollToParams> {
+  readonly name = 'scroll_to';
+  readonly label = 'Scroll to field';
+  readonly description = 'Scroll a field or control to the centre of the viewport, to see it before working with it.';
+  readonly parameters = ScrollToParams;
+
+  protected act({ id, field }: Static<typeof ScrollToParams>, fill: FillRun) {
+    const name = id ?? field ?? '';
+    return attempt(fill, `scroll_to: ${name}`, async () => {
+      await fill.bridge.scrollToCenter(await fill.bridge.resolveByName(name, SCROLL_ROLES));
+    });
+  }
+}
+
+const OpenUrlParams = Type.Object({ url: Type.String() });
+
+export class OpenUrlTool extends PageTool<typeof OpenUrlParams> {
+  readonly name = 'open_url';
+  readonly label = 'Open URL';
+  readonly description = 'Go to another address on this page, such as the link to an application form.';
+  readonly parameters = OpenUrlParams;
+
+  protected async act({ url }: Static<typeof OpenUrlParams>, fill: FillRun) {
+    if (!isWebUrlAllowed(url)) return toolText({ ok: false, error: 'unsupported-url' });
+    // The rest of an address can carry personal data.
+    return attempt(fill, `open_url: ${new URL(url).hostname}`, () => fill.bridge.navigate(url));
+  }
+}
+
+export class ScreenshotTool extends PageTool<typeof NoParams> {
+  readonly name = 'screenshot';
+  readonly label = 'Take screenshot';
+  readonly description =
+    'Take a picture of what the selected page or app preview shows, when its texts do not explain a control or a layout. scroll_to brings other fields into view. Black boxes cover private values, some with the placeholder of the value; a covered input is filled.';
+  readonly parameters = NoParams;
+
+  /** The picture itself never leaves the tool: a masked one takes its place. */
+  protected async act(_params: unknown, { bridge }: FillRun): Promise<ToolResult> {
+    const png = await bridge.screenshot({ fullPage: false });
+    return { content: [{ type: 'image', data: png.toString('base64'), mimeType: 'image/png' }] };
+  }
+}
+
+/** What the page refuses is an answer, so that the model can try another way. */
+async function attempt(fill: FillRun, what: string, action: () => Promise<unknown>): Promise<ToolResult> {
+  try {
+    return toolText(Object.assign({ ok: true }, await action()));
+  } catch (error) {
+    const message = errorMessage(error);
+    log.warn(scrubText(ResultScrubber.fromProfile(fill.candidate), `${what}: ${message}`));
+    return toolText({ ok: false, error: message });
+  }
+}
