@@ -105,15 +105,21 @@ function displayText(value: unknown): string {
   return Array.isArray(value) ? value.map(textOf).filter(Boolean).join(', ') : textOf(value);
 }
 
-/** Pages show the elements of a list and the parts of an address one by one, but a phone number as a whole. */
+/** Pages show the elements of a list and the parts of an address one by one. */
 function entriesOf(attribute: string, value: unknown): HiddenEntry[] {
   if (Array.isArray(value)) return value.flatMap((element) => entriesOf(attribute, element));
   if (isRecord(value)) {
-    if ('number' in value) return value.number ? entriesOf(attribute, `${value.countryCode}${value.number}`) : [];
+    if ('number' in value) return phoneEntries(attribute, textOf(value.countryCode), textOf(value.number));
     return Object.entries(value).flatMap(([part, text]) => entriesOf(part, text));
   }
   const text = textOf(value).trim();
   return text === '' ? [] : [{ attribute, value: text }];
+}
+
+/** With and without its country code, under the placeholders that the profile gives them elsewhere. */
+function phoneEntries(attribute: string, countryCode: string, number: string): HiddenEntry[] {
+  if (number.trim() === '') return [];
+  return [...entriesOf(attribute, countryCode + number), ...entriesOf(`${attribute} Number`, number)];
 }
 
 /** Empty for a record, whose text form must not land in a form. */

@@ -1,8 +1,11 @@
 // @ts-nocheck: runs in pages, which have what the type checker does not know here
 // Each function runs in a page with nothing of the program beside it, and each call in a script world of its own.
 
-/** Covers everything that shows a private value, resolves when that is painted, and goes on watching the mask. */
-export async function applyPiiMaskInPage(entries) {
+/**
+ * Covers everything that shows a private value, resolves when that is painted, and goes on watching the mask.
+ * `closedTrees`: the shadow trees that it could not find itself.
+ */
+export async function applyPiiMaskInPage(entries, ...closedTrees) {
   const CONTAINER_ID = '__zivra_privacy_shutter__';
   const CONTROL_SELECTOR = 'input,textarea,[contenteditable=""],[contenteditable="true"]';
   const SKIP_INPUT_TYPES = 'checkbox radio button submit reset file image hidden range color'.split(' ');
@@ -12,9 +15,11 @@ export async function applyPiiMaskInPage(entries) {
   const GAP = '\u200b';
 
   const needles = entries.map(({ value, token }) => ({ pattern: patternOf(value), token }));
-  const digitNeedles = entries.flatMap(({ value, token, digitVariants = [value.replace(/\D/g, '')] }) =>
-    digitVariants.filter((digits) => digits.length >= 7).map((digits) => ({ digits, token })),
-  );
+  const digitNeedles = entries.flatMap(({ value, token, digitVariants }) => {
+    const variants = digitVariants?.length ? digitVariants : [value.replace(/\D/g, '')];
+    return variants.filter((digits) => digits.length >= 7).map((digits) => ({ digits, token }));
+  });
+  const closedTreeOf = new Map(closedTrees.map((tree) => [tree.host, tree]));
   /** Of the animations that stand still under the mask. */
   const speeds = new Map();
 
@@ -49,10 +54,11 @@ export async function applyPiiMaskInPage(entries) {
   const container = document.createElement('div');
   container.id = CONTAINER_ID;
   container.popover = 'manual'; // an open dialog would lie over anything else
-  const { scrollWidth, scrollHeight } = document.documentElement;
+  const { scrollWidth, scrollHeight, currentCSSZoom } = document.documentElement;
   setStyle(container, [
     ...['position:absolute', 'left:0', 'top:0', `width:${scrollWidth}px`, `height:${scrollHeight}px`, 'margin:0'],
     ...['padding:0', 'border:0', 'background:transparent', 'pointer-events:none', 'z-index:2147483647'],
+    `zoom:${1 / currentCSSZoom}`, // so that its pixels are those of the viewport
   ]);
   document.documentElement.append(container);
   container.showPopover();
@@ -72,7 +78,8 @@ export async function applyPiiMaskInPage(entries) {
     for (const { root, show } of roots) {
       stopAnimations(root);
       for (const element of root.querySelectorAll('*')) {
-        const { shadowRoot, contentDocument } = element;
+        const { contentDocument } = element;
+        const shadowRoot = element.shadowRoot ?? closedTreeOf.get(element);
         if (shadowRoot) roots.push({ root: shadowRoot, show });
         if (contentDocument) roots.push({ root: contentDocument, show: throughFrame(element, show) });
         else coverElement(element, show);
@@ -99,6 +106,9 @@ export async function applyPiiMaskInPage(entries) {
     switch (element.localName) {
       case 'select':
         return element.selectedOptions[0]?.text;
+      case 'option':
+      case 'optgroup':
+        return element.label;
       case 'img':
         return element.alt;
       case 'textarea':
@@ -177,9 +187,10 @@ export async function applyPiiMaskInPage(entries) {
   /** Or what moves would come out from under its box. */
   function stopAnimations(root) {
     for (const animation of root.getAnimations()) {
-      const isMoving = animation.playState === 'running' && !animation.timeline?.source; // a source: it moves by scrolling
-      if (!isMoving || speeds.has(animation)) continue;
-      speeds.set(animation, animation.playbackRate);
+      const { playState, playbackRate, timeline } = animation;
+      // With a source it moves by scrolling.
+      if (playState !== 'running' || playbackRate === 0 || timeline?.source) continue;
+      speeds.set(animation, playbackRate);
       animation.playbackRate = 0;
     }
   }
@@ -220,10 +231,16 @@ export async function applyPiiMaskInPage(entries) {
       for (const [animation, speed] of speeds) animation.playbackRate = speed;
     });
     const vouch = (event) => {
-      if (coversAll()) event.preventDefault();
+      if (!isInTransition() && coversAll()) event.preventDefault();
       giveUp();
     };
     container.addEventListener('unmask', vouch, { signal: end.signal });
+    if (isInTransition()) giveUp();
+  }
+
+  /** Its pictures of the page as it was lie over everything. */
+  function isInTransition() {
+    return document.querySelector(':active-view-transition') !== null;
   }
 
   function coversAll() {

@@ -1,22 +1,25 @@
 import { auditCapture, redactionAuditEnabled } from '../../../../platform/tool-base/index.ts';
+import { callWithTrees, findClosedTrees } from './closed-trees.ts';
 import { applyPiiMaskInPage, removePiiMaskInPage } from './privacy-shutter.page.js';
 import type { MaskEntry } from './result-scrubber.ts';
 
+export type PageFunction = (...args: never[]) => unknown;
+
 /** What the shutter needs of a page's bridge. */
 export interface ShutterPage {
-  // biome-ignore lint/suspicious/noExplicitAny: a page function takes what its caller hands over
-  evaluate(fn: (arg: any) => unknown, arg?: unknown): Promise<unknown>;
+  evaluate(fn: PageFunction, arg?: unknown): Promise<unknown>;
   /** Out of reach of the page's own scripts. */
-  // biome-ignore lint/suspicious/noExplicitAny: as above
-  evaluateIsolated?(fn: (arg: any) => unknown, arg?: unknown): Promise<unknown>;
+  evaluateIsolated?(fn: PageFunction, arg?: unknown): Promise<unknown>;
+  // biome-ignore lint/suspicious/noExplicitAny: each command of the engine has an answer of its own
+  cdpSend(method: string, params?: Record<string, unknown>): Promise<Record<string, any>>;
   screenshot(options: { fullPage: boolean }): Promise<Buffer>;
 }
 
 const CAPTURE_TIMEOUT_MS = 15_000;
-/** A page that did not answer before is not waited for as long again. */
+/** A page that failed once is not waited for as long again. */
 const CLEAN_UP_MS = 1_000;
 
-/** Takes pictures of a page in which boxes lie over everything private. One that cannot be masked is not returned. */
+/** Takes pictures of a page with boxes over everything private. One that cannot be masked is not returned. */
 export class PrivacyShutter {
   readonly #page: ShutterPage;
   readonly #entries: readonly MaskEntry[];
@@ -39,7 +42,8 @@ export class PrivacyShutter {
     }
     if (redactionAuditEnabled()) auditCapture('unmasked', await this.#screenshotWithin());
     const png = await this.#captureMasked();
-    if ((await this.#run(removePiiMaskInPage)) !== true) {
+    const hasStood = await within(this.#captureTimeoutMs, 'unmasking', this.#run(removePiiMaskInPage));
+    if (hasStood !== true) {
       throw new Error('The page changed during the screenshot. Take it again.');
     }
     auditCapture('masked', png);
@@ -47,24 +51,32 @@ export class PrivacyShutter {
   }
 
   async #captureMasked(): Promise<Buffer> {
+    const masking = this.#mask();
     try {
-      await this.#run(applyPiiMaskInPage, [...this.#entries]);
+      await within(this.#captureTimeoutMs, 'masking', masking);
       return await this.#screenshotWithin();
     } catch (error) {
-      // Or the next snapshot, click or fill would meet a masked page.
-      await within(CLEAN_UP_MS, 'unmasking', this.#run(removePiiMaskInPage)).catch(() => {});
+      // Or the next snapshot, click or fill would meet a masked page. One that is stuck may still be masked later.
+      const unmasking = masking.catch(() => {}).then(() => this.#run(removePiiMaskInPage));
+      await within(CLEAN_UP_MS, 'unmasking', unmasking).catch(() => {});
       throw error;
     }
+  }
+
+  async #mask(): Promise<void> {
+    const plan = [...this.#entries];
+    const trees = await findClosedTrees(this.#page);
+    if (trees.length > 0) await callWithTrees(this.#page, applyPiiMaskInPage, plan, trees);
+    else await this.#run(applyPiiMaskInPage, plan);
   }
 
   #screenshotWithin(): Promise<Buffer> {
     return within(this.#captureTimeoutMs, 'screenshot', this.#page.screenshot({ fullPage: false }));
   }
 
-  #run(fn: (entries: MaskEntry[]) => unknown, ...args: [entries?: MaskEntry[]]): Promise<unknown> {
+  #run(fn: PageFunction, ...args: [entries?: MaskEntry[]]): Promise<unknown> {
     const page = this.#page;
-    const answer = page.evaluateIsolated ? page.evaluateIsolated(fn, ...args) : page.evaluate(fn, ...args);
-    return within(this.#captureTimeoutMs, 'masking', answer);
+    return page.evaluateIsolated ? page.evaluateIsolated(fn, ...args) : page.evaluate(fn, ...args);
   }
 }
 

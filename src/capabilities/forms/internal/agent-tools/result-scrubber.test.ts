@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ToolResult } from '../../../../platform/tool-base/index.ts';
+import { ResultScrubber } from './result-scrubber.ts';
+
+const scrubber = new ResultScrubber([
+  { attribute: 'First Name', value: 'Maria' },
+  { attribute: 'Full Name', value: 'Maria Lopez' },
+  { attribute: 'Nickname', value: 'MARIA' },
+  { attribute: 'Phone', value: '+1 415 555 0137' },
+  { attribute: 'Email', value: 'maria+jobs@example.com' },
+  { attribute: 'resumePath', value: '/home/maria/cv (1).pdf' },
+  { attribute: 'LinkedIn URL', value: 'https://example.com/in/ml' },
+  { attribute: 'City', value: 'İzmir' },
+  { attribute: 'Site', value: 'task' },
+  { attribute: 'Middle Initial', value: 'J' },
+  { attribute: 'Relocates', value: 'True' },
+]);
+
+const texts: { name: string; text: string; scrubbed: string }[] = [
+  { name: 'the longest value wins', text: 'maria lopez!', scrubbed: '__PII_FULL_NAME__!' },
+  { name: 'only whole words', text: 'Maria Lopezz, Mariachi', scrubbed: '__PII_FIRST_NAME__ Lopezz, Mariachi' },
+  {
+    name: 'characters with a meaning in patterns',
+    text: '"/home/maria/cv (1).pdf"',
+    scrubbed: '"__PII_RESUME_PATH__"',
+  },
+  { name: 'next to punctuation', text: '<MARIA+jobs@example.com>', scrubbed: '<__PII_EMAIL__>' },
+  { name: 'words in a label', text: 'https://example.com/in/ml', scrubbed: '__PII_LINKED_IN_URL__' },
+  { name: 'a letter that is longer in lower case', text: 'in İzmir', scrubbed: 'in __PII_CITY__' },
+  { name: 'a match without a name', text: 'ta\u017fk', scrubbed: '__PII_REDACTED__' },
+  { name: 'short values and literals', text: 'J is true', scrubbed: 'J is true' },
+  { name: 'a number in another spelling', text: 'Call 415.555.0137 today', scrubbed: 'Call __PII_PHONE__ today' },
+  { name: 'a number without its country code', text: '(415) 555-0137', scrubbed: '__PII_PHONE__' },
+  { name: 'other numbers', text: '2019-2024, 12/05/2024, 555 0137', scrubbed: '2019-2024, 12/05/2024, 555 0137' },
+];
+
+for (const { name, text, scrubbed } of texts) {
+  test(`hides ${name}`, () => {
+    const image = { type: 'image' as const, data: 'Maria', mimeType: 'image/png' };
+    const result: ToolResult = { content: [{ type: 'text', text }, image], details: { kept: true } };
+    assert.deepEqual(scrubber.scrub(result), { ...result, content: [{ type: 'text', text: scrubbed }, image] });
+  });
+}
+
+test('pictures hide the same values', () => {
+  const entries = scrubber.maskEntries();
+  assert.equal(entries.length, scrubber.size());
+  assert.deepEqual(entries.slice(0, 3), [
+    { value: 'maria', token: '__PII_FIRST_NAME__' },
+    { value: 'maria lopez', token: '__PII_FULL_NAME__' },
+    {
+      value: '+1 415 555 0137',
+      token: '__PII_PHONE__',
+      digitVariants: ['14155550137', '4155550137', '155550137', '55550137'],
+    },
+  ]);
+});
+
+test('without anything to hide a result stays the same', () => {
+  const result: ToolResult = { content: [{ type: 'text', text: 'J' }] };
+  assert.equal(new ResultScrubber([{ attribute: 'Middle Initial', value: 'J' }]).scrub(result), result);
+});
