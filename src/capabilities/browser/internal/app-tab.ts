@@ -12,18 +12,17 @@ export const POLL_MS = 100;
 
 /** A tab in which an app works unseen. It has the user's sign-ins but none of the user's pages. */
 export interface AppTab {
-  readonly id: string;
   readonly page: Page;
   close(): void;
 }
 
 export function openAppTab(tabs: TabManager, purpose: string): AppTab {
   const owner = `${purpose}:${randomUUID()}`;
-  const { tabId: id } = tabs.openTab('about:blank', { owner, visible: false, opensPages: false });
-  const { view } = tabs.getTab(id)!;
+  const { tabId } = tabs.openTab('about:blank', { owner, visible: false, opensPages: false });
+  const { view } = tabs.getTab(tabId)!;
   view.setBounds({ x: 0, y: 0, ...APP_TAB_SIZE });
   view.page.setThrottling(false);
-  return { id, page: view.page, close: () => void tabs.closeTab(id) };
+  return { page: view.page, close: () => void tabs.closeTab(tabId) };
 }
 
 /** Whether the app may still do this in the browser, and whoever calls for it is still there. */

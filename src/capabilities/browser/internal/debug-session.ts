@@ -4,7 +4,7 @@ import { errorMessage } from '../../../shared/error-message.ts';
 import { type AppTab, loadPage } from './app-tab.ts';
 import { acquireDebugger, type DebuggerTransport, type ProtocolRecord } from './cdp/transport.ts';
 import { DebugEvents } from './debug-events.ts';
-import { websiteUrl } from './website-recipe.ts';
+import { isWebsiteUrl } from './website-recipe.ts';
 
 const STEP_LIMIT_MS = 20_000;
 const MAX_FAILURE_LENGTH = 500;
@@ -44,7 +44,8 @@ export class DebugSession {
     this.#onEnd = onEnd;
     tab.page.on('destroyed', () => this.end());
     tab.page.on('navigationRequested', (request) => {
-      if ((!request.isMainFrame && !request.isRedirect) || isAllowed(request.url)) return;
+      const isWatched = request.isMainFrame || request.isRedirect;
+      if (!isWatched || request.url === 'about:blank' || isWebsiteUrl(request.url)) return;
       request.refuse();
       this.end();
     });
@@ -118,15 +119,5 @@ export class DebugSession {
       clearTimeout(timer);
       this.#waiting.delete(fail);
     }
-  }
-}
-
-function isAllowed(url: string): boolean {
-  if (url === 'about:blank') return true;
-  try {
-    websiteUrl(url);
-    return true;
-  } catch {
-    return false;
   }
 }

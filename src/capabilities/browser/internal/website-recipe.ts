@@ -12,14 +12,17 @@ export interface PreparedRecipe {
   url: URL;
 }
 
-/** An address that an app may visit; with an `origin`, only there. */
+/** Whether an app may visit the address; with an `origin`, only there. */
+export function isWebsiteUrl(value: string, origin?: string): boolean {
+  const url = URL.parse(value);
+  if (!url || url.username || url.password || (origin !== undefined && url.origin !== origin)) return false;
+  return url.protocol === 'https:' || url.protocol === 'http:';
+}
+
 export function websiteUrl(value: string, origin?: string): URL {
   const url = URL.parse(value);
   if (!url) throw new EntryError('invalid_args', 'Use an absolute web URL.');
-  const isWeb = url.protocol === 'https:' || url.protocol === 'http:';
-  if (!isWeb || url.username || url.password || (origin !== undefined && url.origin !== origin)) {
-    throw new EntryError('invalid_args', 'The website command must stay on its declared origin.');
-  }
+  insist(isWebsiteUrl(value, origin), 'The website command must stay on its declared origin.');
   return url;
 }
 

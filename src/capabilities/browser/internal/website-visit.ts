@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { EntryError } from '../../../platform/registry/index.ts';
 import { APP_TAB_SIZE, type AppTab, loadPage, POLL_MS } from './app-tab.ts';
 import { readWebsiteDom, type WebsiteReads } from './website-dom.ts';
-import { websiteUrl } from './website-recipe.ts';
+import { isWebsiteUrl, websiteUrl } from './website-recipe.ts';
 
 /** A command's stay on one origin, in a tab of its own. */
 export class WebsiteVisit {
@@ -18,7 +18,7 @@ export class WebsiteVisit {
     tab.page.on('rendererGone', () => tab.close()); // a crashed page never answers
     tab.page.on('destroyed', () => this.stop(new EntryError('unavailable')));
     tab.page.on('navigationRequested', (request) => {
-      if (!request.isMainFrame || this.#isOnOrigin(request.url)) return; // a frame may show an advertisement
+      if (!request.isMainFrame || isWebsiteUrl(request.url, origin)) return; // a frame may show an advertisement
       request.refuse();
       this.stop(new EntryError('unauthorized', 'Navigation left the website command origin.'));
     });
@@ -77,14 +77,5 @@ export class WebsiteVisit {
   #checkPage(): void {
     this.#check();
     websiteUrl(this.url, this.#origin);
-  }
-
-  #isOnOrigin(url: string): boolean {
-    try {
-      websiteUrl(url, this.#origin);
-      return true;
-    } catch {
-      return false;
-    }
   }
 }
