@@ -16,7 +16,7 @@ import {
   SETTER_FILL_FALLBACK_FN,
   VISIBLE_TEXT_TARGET_FN,
 } from './page-functions.page.js';
-import { centreInFrame, clickInFrame, frameOffset, type Point, toPage } from './pointing.ts';
+import { centreInFrame, clickInFrame, findAtRest, frameOffset, type Point, toPage } from './pointing.ts';
 import { upload, uploadByCss } from './upload.ts';
 
 const SELECT_ALL_MOD = process.platform === 'darwin' ? 'Meta' : 'Control';
@@ -37,7 +37,7 @@ export class DebuggerBridgeActions {
   async click(backendId: number): Promise<void> {
     const { objectId } = await this.#page.resolveNode(backendId);
     await this.#page.callOn(objectId, SCROLL_INTO_VIEW_CENTRE_FN);
-    const centre = await centreInFrame(this.#page, backendId);
+    const centre = await findAtRest(this.#page, () => centreInFrame(this.#page, backendId));
     const isInFrame = this.#page.sessions.active !== undefined;
     log.debug(`click: ref=${backendId} via box-model mouse click${isInFrame ? ' (oopif offset applied)' : ''}`);
     await clickInFrame(this.#page, centre, objectId);
@@ -50,7 +50,7 @@ export class DebuggerBridgeActions {
   /** Clicks the first visible button or link whose text holds the needle. */
   async clickByText(needle: string): Promise<void> {
     const find = `(${VISIBLE_TEXT_TARGET_FN})(${JSON.stringify(needle)})`;
-    const target = (await this.#page.evalActive(find)) as Point | null;
+    const target = await findAtRest(this.#page, () => this.#page.evalActive(find) as Promise<Point | null>);
     if (!target) {
       log.error(`clickByText: no visible match (needle length=${needle.length})`);
       throw new Error(`clickByText: no match for '${needle}'`);
@@ -91,7 +91,11 @@ export class DebuggerBridgeActions {
     }
     log.debug(`clickComboboxOptionByText: matching option (target length=${target.length})`);
     const find = buildClickComboboxOptionByTextExpr(target);
-    const option = (await this.#page.evalActive(find)) as OptionClickTarget | null;
+    const option = await findAtRest(
+      this.#page,
+      () => this.#page.evalActive(find) as Promise<OptionClickTarget | null>,
+      true,
+    );
     if (!option) {
       log.debug('clickComboboxOptionByText: no exact match found');
       return false;

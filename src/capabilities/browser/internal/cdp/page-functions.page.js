@@ -30,6 +30,17 @@ export const VISIBLE_TEXT_TARGET_FN = String((needle) => {
   return { x: left + width / 2, y: top + height / 2 };
 });
 
+/** Not a function but an expression, like the next. */
+export const IS_ANIMATED_EXPR = `document.getAnimations().some(({ playState }) => playState !== 'finished')`;
+
+/** As many frames as menus and the like take to begin with their animation. A page that is not drawn has none. */
+export const SOME_FRAMES_EXPR = `new Promise((resolve) => {
+  let frames = 6;
+  const next = () => (frames-- > 0 ? requestAnimationFrame(next) : resolve());
+  next();
+  setTimeout(resolve, 1000);
+})`;
+
 /** Waits until the pointer moves over the element, at most for so long. */
 export const POINTER_REACHED_FN = String(function (limitMs) {
   const view = this.ownerDocument.defaultView;

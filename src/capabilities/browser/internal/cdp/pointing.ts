@@ -1,7 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { ActivePage } from './active-page.ts';
-import { FRAME_OWNER_ORIGIN_FN, POINTER_REACHED_FN } from './page-functions.page.js';
+import {
+  FRAME_OWNER_ORIGIN_FN,
+  IS_ANIMATED_EXPR,
+  POINTER_REACHED_FN,
+  SOME_FRAMES_EXPR,
+} from './page-functions.page.js';
 import type { ProtocolRecord } from './transport.ts';
 
 /** In CSS pixels. A point of the frame counts from the active session's frame, any other from the page's viewport. */
@@ -10,7 +15,9 @@ export interface Point {
   y: number;
 }
 
-/** Something else may lie over the frame for good. */
+/** Something may move for good. */
+const REST_LIMIT_MS = 2_000;
+/** Something else may lie over the frame. */
 const REACH_LIMIT_MS = 1_000;
 
 const log = createLogger('browser');
@@ -52,12 +59,32 @@ export async function frameOffset({ sessions, transport }: ActivePage): Promise<
   return offset;
 }
 
-/** Clicks a point of the frame, as the user would. `objectId`: of the element there. */
+/**
+ * Finds a place again until it stays the same: much of what opens on a page unfolds or slides in. `isNew`: it may only
+ * be about to.
+ */
+export async function findAtRest<Place extends Point | null>(
+  page: ActivePage,
+  find: () => Promise<Place>,
+  isNew = false,
+): Promise<Place> {
+  const deadline = Date.now() + REST_LIMIT_MS;
+  let place = await find();
+  while (place && Date.now() < deadline && (isNew || (await page.evalActive(IS_ANIMATED_EXPR)))) {
+    await page.evalActive(SOME_FRAMES_EXPR);
+    const { x, y }: Point = place;
+    place = await find();
+    if (place?.x === x && place.y === y) break;
+  }
+  return place;
+}
+
+/** Clicks a point of the frame, as the user would. `objectId`: of the element there, if it is known. */
 export async function clickInFrame(page: ActivePage, point: Point, objectId?: string): Promise<void> {
   const { x, y } = await toPage(page, point);
-  if (page.sessions.oopifFrames().length > 0) {
-    await untilReached(page, objectId ?? (await elementAt(page, point)), { x, y });
-  }
+  const hasForeignFrames = page.sessions.oopifFrames().length > 0;
+  const target = hasForeignFrames && (objectId ?? (await elementAt(page, point)));
+  if (target) await untilReached(page, target, { x, y });
   await page.input.mouseClick(x, y);
 }
 
@@ -65,8 +92,7 @@ export async function clickInFrame(page: ActivePage, point: Point, objectId?: st
  * The engine finds the frame of another site under the pointer by the picture that it drew last, which may be older
  * than a scroll. So the pointer moves until it arrives.
  */
-async function untilReached(page: ActivePage, objectId: string | undefined, { x, y }: Point): Promise<void> {
-  if (!objectId) return;
+async function untilReached(page: ActivePage, objectId: string, { x, y }: Point): Promise<void> {
   let isOver = false;
   const reached = page
     .active('Runtime.callFunctionOn', {

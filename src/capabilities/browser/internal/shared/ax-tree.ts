@@ -20,8 +20,14 @@ export interface AXNode {
   frameId?: string;
 }
 
-export const roleOf = (node: AXNode): string => textOf(node.role);
+/** An editor made of a plain element has no role of its own. */
+export const roleOf = (node: AXNode): string => (isPlainEditor(node) ? 'textbox' : textOf(node.role));
 export const nameOf = (node: AXNode): string => textOf(node.name);
+
+function isPlainEditor({ role, properties }: AXNode): boolean {
+  const has = (name: string, value: unknown) => properties?.some((it) => it.name === name && it.value.value === value);
+  return role?.value === 'generic' && Boolean(has('editable', 'richtext') && has('focusable', true));
+}
 
 const textOf = (value?: AXValue): string => String(value?.value ?? '');
 
