@@ -36,6 +36,12 @@ export interface PageBox
   fields?: { name: string; type: 'text' | 'password' | 'checkbox'; label: string; value?: string }[];
 }
 
+/** To an `alert`, `confirm` or `prompt` of a page. */
+export interface DialogAnswer {
+  accept: boolean;
+  promptText?: string;
+}
+
 export interface PageAnswer {
   button: number;
   /** What the fields hold, by their names; nothing when nobody has answered. */
@@ -70,6 +76,8 @@ export interface PagePlace {
   capture(params: object, sessionId: string): Promise<any>;
   /** Asks the user in a box above the page, while the rest of the window goes on. An aborted box gives `cancelId`. */
   ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer>;
+  /** Also while the next page is about to take this one's place, when the engine refuses its own command. */
+  answerDialog(answer: DialogAnswer): Promise<void>;
   /** What the page asks the user for. The engine refuses some wishes itself, such as notifications, and tells nobody. */
   onPermissionRequest(isGranted: (permission: string) => boolean): Undo;
   /**

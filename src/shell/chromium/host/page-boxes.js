@@ -4,7 +4,7 @@
   const dialogs = new WeakMap();
   let isTaking = false;
 
-  // An alert of a page stays open for as long as somebody refers to it. Main answers it over the protocol.
+  // An alert of a page stays open for as long as somebody refers to it.
   stage.addEventListener('dialog', (event) => {
     event.preventDefault();
     dialogs.set(event.target, event.dialog);
@@ -41,6 +41,12 @@
       open.delete(id);
       closed.layer.remove();
       host.report('boxed', closed.viewId, latestOf(closed.viewId) !== undefined);
+    },
+
+    answerDialog(viewId, { accept, promptText }) {
+      const dialog = dialogs.get(views.get(viewId));
+      if (accept) dialog?.ok(promptText);
+      else dialog?.cancel();
     },
 
     /** Main turns the keyboard to what floats above the whole window, or to the box of this view. */

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageBox, Protocol } from '../contract.ts';
+import type { DialogAnswer, PageBox, PagePlace, Protocol } from '../contract.ts';
 import { type Questions, siteOf } from './questions.ts';
 import { fromEngine } from './schemes.ts';
 
@@ -14,18 +14,14 @@ interface Dialog {
   defaultPrompt?: string;
 }
 
-interface DialogAnswer {
-  accept: boolean;
-  promptText?: string;
-}
-
 export interface DialogsParts {
   protocol: Protocol;
+  place: PagePlace;
   /** Of the page. */
   sessionId: string;
   questions: Questions;
-  /** Whether an outside client hears of the dialogs and may answer them. */
-  hasClient: () => boolean;
+  /** Whoever hears of the dialogs may answer them. */
+  client: { hearsDialogs: boolean };
 }
 
 /**
@@ -73,7 +69,7 @@ export class Dialogs {
   }
 
   async #answer(dialog: Dialog): Promise<void> {
-    const { protocol, sessionId, questions } = this.#parts;
+    const { protocol, sessionId, place, questions } = this.#parts;
     const closed = new AbortController();
     this.#open = { dialog, closed };
     const answer =
@@ -81,12 +77,17 @@ export class Dialogs {
         ? await this.#ask(dialog, closed.signal)
         : await this.#dismiss(dialog, closed.signal);
     // Somebody else may have answered, and another dialog may be open by now.
-    if (this.#open?.dialog === dialog) await protocol.send('Page.handleJavaScriptDialog', answer, sessionId);
+    if (this.#open?.dialog !== dialog) return;
+    await protocol.send('Page.handleJavaScriptDialog', answer, sessionId).catch(() => place.answerDialog(answer)); // the page waits for the answer, and the next one for the page
   }
 
   async #dismiss({ type }: Dialog, closed: AbortSignal): Promise<DialogAnswer> {
     const isAlert = type === 'alert';
-    if (!isAlert && this.#parts.hasClient()) await sleep(CLIENT_LIMIT_MS, null, { signal: closed }).catch(() => {});
+    const { client } = this.#parts;
+    if (!isAlert && client.hearsDialogs) {
+      // One that lets a dialog pass would do so again, and a page that asks on and on must get on.
+      client.hearsDialogs = await sleep(CLIENT_LIMIT_MS, false, { signal: closed }).catch(() => true);
+    }
     return { accept: isAlert };
   }
 

@@ -211,9 +211,10 @@ export class ChromiumPage implements Page {
     this.#navigation = new Navigation(this.#protocol, this.#events, target, this.#place);
     this.#dialogs = new Dialogs({
       protocol: this.#protocol,
+      place: this.#place,
       sessionId: target.sessionId,
       questions: this.#questions,
-      hasClient: () => this.debugger.hearsDialogs,
+      client: this.debugger,
     });
     // A page without a bridge could pretend to have one, so it reaches no channel at all.
     const reachable = bridge ? ipc : new ChromiumIpc(ipc.gate);

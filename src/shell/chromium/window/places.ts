@@ -1,5 +1,5 @@
 import type { KeyPress, Undo } from '../../types.ts';
-import type { PageAnswer, PageBox, PagePlace, Point, Target } from '../contract.ts';
+import type { DialogAnswer, PageAnswer, PageBox, PagePlace, Point, Target } from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
 import { type KeyEvent, sendKey } from '../keyboard/key-events.ts';
@@ -113,6 +113,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const answer = await promise;
     host.call('closePageBox', id).catch(() => {}); // it went with the window
     return answer;
+  }
+
+  async answerDialog(answer: DialogAnswer): Promise<void> {
+    await this.#engine.host.call('answerDialog', this.id, answer);
   }
 
   onPermissionRequest(isGranted: (permission: string) => boolean): Undo {

@@ -43,6 +43,7 @@ const PAGES: Record<string, () => string> = {
   '/form': () => `
     <input aria-label="Card"><input aria-label="Month"><select aria-label="Country"><option>Peru</select>
     <input type="hidden"><input type="submit"><input aria-label="Unseen" style="display: none">`,
+  '/asking': () => `<input aria-label="Name"><script>onload = () => setInterval(() => confirm('Stay?'))</script>`,
   '/restless': () => `
     <script>
       let turn = 0;
@@ -155,6 +156,13 @@ test('a page that rebuilds itself without a pause is read as it stood at one mom
     assert.deepEqual(others, []);
     assert.equal(first?.replace('First', 'Last'), last);
   }
+  await bridge.close();
+});
+
+test('a page that asks on and on is read, and left', async () => {
+  const bridge = await openBridge('/asking');
+  assert.deepEqual(await controls(bridge), ['- textbox "Name"']);
+  await bridge.navigate(`${shell.site}/name`);
   await bridge.close();
 });
 
