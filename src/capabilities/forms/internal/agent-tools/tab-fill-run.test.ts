@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { BrowserBridge } from '../browser-bridge.port.ts';
+import { createTabFillRun, type DrivenTab } from './tab-fill-run.ts';
+import { answerOf, callTool } from './testing-calls.ts';
+import { FILL_TOOLS } from './tools/index.ts';
+
+/** A tab that notes what is done to it once it is ready. */
+function createTab(tabId: string, operations: Partial<BrowserBridge> = {}): DrivenTab & { done: string[] } {
+  const done: string[] = [];
+  const bridge: Partial<BrowserBridge> = {
+    init: async () => void done.push('ready'),
+    keyboardPress: async (key) => void done.push(key),
+    ...operations,
+  };
+  return { tabId, bridge: bridge as BrowserBridge, done };
+}
+
+function startRun(current: () => Promise<DrivenTab>) {
+  return createTabFillRun({ source: { current }, profile: {}, signal: new AbortController().signal });
+}
+
+test('a tool call stays on the tab that it touched first', async () => {
+  const second = createTab('second');
+  const first = createTab('first', {
+    async resolveByName() {
+      current = second; // the user goes to another tab
+      throw new Error('no such name');
+    },
+    clickByText: async (text) => void first.done.push(`click ${text}`),
+  });
+  let current = first;
+  const run = startRun(async () => current);
+
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Next' }), { ok: true });
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Tab' }), { ok: true });
+  assert.equal(first.done.at(-1), 'click Next');
+  assert.deepEqual([...new Set(second.done)], ['ready', 'Tab']);
+});
+
+test('what a call notes in the run is there for the next', () => {
+  const { fill } = startRun(async () => createTab('only'));
+  const control = { type: 'next', label: 'Continue', refId: 'e1' } as const;
+  const [call, next] = [fill.pin!().fill, fill.pin!().fill];
+  call.lastNav = control;
+  call.outcome = { status: 'done' };
+  assert.deepEqual([next.lastNav, next.outcome], [control, { status: 'done' }]);
+});
+
+test('a page that cannot open its form frames has none', async () => {
+  const run = startRun(async () => createTab('only'));
+  assert.deepEqual(await answerOf(run, 'detect_form_frame'), { ok: true, kind: 'no-iframe-form' });
+});
+
+test('without a page every tool fails with the reason', async () => {
+  const run = startRun(() => Promise.reject(new Error('No page is open.')));
+  const params = { target: 'Next', key: 'Tab', url: 'https://example.com' };
+  for (const { name } of FILL_TOOLS) {
+    await assert.rejects(callTool(run, name, params), { message: 'No page is open.' }, name);
+  }
+});
+
+test('without a run every tool fails', async () => {
+  const context = { abortSignal: undefined };
+  for (const tool of FILL_TOOLS) {
+    const call = tool.execute('call', {}, () => {}, {}, null, context);
+    await assert.rejects(call, { message: 'This workload run has no fill context' }, tool.name);
+  }
+});

@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { after, before, beforeEach, test } from 'node:test';
+import { setFileWriter } from '../../../../../platform/logging/index.ts';
+import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
+import { openTestBridge } from '../../../../browser/testing.ts';
+import type { PrivateFillRun } from '../fill-run.ts';
+import { createTabFillRun, type DrivenTab } from '../tab-fill-run.ts';
+import { answerOf, callTool } from '../testing-calls.ts';
+
+const FORM = `<!doctype html><title>Apply</title>
+  <p>Signed in as Maria Lopez</p>
+  <button aria-label="Menu" onclick="log('first')">Open jobs</button>
+  <button aria-label="Menu" onclick="log('second')">Saved jobs</button>
+  <label>Email <input value="maria@example.com" onkeydown="log(event.key)"></label>
+  <ul id="options"><li role="option" onclick="log('option')">Berlin</li></ul>
+  <p style="height: 5000px"></p>
+  <label>Comments <textarea></textarea></label>
+  <script>const log = (step) => { document.title += ' ' + step; };</script>`;
+
+let engine: TestPages;
+let tabs: Awaited<ReturnType<typeof openTab>>[];
+/** The place in `tabs` of the tab that the user has chosen. */
+let current: number;
+let run: PrivateFillRun;
+
+before(async () => {
+  engine = await startTestPages((_request, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end(FORM);
+  });
+  tabs = [await openTab('first'), await openTab('second')];
+  run = createTabFillRun({
+    source: { current: async () => tabs[current]! },
+    profile: { 'First Name': 'Maria', 'Last Name': 'Lopez', Email: 'maria@example.com' },
+    signal: new AbortController().signal,
+  });
+});
+beforeEach(async () => {
+  current = 0;
+  await tabs[0]!.bridge.navigate(engine.site);
+});
+after(async () => {
+  for (const { bridge } of tabs) await bridge.close();
+  await engine.close();
+});
+
+async function openTab(tabId: string) {
+  const bridge = await openTestBridge(engine.openPage());
+  return { tabId, bridge } satisfies DrivenTab;
+}
+
+/** What the page noted of what was done to it. */
+async function notes(): Promise<string> {
+  return (await evaluate('document.title')).replace(/^Apply ?/, '');
+}
+
+async function evaluate(expression: string): Promise<string> {
+  return String(await tabs[0]!.bridge.evaluate(expression));
+}
+
+test('a snapshot has the controls, or the whole page, and placeholders for what is private', async () => {
+  const { snapshot, field_addressing } = (await answerOf(run, 'snapshot')) as Record<string, string>;
+  assert.match(snapshot!, /textbox "Email".*: __PII_EMAIL__/);
+  assert.match(snapshot!, /Signed in as __PII_FULL_NAME__/);
+  assert.match(field_addressing!, /exact id from scan_form\.fields/);
+});
+
+const clicks = [
+  { name: 'by text where the name is not clear', target: 'saved JOBS', noted: 'second' },
+  { name: 'on an option of a dropdown', target: 'berlin', noted: 'option' },
+];
+for (const { name, target, noted } of clicks) {
+  test(`a click ${name}`, async () => {
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
+    assert.equal(await notes(), noted);
+  });
+}
+
+test('a click on what is not there tells so', async () => {
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Apply now' }), {
+    ok: false,
+    error: "clickByText: no match for 'Apply now'; no visible dropdown option matched either",
+  });
+});
+
+test('keys go to the control that has the focus', async () => {
+  await evaluate(`document.querySelector('input').focus()`);
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'ArrowDown' }), { ok: true });
+  assert.equal(await notes(), 'ArrowDown');
+  const refusal = (await answerOf(run, 'press_key', { key: 'Any' })) as { ok: boolean; error: string };
+  assert.equal(refusal.ok, false);
+  assert.match(refusal.error, /^unknown key 'Any'/);
+});
+
+test('a field comes into view by its name', async () => {
+  assert.deepEqual(await answerOf(run, 'scroll_to', { field: 'Comments' }), { ok: true });
+  assert.notEqual(await evaluate('scrollY'), '0');
+  const refusal = (await answerOf(run, 'scroll_to', { id: 'Salary' })) as { ok: boolean; error: string };
+  assert.equal(refusal.ok, false);
+  assert.match(refusal.error, /Available: \["Email","Comments"\]/);
+});
+
+test('only public addresses are opened', async () => {
+  for (const url of ['file:///etc/passwd', 'data:text/html,x', 'javascript:1', engine.site, 'http://192.168.1.1/']) {
+    assert.deepEqual(await answerOf(run, 'open_url', { url }), { ok: false, error: 'unsupported-url' }, url);
+  }
+  assert.equal(await notes(), '');
+});
+
+test('what a log tells of a failure is not private', async (t) => {
+  const lines: string[] = [];
+  setFileWriter((line) => lines.push(line));
+  t.after(() => setFileWriter(null));
+  await answerOf(run, 'click', { target: 'Maria Lopez, Berlin' });
+  await answerOf(run, 'open_url', { url: 'https://example.com:1/apply?token=secret' }); // no browser uses this port
+  const log = lines.join('\n');
+  assert.match(log, /click: __PII_FULL_NAME__, Berlin: /);
+  assert.match(log, /open_url: example\.com: navigation to example\.com failed/);
+  assert.doesNotMatch(log, /Maria|secret/);
+});
+
+test('a picture is a masked one, and none when the user goes to another tab meanwhile', async () => {
+  const { bridge } = tabs[0]!;
+  const bare = await bridge.screenshot({ fullPage: false });
+  const [picture, ...others] = (await callTool(run, 'screenshot')).content;
+  assert.ok(picture?.type === 'image' && picture.mimeType === 'image/png');
+  assert.notEqual(picture.data, bare.toString('base64'));
+  assert.deepEqual(others, []);
+
+  const late = callTool(run, 'screenshot');
+  current = 1;
+  await assert.rejects(late, { message: 'The current page changed during the screenshot. Take it again.' });
+});
