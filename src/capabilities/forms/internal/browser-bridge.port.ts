@@ -1,5 +1,5 @@
-/** Runs in the page with nothing of the program beside it: it uses only its receiver, its argument and the page. */
-export type PageFunction = (arg: never) => unknown;
+/** Runs in the page with nothing of the program beside it: it uses only its receiver, its arguments and the page. */
+export type PageFunction = (...args: never[]) => unknown;
 
 interface AXValue {
   value?: unknown;
@@ -52,7 +52,8 @@ export interface BrowserBridge {
   evaluateIsolated?(fn: PageFunction, arg?: unknown): Promise<unknown>;
   /** The element is the function's receiver. No value when the function throws. */
   callOnRef(backendId: number, fn: PageFunction, arg?: unknown): Promise<unknown>;
-  cdpSend(method: string, params?: Record<string, unknown>): Promise<Record<string, unknown>>;
+  // biome-ignore lint/suspicious/noExplicitAny: each command of the protocol has an answer of its own
+  cdpSend(method: string, params?: Record<string, unknown>): Promise<Record<string, any>>;
 
   /** The one control with this accessible name, or in a group with it. Throws when there is none or a choice. */
   resolveByName(name: string, roles: readonly string[]): Promise<number>;

@@ -1,6 +1,6 @@
-import type { PageFunction, ShutterPage } from './privacy-shutter.ts';
+import type { BrowserBridge, PageFunction } from '../browser-bridge.port.ts';
 
-type Protocol = Pick<ShutterPage, 'cdpSend'>;
+type Protocol = Pick<BrowserBridge, 'cdpSend'>;
 
 /** As the engine describes it. */
 interface DomNode {

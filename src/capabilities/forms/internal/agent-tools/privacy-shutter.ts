@@ -1,19 +1,11 @@
 import { auditCapture, redactionAuditEnabled } from '../../../../platform/tool-base/index.ts';
+import type { BrowserBridge, PageFunction } from '../browser-bridge.port.ts';
 import { callWithTrees, findClosedTrees } from './closed-trees.ts';
 import { applyPiiMaskInPage, removePiiMaskInPage } from './privacy-shutter.page.js';
 import type { MaskEntry } from './result-scrubber.ts';
 
-export type PageFunction = (...args: never[]) => unknown;
-
 /** What the shutter needs of a page's bridge. */
-export interface ShutterPage {
-  evaluate(fn: PageFunction, arg?: unknown): Promise<unknown>;
-  /** Out of reach of the page's own scripts. */
-  evaluateIsolated?(fn: PageFunction, arg?: unknown): Promise<unknown>;
-  // biome-ignore lint/suspicious/noExplicitAny: each command of the engine has an answer of its own
-  cdpSend(method: string, params?: Record<string, unknown>): Promise<Record<string, any>>;
-  screenshot(options: { fullPage: boolean }): Promise<Buffer>;
-}
+export type ShutterPage = Pick<BrowserBridge, 'evaluate' | 'evaluateIsolated' | 'cdpSend' | 'screenshot'>;
 
 const CAPTURE_TIMEOUT_MS = 15_000;
 /** A page that failed once is not waited for as long again. */
