@@ -102,6 +102,30 @@ test('reads shadow trees and frames of its own site, and moves into the form in 
   await bridge.close();
 });
 
+test('a bridge finds the frames of a page that another one has read before', async () => {
+  const page = shell.openPage();
+  const open = async () => {
+    const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url, { isLastBridge: () => true });
+    await bridge.init();
+    return bridge;
+  };
+  const paths = (bridge: DebuggerBridge) => bridge.evaluateInAllFrames('location.pathname');
+  const first = await open();
+  await first.navigate(`${shell.site}/frames`);
+  await until(async () => (await paths(first)).length === 5);
+  const second = await open();
+  assert.deepEqual(await paths(second), await paths(first));
+  assert.equal(await second.focusFormFrame(), true);
+
+  const holder = await acquireDebugger(page);
+  await first.close();
+  await second.close();
+  const third = await open();
+  await until(async () => (await paths(third)).length === 5);
+  await third.close();
+  holder.release();
+});
+
 test('a navigation ends with the load of its own document', async (t) => {
   const bridge = await openBridge();
   const host = '127.0.0.1';

@@ -24,6 +24,8 @@ export interface FrameRef {
 }
 
 const log = createLogger('browser');
+/** Those that listen, by the attachment whose events they hear. */
+const registries = new WeakMap<object, Set<SessionRegistry>>();
 
 /** Knows the frames of a page, their sessions and their execution contexts from what the engine reports. */
 export class SessionRegistry {
@@ -40,6 +42,7 @@ export class SessionRegistry {
   }
 
   async init(): Promise<void> {
+    this.#joinOthers();
     this.#stopListening = this.#transport.on(this.onEvent);
     await this.enableDomains();
     await this.armAutoAttach();
@@ -79,6 +82,7 @@ export class SessionRegistry {
   }
 
   dispose(): void {
+    registries.get(this.#transport.attachment)?.delete(this);
     this.#stopListening();
     this.#oopifs.clear();
     this.#contexts.clear();
@@ -144,6 +148,19 @@ export class SessionRegistry {
         break;
     }
   };
+
+  /** What the engine has reported to an earlier one, it does not report again. */
+  #joinOthers(): void {
+    const { attachment } = this.#transport;
+    const others = registries.get(attachment) ?? new Set();
+    registries.set(attachment, others);
+    const [earlier] = others;
+    if (earlier) {
+      for (const [sessionId, frame] of earlier.#oopifs) this.#oopifs.set(sessionId, { ...frame });
+      for (const [key, contextId] of earlier.#contexts) this.#contexts.set(key, contextId);
+    }
+    others.add(this);
+  }
 
   #addOopif({ sessionId, targetInfo }: ProtocolRecord, parentSessionId?: string): void {
     const { targetId: frameId, url } = targetInfo;

@@ -152,6 +152,11 @@ export class DebuggerTransport {
     this.#attachment = attachment;
   }
 
+  /** Stands for what all holders share: they hear the same events. */
+  get attachment(): object {
+    return this.#attachment;
+  }
+
   get attached(): boolean {
     return this.#attachment.dead === null && !this.#isReleased;
   }
