@@ -76,6 +76,8 @@ test('the set holds the usable entries in its own order, then the question and t
   assert.deepEqual(
     [...set].map(([name, { appId, actions }]) => [name, appId, ...actions]),
     [
+      ['update_plan', 'chat'],
+      ['cite_sources', 'chat'],
       ['browser_openSession', undefined, 'browser.debug'],
       ['database_get', undefined],
       ['fs_read', undefined, 'fs.read'],

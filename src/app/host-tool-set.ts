@@ -3,9 +3,12 @@ import { CHAT_APP_ID } from '../platform/chat/index.ts';
 import type { DesktopDispatcher } from '../platform/ingress/ipc/index.ts';
 import { EmptyArgs, type EntryRegistry } from '../platform/registry/index.ts';
 import { askUserTool } from './ask-user-tool.ts';
+import { assertChat } from './chat-only.ts';
 import { entryTool } from './entry-tool.ts';
 import { jsonResult } from './json-result.ts';
 import { isPlaceholder } from './placeholder-entries.ts';
+import { reportTools } from './report-tools.ts';
+import { webSearchTool } from './web-search-tool.ts';
 
 const RECENT_RUNS = 20;
 
@@ -73,9 +76,14 @@ export function appTools(
   registry: Pick<EntryRegistry, 'get'>,
   dispatcher: () => Pick<DesktopDispatcher, 'call'>,
   reads: { recentRuns(limit: number): unknown[] },
+  webSearchUrl?: string,
 ): Map<string, HostTool> {
+  const ofEntries = entryTools(registry, dispatcher);
+  const extract = ofEntries.find((it) => it.tool.name === 'browser_extract');
   const tools = [
-    ...entryTools(registry, dispatcher),
+    ...reportTools,
+    ...ofEntries,
+    ...(extract ? [webSearchTool(extract.tool, webSearchUrl)] : []),
     { actions: [], tool: askUserTool },
     chatRead(
       'activity_recent',
@@ -107,7 +115,7 @@ function chatRead(name: string, action: string, description: string, read: () =>
       description,
       parameters: EmptyArgs,
       async execute(_toolCallId, _args, _onUpdate, { appId }) {
-        if (appId !== CHAT_APP_ID) throw new Error('This tool is for Chat only.');
+        assertChat(appId);
         return jsonResult(read());
       },
     },

@@ -166,7 +166,8 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     { close: (installed) => installed.close() },
   );
   const reads = new ShellReadSlot(access);
-  const tools = () => appTools(entries.cap, () => dispatcher, reads);
+  const searchPage = () => (registrar ? process.env.ZIVRA_TEST_WEB_SEARCH_URL : undefined);
+  const tools = () => appTools(entries.cap, () => dispatcher, reads, searchPage());
   const isChat = (appId: string) => appId === CHAT_APP_ID;
   const execution = new AppExecutionService({
     interactions,
