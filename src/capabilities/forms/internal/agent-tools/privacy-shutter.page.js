@@ -19,7 +19,8 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
     const variants = digitVariants?.length ? digitVariants : [value.replace(/\D/g, '')];
     return variants.filter((digits) => digits.length >= 7).map((digits) => ({ digits, token }));
   });
-  const closedTreeOf = new Map(closedTrees.map((tree) => [tree.host, tree]));
+  // A tree in a frame of another site comes as undefined.
+  const closedTreeOf = new Map(closedTrees.map((tree) => [tree?.host, tree]));
   /** Of the animations that stand still under the mask. */
   const speeds = new Map();
 

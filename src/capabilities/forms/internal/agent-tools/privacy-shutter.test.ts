@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../../../../shell/chromium/testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
@@ -21,7 +24,9 @@ const STYLE = `<style>
   b, input, textarea, select, [contenteditable] { background: #f0f; color: #f0f; border: 0; font: 16px monospace }
   i, .open { background: #0f0; color: #0f0 }
 </style>`;
-const FRAME = '<input value="typed"> <b>Maria</b>';
+const inTree = (mode: string, html: string) =>
+  `<div style="display: contents"><template shadowrootmode="${mode}">${STYLE}${html}</template></div>`;
+const FRAME = inTree('closed', '<input value="typed"> <b>Maria</b>');
 
 let shell: TestPages;
 let bridge: Awaited<ReturnType<typeof openTestBridge>>;
@@ -43,8 +48,11 @@ after(async () => {
   await shell.close();
 });
 
+/** Two sites that share a process. */
+const siteOf = (name: 'jobs' | 'ads') => shell.site.replace('127.0.0.1', `${name}.shop.localhost`);
+
 async function show(html: string, script = ''): Promise<void> {
-  await bridge.navigate(shell.site);
+  await bridge.navigate(siteOf('jobs'));
   await bridge.evaluate(`(async () => {
     document.body.setHTMLUnsafe(${JSON.stringify(`${html} <i>open</i>`)});
     const frames = [...document.querySelectorAll('iframe')];
@@ -71,9 +79,6 @@ async function look(png: Buffer): Promise<{ pink: number; green: number }> {
   return (await evaluate(viewer, count)) as { pink: number; green: number };
 }
 
-const inTree = (mode: string, html: string) =>
-  `<div style="display: contents"><template shadowrootmode="${mode}">${STYLE}${html}</template></div>`;
-
 const masked: { name: string; html: string; script?: string }[] = [
   {
     name: 'text, whatever markup parts it',
@@ -90,7 +95,7 @@ const masked: { name: string; html: string; script?: string }[] = [
   {
     name: 'shadow trees and frames',
     html: `${inTree('open', `<b>Maria</b> ${inTree('closed', `<input value="x"> ${inTree('open', '<b>Maria</b>')}`)}`)}
-      <iframe src="/open-frame" style="border: 9px solid; padding: 30px"></iframe> <iframe src="OTHER/frame"></iframe>`,
+      <iframe src="/open-frame" style="border: 9px solid; padding: 30px"></iframe> <iframe src="ADS/frame"></iframe>`,
   },
   {
     name: 'what lies in an open dialog',
@@ -115,7 +120,7 @@ const masked: { name: string; html: string; script?: string }[] = [
 
 for (const { name, html, script } of masked) {
   test(`covers ${name}`, async () => {
-    await show(html.replace('OTHER', shell.site.replace('127.0.0.1', 'other.localhost')), script);
+    await show(html.replace('ADS', siteOf('ads')), script);
     const before = await look(await bridge.screenshot({ fullPage: false }));
     const after = await look(await new PrivacyShutter(bridge, PLAN).capture());
     assert.ok(before.pink > 500 && after.pink < before.pink / 50, `pink: ${before.pink}, then ${after.pink}`);
@@ -165,7 +170,7 @@ test('gives no picture of a page that came meanwhile', async () => {
   await show('');
   const page = portOf({
     async screenshot(options) {
-      await bridge.navigate(`${shell.site}/frame`);
+      await bridge.navigate(`${siteOf('jobs')}/frame`);
       return bridge.screenshot(options);
     },
   });
@@ -199,6 +204,27 @@ test('takes the mask off when there is no picture', async () => {
   };
   const shutter = new PrivacyShutter(still, PLAN, { captureTimeoutMs: 50 });
   await assert.rejects(shutter.capture(), { message: 'screenshot timed out after 50ms' });
+});
+
+test('keeps both pictures for an audit, and takes none without a mask', async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'audit-'));
+  t.after(async () => {
+    delete process.env.ZIVRA_REDACTION_AUDIT;
+    delete process.env.ZIVRA_UNMASKED_SCREENSHOTS;
+    await rm(folder, { recursive: true });
+  });
+  await show('<b>Maria</b>');
+  process.env.ZIVRA_REDACTION_AUDIT = folder;
+  const shutter = new PrivacyShutter(bridge, PLAN);
+  const png = await shutter.capture();
+  const [masked, unmasked] = (await readdir(folder)).sort();
+  assert.deepEqual([masked, unmasked], ['001-screenshot-masked.png', '001-screenshot-unmasked.png']);
+  assert.deepEqual(await readFile(join(folder, masked!)), png);
+
+  process.env.ZIVRA_UNMASKED_SCREENSHOTS = 'false';
+  await assert.rejects(shutter.capture(), {
+    message: 'Unmasked screenshots cannot cross the workload privacy boundary',
+  });
 });
 
 test('a box tells what it covers where it has room for that', async () => {
