@@ -174,7 +174,10 @@ test('gives no picture of a page that came meanwhile', async () => {
       return bridge.screenshot(options);
     },
   });
-  await assert.rejects(new PrivacyShutter(page, PLAN).capture(), /^Error: The page changed during the screenshot/);
+  await assert.rejects(
+    new PrivacyShutter(page, PLAN).capture(),
+    /^PageChangedError: The page changed during the screenshot/,
+  );
 });
 
 test('gives up a page that does not answer, and takes the mask off it as soon as it does', async () => {

@@ -11,6 +11,15 @@ const CAPTURE_TIMEOUT_MS = 15_000;
 /** A page that failed once is not waited for as long again. */
 const CLEAN_UP_MS = 1_000;
 
+/** The picture may show something that is not masked. */
+export class PageChangedError extends Error {
+  override readonly name = 'PageChangedError';
+
+  constructor(changed: 'The page' | 'The current page') {
+    super(`${changed} changed during the screenshot. Take it again.`);
+  }
+}
+
 /** Takes pictures of a page with boxes over everything private. One that cannot be masked is not returned. */
 export class PrivacyShutter {
   readonly #page: ShutterPage;
@@ -36,7 +45,7 @@ export class PrivacyShutter {
     const png = await this.#captureMasked();
     const hasStood = await within(this.#captureTimeoutMs, 'unmasking', this.#run(removePiiMaskInPage));
     if (hasStood !== true) {
-      throw new Error('The page changed during the screenshot. Take it again.');
+      throw new PageChangedError('The page');
     }
     auditCapture('masked', png);
     return png;

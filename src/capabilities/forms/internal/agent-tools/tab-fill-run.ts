@@ -2,7 +2,7 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { CandidateProfile, type ProfileRecord } from './candidate-profile.ts';
 import { createFillRun, type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
 import { forwardingBridge } from './forwarding-bridge.ts';
-import { PrivacyShutter } from './privacy-shutter.ts';
+import { PageChangedError, PrivacyShutter } from './privacy-shutter.ts';
 import { ResultScrubber } from './result-scrubber.ts';
 
 export interface DrivenTab {
@@ -36,7 +36,7 @@ export function createTabFillRun({ source, profile, signal }: TabFillRunOptions)
     await bridge.init();
     const png = await new PrivacyShutter(bridge, maskEntries).capture();
     if ((await source.current()).tabId !== tabId) {
-      throw new Error('The current page changed during the screenshot. Take it again.');
+      throw new PageChangedError('The current page');
     }
     return png.toString('base64');
   }
