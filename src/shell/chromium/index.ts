@@ -114,7 +114,7 @@ class ChromiumShell implements Shell {
 
   createView(options: ViewOptions = {}): ChromiumView {
     const place = this.#place(options.partition || DEFAULT_PARTITION, options.transparent);
-    const view = new ChromiumView(this.#running().host, place.id, this.#page(place, options));
+    const view = new ChromiumView(this.#running().host, place.id, this.#page(place, options), options.transparent);
     view.page.on('contextMenu', ({ x, y }) => {
       this.#pointer = { x: view.bounds.x + x * view.page.zoom, y: view.bounds.y + y * view.page.zoom };
     });

@@ -48,6 +48,8 @@ export class ChromiumPage implements Page {
   /** The origin of the main document, where it is a private one. */
   #ownOrigin = '';
   #zoom = 1;
+  #isSeen = false;
+  #isCovered = false;
   #isDestroyed = false;
   #toolsId: string | null = null;
 
@@ -192,8 +194,20 @@ export class ChromiumPage implements Page {
 
   /** For its view. Nobody has asked for a dialog of a page that is not seen, and it would lie over the whole program. */
   setSeen(isSeen: boolean): void {
-    if (isSeen === this.#questions.isSeen) return;
-    this.#questions.setSeen(isSeen);
+    if (isSeen === this.#isSeen) return;
+    this.#isSeen = isSeen;
+    this.#mayAsk();
+  }
+
+  /** For its view. A page below others goes on, but the user does not know who asks. */
+  setCovered(isCovered: boolean): void {
+    if (isCovered === this.#isCovered) return;
+    this.#isCovered = isCovered;
+    this.#mayAsk();
+  }
+
+  #mayAsk(): void {
+    this.#questions.setSeen(this.#isSeen && !this.#isCovered);
     for (const [sessionId, { type }] of this.#sessions) {
       if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
       if (type === 'page') this.#offerPasskeys(sessionId).catch(() => {});

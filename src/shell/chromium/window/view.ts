@@ -5,6 +5,7 @@ import type { HostPage } from '../contract.ts';
 
 export interface ViewPage extends Page {
   setSeen(isSeen: boolean): void;
+  setCovered(isCovered: boolean): void;
 }
 
 export class ChromiumView implements View {
@@ -12,17 +13,21 @@ export class ChromiumView implements View {
   readonly id: string;
   readonly page: ViewPage;
   readonly #host: HostPage;
+  readonly #isTransparent: boolean;
   readonly #events = new Emitter<{ boundsChanged: undefined }>();
   readonly on = this.#events.on.bind(this.#events);
   #bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   #isVisible = true;
   /** Its place among the views of the window, or null outside of it. */
   #order: number | null = null;
+  /** For the window that holds it: other views may be covered now, or no longer. */
+  rearranged: () => void = () => {};
 
-  constructor(host: HostPage, id: string, page: ViewPage) {
+  constructor(host: HostPage, id: string, page: ViewPage, isTransparent = false) {
     this.#host = host;
     this.id = id;
     this.page = page;
+    this.#isTransparent = isTransparent;
   }
 
   get bounds(): Rectangle {
@@ -38,12 +43,14 @@ export class ChromiumView implements View {
     this.#style({ left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` });
     if (isDeepStrictEqual(bounds, this.#bounds)) return;
     this.#bounds = bounds;
+    this.rearranged();
     this.#events.emit('boundsChanged', undefined);
   }
 
   setVisible(visible: boolean): void {
     this.#isVisible = visible;
     this.#show();
+    this.rearranged();
   }
 
   setCornerRadius(pixels: number): void {
@@ -54,6 +61,17 @@ export class ChromiumView implements View {
     if (order === this.#order) return;
     this.#order = order;
     this.#show();
+  }
+
+  /** Whether nothing is seen of a view below it. */
+  covers(below: ChromiumView): boolean {
+    const [own, other] = [this.#bounds, below.#bounds];
+    const isInside =
+      own.x <= other.x &&
+      own.y <= other.y &&
+      own.x + own.width >= other.x + other.width &&
+      own.y + own.height >= other.y + other.height;
+    return isInside && this.#isVisible && !this.#isTransparent;
   }
 
   #show(): void {

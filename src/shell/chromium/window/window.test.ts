@@ -49,11 +49,13 @@ test('views lie in their order, with round corners, transparent or not seen', as
   const { protocol, host, hostTarget } = engine;
   const window = new ChromiumWindow(engine, { ...OPTIONS, width: 1280, height: 800 });
 
+  const covered = new Set<string>();
   async function addView(color: string, x: number, transparent = false): Promise<ChromiumView> {
     const place = new WindowPlace(engine, { partition: 'colors', transparent });
     const { sessionId } = await place.open();
-    const page = { close() {}, setSeen() {} } as unknown as ViewPage;
-    const view = new ChromiumView(host, place.id, page);
+    const setCovered = (is: boolean) => (is ? covered.add(color) : covered.delete(color));
+    const page = { close() {}, setSeen() {}, setCovered } as unknown as ViewPage;
+    const view = new ChromiumView(host, place.id, page, transparent);
     view.setBounds({ x, y: 0, width: 200, height: 200 });
     window.addView(view);
     const expression = `document.documentElement.style.background = '${color}'`;
@@ -94,6 +96,13 @@ test('views lie in their order, with round corners, transparent or not seen', as
   await until(async () => (await colors(...points)) === 'red lime lime red');
   red.setVisible(false);
   await until(async () => (await colors(...points)) === 'none lime lime none');
+
+  assert.deepEqual([...covered], []);
+  red.setBounds({ x: 150, y: 0, width: 100, height: 100 });
+  assert.deepEqual([...covered], ['red']);
+  red.setBounds({ x: 250, y: 0, width: 50, height: 100 });
+  lime.setVisible(false);
+  assert.deepEqual([...covered], [], 'something is seen through a transparent one');
 });
 
 test('its close button asks, and the program may refuse', { skip: process.platform !== 'linux' }, async (t) => {

@@ -77,11 +77,15 @@ export class ChromiumWindow implements AppWindow {
   }
 
   addView(view: View, index = Number.POSITIVE_INFINITY): void {
-    this.#arrange(this.#views.filter((it) => it !== view).toSpliced(index, 0, view as ChromiumView));
+    const added = view as ChromiumView;
+    added.rearranged = () => this.#look();
+    this.#arrange(this.#views.filter((it) => it !== view).toSpliced(index, 0, added));
   }
 
   removeView(view: View): void {
-    (view as ChromiumView).setOrder(null);
+    const removed = view as ChromiumView;
+    removed.rearranged = () => {};
+    removed.setOrder(null);
     this.#arrange(this.#views.filter((it) => it !== view));
   }
 
@@ -120,6 +124,13 @@ export class ChromiumWindow implements AppWindow {
   #arrange(views: ChromiumView[]): void {
     this.#views = views;
     for (const [index, view] of views.entries()) view.setOrder(index + 1);
+    this.#look();
+  }
+
+  #look(): void {
+    for (const [index, view] of this.#views.entries()) {
+      view.page.setCovered(this.#views.slice(index + 1).some((above) => above.covers(view)));
+    }
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
