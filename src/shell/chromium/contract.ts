@@ -48,6 +48,13 @@ export interface PageAnswer {
   values: Record<string, string | boolean>;
 }
 
+/** A line at the lower edge of a page. It takes no keyboard. */
+export interface PageNotice {
+  /** In place of what it said before. */
+  say(text: string, button?: string, onPress?: () => void): void;
+  close(): void;
+}
+
 /** Where a page lives: an element of the host page. */
 export interface PagePlace {
   /** Makes the target at `about:blank` and attaches to it; nothing of a page has run yet. */
@@ -78,8 +85,9 @@ export interface PagePlace {
   ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer>;
   /** Also while the next page is about to take this one's place, when the engine refuses its own command. */
   answerDialog(answer: DialogAnswer): Promise<void>;
+  openNotice(): PageNotice;
   /** What the page asks the user for. The engine refuses some wishes itself, such as notifications, and tells nobody. */
-  onPermissionRequest(isGranted: (permission: string) => boolean): Undo;
+  onPermissionRequest(isGranted: (permission: string, url: string) => boolean | Promise<boolean>): Undo;
   /**
    * Call it with the page's session and that of each frame in another process, before anything of them runs.
    * Without it the frame's keys reach neither `onKey` nor the application menu.

@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { promisify } from 'node:util';
+import { isDeepStrictEqual, promisify } from 'node:util';
 import { StartError } from '../../../shared/start-error.ts';
 import type { Protocol, Target } from '../contract.ts';
 import { Keyboard } from '../keyboard/keyboard.ts';
@@ -19,6 +19,9 @@ const END_LIMIT_MS = 5_000;
 const FAILED_END_LIMIT_MS = 500;
 /** In older ones, controlled frames lack too much. */
 const OLDEST_VERSION = 138;
+
+/** The folder in the profile for what pages download. Complete files leave it, so at the start only lost ones are there. */
+const ARRIVALS = 'Arrivals';
 
 const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'ControlledFrame'];
 /** Parts of a browser that would ask servers of its maker, or the user, about things that are not this program's. */
@@ -84,7 +87,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
   try {
     const identity = await hostIdentity(profile, runUnseen);
-    forbidPrinting(profile);
+    changeSettings(profile);
+    rmSync(join(profile, ARRIVALS), { recursive: true, force: true });
     return await start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
       const hostTarget = await findHostPage(protocol, identity.origin);
@@ -94,6 +98,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
           `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
         );
       }
+      const downloading = { behavior: 'allowAndName', downloadPath: join(profile, ARRIVALS), eventsEnabled: true };
+      await protocol.send('Browser.setDownloadBehavior', downloading);
       const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
       void engine.exited.then(() => server.close());
       return { ...engine, host, hostTarget, keyboard };
@@ -119,16 +125,25 @@ async function prepareProfile(profile: string): Promise<void> {
   removeLock(profile);
 }
 
-/** Its window would lie over the whole program, also for a page that nobody sees, and only this setting keeps it away. */
-function forbidPrinting(profile: string): void {
+/** Only the engine's own settings know these. */
+const SETTINGS = {
+  /** Its window would lie over the whole program, also for a page that nobody sees. */
+  printing: { enabled: false },
+  /** Whoever sees the warning about a wrong certificate could go on to the site. */
+  ssl: { error_override_allowed: false },
+};
+
+function changeSettings(profile: string): void {
   const file = join(profile, 'Default', 'Preferences');
   try {
     const settings = JSON.parse(readFileSync(file, 'utf8'));
-    if (settings.printing?.enabled === false) return;
-    writeFileSync(`${file}.new`, JSON.stringify({ ...settings, printing: { ...settings.printing, enabled: false } }));
+    const changed = { ...settings };
+    for (const [name, values] of Object.entries(SETTINGS)) changed[name] = { ...settings[name], ...values };
+    if (isDeepStrictEqual(changed, settings)) return;
+    writeFileSync(`${file}.new`, JSON.stringify(changed));
     renameSync(`${file}.new`, file);
   } catch {
-    // A damaged file is the engine's to mend. The next start forbids it.
+    // A damaged file is the engine's to mend. The next start changes them.
   }
 }
 

@@ -50,15 +50,16 @@ globalThis.host = {
     if (!view) return;
     view.className = isShown ? 'shown' : '';
     view.tabIndex = isShown ? 0 : -1;
-    const above = stage.querySelectorAll(`[data-view="${id}"]`); // its boxes
-    for (const { style } of [view, ...above]) style.zIndex = isShown ? order : '';
+    view.style.zIndex = isShown ? order : '';
+    for (const above of layersOf(id)) Object.assign(above, { hidden: !isShown }).style.zIndex = order;
+    if (!isShown && document.fullscreenElement === view) document.exitFullscreen();
     host.report('seen', id, isShown);
   },
   styleView(id, style) {
     Object.assign(views.get(id)?.style ?? {}, style);
   },
   removeView(id) {
-    views.get(id)?.remove();
+    for (const element of [views.get(id), ...layersOf(id)]) element?.remove();
     views.delete(id);
     host.report('seen', id, false);
   },
@@ -93,6 +94,11 @@ globalThis.host = {
     if (isWanted && painters === 1) paint();
   },
 };
+
+/** The boxes and notices above a view. */
+function layersOf(id) {
+  return stage.querySelectorAll(`[data-view="${id}"]`);
+}
 
 /** The engine takes the commands of a view in order, so once it answers it has taken those before. */
 function taken(id) {

@@ -12,26 +12,17 @@
 
   Object.assign(host, {
     openPageBox(viewId, id, box) {
-      const { style } = views.get(viewId);
       const panel = boxPanel(id, box, (button, values) => {
         host.closePageBox(id);
         host.report('pageBoxAnswered', id, { button, values });
       });
-      const layer = make('div', { className: 'over-view' });
-      layer.dataset.view = viewId;
-      style.anchorName = `--${viewId}`;
-      Object.assign(layer.style, {
-        positionAnchor: `--${viewId}`,
-        zIndex: style.zIndex,
-        borderRadius: style.borderRadius,
-      });
+      const layer = layerOver(viewId, 'over-view');
       const opened = { viewId, layer, focused: panel.first };
       layer.addEventListener('focusin', ({ target }) => {
         opened.focused = target;
         if (!isTaking) host.report('reached', viewId);
       });
       open.set(id, opened);
-      stage.append(layer);
       panel.appear(layer);
       host.report('boxed', viewId, true);
     },
@@ -49,6 +40,26 @@
       else dialog?.cancel();
     },
 
+    /** A line at the lower edge of a view. Shown again, it changes. */
+    showNotice(viewId, id, text, button) {
+      const layer = stage.querySelector(`.notices[data-view="${viewId}"]`) ?? layerOver(viewId, 'over-view notices');
+      const notice = make('div', { id, className: 'notice', role: 'status' }, make('span', {}, text));
+      if (button) {
+        const onclick = () => host.report('noticePressed', id);
+        notice.append(make('button', { type: 'button', className: 'choice', onclick }, button));
+      }
+      notice.onmousedown = (event) => event.preventDefault(); // the keyboard stays where it is
+      const former = document.getElementById(id);
+      if (former) former.replaceWith(notice);
+      else layer.append(notice);
+    },
+    closeNotice(id) {
+      const notice = document.getElementById(id);
+      const layer = notice?.parentElement;
+      notice?.remove();
+      if (layer?.childElementCount === 0) layer.remove();
+    },
+
     /** Main turns the keyboard to what floats above the whole window, or to the box of this view. */
     takeKeyboard(viewId) {
       isTaking = true;
@@ -56,6 +67,18 @@
       isTaking = false;
     },
   });
+
+  /** A layer that lies over the view wherever it goes. */
+  function layerOver(viewId, className) {
+    const view = views.get(viewId);
+    const { zIndex, borderRadius } = view.style;
+    const layer = make('div', { className, hidden: !view.classList.contains('shown') });
+    layer.dataset.view = viewId;
+    view.style.anchorName = `--${viewId}`;
+    Object.assign(layer.style, { positionAnchor: `--${viewId}`, zIndex, borderRadius });
+    stage.append(layer);
+    return layer;
+  }
 
   function latestOf(viewId) {
     return [...open.values()].findLast((it) => it.viewId === viewId);

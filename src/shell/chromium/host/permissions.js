@@ -13,6 +13,6 @@
   stage.addEventListener('permissionrequest', (event) => {
     event.preventDefault(); // it waits for main
     requests.set(++lastId, event.request);
-    host.report('permissionRequested', lastId, event.target.id, event.permission);
+    host.report('permissionRequested', lastId, event.target.id, event.permission, event.request.url ?? '');
   });
 }

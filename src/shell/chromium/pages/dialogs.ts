@@ -65,7 +65,7 @@ export class Dialogs {
       defaultId: 1,
       cancelId: 0,
     };
-    return (await this.#parts.questions.ask(box, new AbortController().signal)).button === 1;
+    return (await this.#parts.questions.ask(box)).button === 1;
   }
 
   async #answer(dialog: Dialog): Promise<void> {

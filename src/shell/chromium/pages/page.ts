@@ -6,6 +6,7 @@ import { BINDING, bridgeSource, PageBridge, WORLD, WORLD_SCRIPT } from '../bridg
 import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
+import { Downloads } from './downloads.ts';
 import { type LoginRequest, Logins } from './logins.ts';
 import { Navigation } from './navigation.ts';
 import { Questions } from './questions.ts';
@@ -42,6 +43,7 @@ export class ChromiumPage implements Page {
   readonly #hasBridge: boolean;
   readonly #questions: Questions;
   readonly #logins: Logins;
+  readonly #downloads: Downloads;
   #dialogs: Dialogs | null = null;
   #navigation: Navigation | null = null;
   #bridge: PageBridge | null = null;
@@ -60,6 +62,8 @@ export class ChromiumPage implements Page {
     this.#place = place;
     this.#questions = new Questions(place);
     this.#logins = new Logins(this.#questions);
+    const isTouched = () => this.#evaluate('navigator.userActivation.isActive', { userGesture: false });
+    this.#downloads = new Downloads({ protocol, place, questions: this.#questions, isTouched });
     const bridge = options.bridgeScript && bridgeSource(options.bridgeScript, options.bridgeArguments ?? []);
     this.#hasBridge = Boolean(bridge);
     this.#target = this.#open(ipc, bridge || null);
@@ -137,11 +141,15 @@ export class ChromiumPage implements Page {
     await this.#place.insertCss(css);
   }
 
-  async runScript(source: string): Promise<unknown> {
+  runScript(source: string): Promise<unknown> {
+    return this.#evaluate(source, { userGesture: true });
+  }
+
+  async #evaluate(source: string, options: { userGesture: boolean }): Promise<unknown> {
     const { targetId, sessionId } = await this.#target;
     const world = { frameId: targetId, worldName: 'program' };
     const { executionContextId: contextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
-    const command = { expression: source, contextId, returnByValue: true, awaitPromise: true, userGesture: true };
+    const command = { expression: source, contextId, returnByValue: true, awaitPromise: true, ...options };
     const answer = await this.#protocol.send('Runtime.evaluate', command, sessionId).catch((error: Error) => {
       if (/Cannot find context/.test(error.message)) return null;
       throw error;
@@ -242,7 +250,7 @@ export class ChromiumPage implements Page {
       this.#session.add(member, target.sessionId),
       this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
       this.#place.onKey((key) => this.#offerKey(key)),
-      this.#place.onPermissionRequest((permission) => this.#session.grants({ page: this, permission })),
+      this.#place.onPermissionRequest((permission, url) => this.#grants(permission, url)),
       // The engine forgets the zoom of a single view on its way to another site.
       this.on('navigationCommitted', ({ isMainFrame }) => isMainFrame && this.#zoom !== 1 && this.setZoom(this.#zoom)),
     );
@@ -266,7 +274,6 @@ export class ChromiumPage implements Page {
       steps.push(
         this.#cancelFileDialogs(sessionId),
         send('Page.enable'),
-        send('Page.setDownloadBehavior', { behavior: 'deny' }),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: WORLD_SCRIPT, worldName: WORLD }),
         this.#place.watchKeys(sessionId),
@@ -320,6 +327,7 @@ export class ChromiumPage implements Page {
       this.#protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
     }
     this.#logins.handle(method, params);
+    this.#downloads.handle(method, params);
     this.#reportWindow(method, params);
     this.#navigation?.handle(method, params);
     if (this.#sessions.get(sessionId)?.type === 'page') {
@@ -415,6 +423,13 @@ export class ChromiumPage implements Page {
   async #allowCopying(origin: string): Promise<void> {
     const copying = { permission: { name: 'clipboard-write' }, setting: 'granted', origin };
     await this.#protocol.send('Browser.setPermission', copying).catch(() => {}); // not worth a page
+  }
+
+  #grants(permission: string, url: string): boolean | Promise<boolean> {
+    if (this.#session.isCutOff) return false;
+    if (permission === 'download') return this.#downloads.allows(url);
+    if (permission === 'fullscreen') return this.#questions.isSeen;
+    return this.#session.grants({ page: this, permission });
   }
 
   #offerKey(key: KeyPress): void {

@@ -18,9 +18,9 @@ export class Questions {
     this.#seen = isSeen ? (this.#seen ?? new AbortController()) : null;
   }
 
-  async ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer> {
+  async ask(box: PageBox, signal?: AbortSignal): Promise<PageAnswer> {
     if (!this.#seen) return { button: box.cancelId, values: {} };
-    return this.#place.ask(box, AbortSignal.any([this.#seen.signal, signal]));
+    return this.#place.ask(box, AbortSignal.any([this.#seen.signal, ...(signal ? [signal] : [])]));
   }
 }
 

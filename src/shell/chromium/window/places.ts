@@ -1,5 +1,5 @@
 import type { KeyPress, Undo } from '../../types.ts';
-import type { DialogAnswer, PageAnswer, PageBox, PagePlace, Point, Target } from '../contract.ts';
+import type { DialogAnswer, PageAnswer, PageBox, PageNotice, PagePlace, Point, Target } from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
 import { type KeyEvent, sendKey } from '../keyboard/key-events.ts';
@@ -119,10 +119,28 @@ export class WindowPlace implements PagePlace, KeyboardView {
     await this.#engine.host.call('answerDialog', this.id, answer);
   }
 
-  onPermissionRequest(isGranted: (permission: string) => boolean): Undo {
+  openNotice(): PageNotice {
     const { host } = this.#engine;
-    return host.on('permissionRequested', (request: number, viewId: string, permission: string) => {
-      if (viewId === this.id) host.call('answerPermission', request, isGranted(permission)).catch(() => {});
+    const id = `notice-${++lastBoxId}`;
+    let press = () => {};
+    const undo = host.on('noticePressed', (it: string) => it === id && press());
+    return {
+      say: (text, button, onPress = () => {}) => {
+        press = onPress;
+        host.call('showNotice', this.id, id, text, button).catch(() => {}); // the view is gone
+      },
+      close() {
+        undo();
+        host.call('closeNotice', id).catch(() => {});
+      },
+    };
+  }
+
+  onPermissionRequest(isGranted: (permission: string, url: string) => boolean | Promise<boolean>): Undo {
+    const { host } = this.#engine;
+    return host.on('permissionRequested', async (request: number, viewId: string, permission: string, url: string) => {
+      if (viewId !== this.id) return;
+      await host.call('answerPermission', request, await isGranted(permission, url)).catch(() => {}); // the view is gone
     });
   }
 

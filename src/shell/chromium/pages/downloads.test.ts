@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { until } from '../testing/engine.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumView } from '../window/view.ts';
+
+let shell: TestPages;
+let view: ChromiumView;
+const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
+const REPORT = 'a report';
+const kept = () => readdirSync(folder).filter((it) => it !== 'user-dirs.dirs');
+
+before(async () => {
+  writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${folder}"\n`);
+  shell = await startTestPages(({ url }, response) => {
+    const disposition = url?.startsWith('/report') && { 'content-disposition': 'attachment; filename="report.txt"' };
+    response.writeHead(200, { 'content-type': 'text/html', ...disposition });
+    if (url === '/report-without-end') response.write('begin');
+    else response.end(disposition ? REPORT : '<a href="/report"><h1>report</h1></a>');
+  });
+  process.env.XDG_CONFIG_HOME = folder;
+  view = shell.openView();
+  view.setBounds({ x: 0, y: 0, width: 600, height: 500 });
+  await view.page.load(shell.site);
+});
+after(async () => {
+  await shell.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function inHost(expression: string): Promise<unknown> {
+  const { protocol, engine } = shell;
+  const command = { expression, returnByValue: true };
+  return (await protocol.send('Runtime.evaluate', command, engine.hostTarget.sessionId)).result.value;
+}
+async function click(): Promise<void> {
+  if (!view.page.debugger.isAttached) await view.page.debugger.attach();
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await view.page.debugger.send('Input.dispatchMouseEvent', { type, x: 30, y: 40, button: 'left', clickCount: 1 });
+  }
+}
+const says = (text: string) => until(async () => String(await inHost('document.body.innerText')).includes(text));
+
+test('a page that nobody sees saves nothing', async () => {
+  await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
+  assert.deepEqual(kept(), []);
+});
+
+test("a seen page saves in the user's folder and says so; without a click it has to ask for more", async () => {
+  view.setOrder(1);
+  await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
+  await says('report.txt is in your Downloads folder.');
+  await evaluate(view.page, `location = '/report', 0`);
+  await says('wants to save several files on this computer.');
+  view.setVisible(false); // refuses it
+  view.setVisible(true);
+  assert.deepEqual(kept(), ['report.txt']);
+  await until(async () => {
+    await click();
+    return kept().includes('report (1).txt');
+  });
+  assert.equal(readFileSync(join(folder, 'report.txt'), 'utf8'), REPORT);
+});
+
+test('the user cancels a download', async () => {
+  await view.page.load(`${shell.site}/`);
+  await assert.rejects(view.page.load(`${shell.site}/report-without-end`), { aborted: true });
+  await says('Saving report.txt');
+  const notice = `[...document.querySelectorAll('.notice')].find((it) => it.innerText.startsWith('Saving'))`;
+  await inHost(`${notice}.querySelector('button').click()`);
+  await until(() => inHost(`${notice} === undefined`));
+});

@@ -1,0 +1,119 @@
+import { constants } from 'node:fs';
+import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { basename, join, parse } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PagePlace, Protocol } from '../contract.ts';
+import { downloadsFolder } from '../desktop/downloads-folder.ts';
+import { showInFolder } from '../desktop/external.ts';
+import { type Questions, siteOf } from './questions.ts';
+
+const NOTICE_MS = 10_000;
+
+export interface DownloadsParts {
+  protocol: Protocol;
+  place: PagePlace;
+  questions: Questions;
+  /** Whether the user has touched the page just now. */
+  isTouched: () => Promise<unknown>;
+}
+
+/**
+ * Files that a page wants to save. They arrive in a folder of the engine's and go to the user's own once they are
+ * complete. A page that nobody sees saves nothing.
+ */
+export class Downloads {
+  readonly #parts: DownloadsParts;
+  /** Whether the document that is shown has had its one download without a touch, and what the user says to more. */
+  #hasSaved = false;
+  #maySaveMore: Promise<boolean> | null = null;
+
+  constructor(parts: DownloadsParts) {
+    this.#parts = parts;
+  }
+
+  async allows(url: string): Promise<boolean> {
+    if (!this.#parts.questions.isSeen) return false;
+    const isFirst = !this.#hasSaved;
+    this.#hasSaved = true;
+    if (isFirst || (await this.#parts.isTouched())) return true;
+    this.#maySaveMore ??= this.#askForMore(url);
+    return this.#maySaveMore;
+  }
+
+  /** An event of the page's session or of that of one of its frames. */
+  // biome-ignore lint/suspicious/noExplicitAny: as above
+  handle(method: string, params: any): void {
+    if (method === 'Page.downloadWillBegin') void this.#follow(params.guid, basename(params.suggestedFilename));
+    if (method === 'Page.frameNavigated' && !params.frame.parentId) {
+      this.#hasSaved = false;
+      this.#maySaveMore = null;
+    }
+  }
+
+  async #askForMore(url: string): Promise<boolean> {
+    const box = {
+      kind: 'question' as const,
+      title: 'Save more files?',
+      message: `${siteOf(url)} wants to save several files on this computer.`,
+      buttons: ['Refuse', 'Allow'],
+      defaultId: 1,
+      cancelId: 0,
+    };
+    return (await this.#parts.questions.ask(box)).button === 1;
+  }
+
+  /** To its end, also when the page is closed before. */
+  async #follow(guid: string, name: string): Promise<void> {
+    const { protocol, place } = this.#parts;
+    const notice = place.openNotice();
+    const cancel = () => void protocol.send('Browser.cancelDownload', { guid }).catch(() => {}); // it has just ended
+    notice.say(`Saving ${name}`, 'Cancel', cancel);
+    const arrived = await this.#arrival(guid, (percent) =>
+      notice.say(`Saving ${name}: ${percent} %`, 'Cancel', cancel),
+    );
+    if (arrived) {
+      try {
+        const path = await moveTo(downloadsFolder(), name, arrived);
+        notice.say(`${basename(path)} is in your Downloads folder.`, 'Show', () => showInFolder(path));
+      } catch {
+        notice.say(`${name} could not be saved in your Downloads folder.`);
+      }
+      await sleep(NOTICE_MS, null, { ref: false });
+    }
+    notice.close();
+  }
+
+  /** Settles with the path of the complete file, or null when it was cancelled. */
+  #arrival(guid: string, onProgress: (percent: number) => void): Promise<string | null> {
+    let told = 0;
+    return new Promise((resolve) => {
+      const undo = this.#parts.protocol.listen(undefined, (method, progress) => {
+        if (method !== 'Browser.downloadProgress' || progress.guid !== guid) return;
+        if (progress.state === 'inProgress') {
+          const percent = Math.floor((progress.receivedBytes / progress.totalBytes) * 100 || 0);
+          if (percent > told && percent < 100) onProgress(percent);
+          told = percent;
+        } else {
+          undo();
+          resolve(progress.state === 'completed' ? progress.filePath : null);
+        }
+      });
+    });
+  }
+}
+
+/** Under this name, or a numbered one where a file has it already. Gives the path. */
+async function moveTo(folder: string, name: string, file: string): Promise<string> {
+  await mkdir(folder, { recursive: true });
+  const { name: stem, ext } = parse(name);
+  for (let number = 0; ; number++) {
+    const path = join(folder, number === 0 ? name : `${stem} (${number})${ext}`);
+    try {
+      await copyFile(file, path, constants.COPYFILE_EXCL);
+      await rm(file);
+      return path;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}
