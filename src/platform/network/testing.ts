@@ -44,11 +44,12 @@ export async function localInternet(names: Record<string, string[]>, answer: Req
 }
 
 /** Node reads certificates, but makes none. */
-function selfSigned(host: string): { key: string; cert: string } {
+export function selfSigned(host: string): { key: string; cert: string } {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const ecdsaWithSha256 = der(0x30, der(0x06, Buffer.from('2a8648ce3d040302', 'hex')));
-  const name = der(0x30); // the name that counts is the alternative one
-  const date = (text: string) => der(0x18, Buffer.from(text));
+  const commonName = der(0x30, der(0x06, Buffer.from('550403', 'hex')), der(0x0c, Buffer.from(host)));
+  const name = der(0x30, der(0x31, commonName)); // what counts is the alternative one
+  const [begin, end] = [der(0x17, Buffer.from('200101000000Z')), der(0x18, Buffer.from('21200101000000Z'))];
   const alternativeName = der(
     0x30,
     der(0x06, Buffer.from('551d11', 'hex')),
@@ -60,7 +61,7 @@ function selfSigned(host: string): { key: string; cert: string } {
     der(0x02, Buffer.from([1])),
     ecdsaWithSha256,
     name,
-    der(0x30, date('20200101000000Z'), date('21200101000000Z')),
+    der(0x30, begin, end),
     name,
     publicKey.export({ type: 'spki', format: 'der' }),
     der(0xa3, der(0x30, alternativeName)),
@@ -76,6 +77,7 @@ function selfSigned(host: string): { key: string; cert: string } {
 function der(tag: number, ...parts: Buffer[]): Buffer {
   const content = Buffer.concat(parts);
   const { length } = content;
-  const size = length < 0x80 ? [length] : [0x82, length >> 8, length & 0xff];
+  const long = length < 0x100 ? [0x81, length] : [0x82, length >> 8, length & 0xff];
+  const size = length < 0x80 ? [length] : long; // browsers take the shortest form only
   return Buffer.concat([Buffer.from([tag, ...size]), content]);
 }

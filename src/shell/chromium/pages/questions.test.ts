@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { after, afterEach, before, test } from 'node:test';
+import { selfSigned } from '../../../platform/network/testing.ts';
 import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
 import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
@@ -191,4 +195,38 @@ test('a site that wants a login asks the user, or nobody', { skip }, async () =>
   await answerWith('asks for your name and password', 'Return');
   await answered;
   assert.equal(page.title, '/private');
+});
+
+test('nobody gets past a wrong certificate', { skip }, async (t) => {
+  const server = createServer(selfSigned('localhost'), (_, response) => response.end());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => server.close());
+  const { page } = await open();
+  const refused = () => assert.rejects(page.load(url), { message: /ERR_CERT_AUTHORITY_INVALID/, aborted: false });
+  const url = `https://localhost:${(server.address() as AddressInfo).port}/`;
+  await refused();
+  await until(() => evaluate(page, 'document.body !== null'));
+  await evaluate(page, `typed = '', addEventListener('keydown', ({ key }) => (typed += key)), 0`);
+  await until(async () => {
+    await display.input('type', 'thisisunsafe'); // what the engine's warning takes for a yes
+    return String(await evaluate(page, 'typed')).includes('thisisunsafe');
+  });
+  await refused();
+});
+
+test('only a seen page fills the screen', { skip }, async () => {
+  const view = await open({ isSeen: false });
+  const fill = 'document.documentElement.requestFullscreen().then(() => 0)';
+  const isFilled = () => inHost('document.fullscreenElement !== null');
+  await evaluate(view.page, fill); // an unseen one believes it
+  assert.equal(await isFilled(), false);
+  view.setVisible(true);
+  for (const leave of [() => display.input('key', 'Escape'), async () => view.setVisible(false)]) {
+    await evaluate(view.page, fill);
+    await until(isFilled);
+    await until(async () => {
+      await leave();
+      return !(await isFilled());
+    });
+  }
 });
