@@ -428,7 +428,7 @@ export class ChromiumPage implements Page {
   #grants(permission: string, url: string): boolean | Promise<boolean> {
     if (this.#session.isCutOff) return false;
     if (permission === 'download') return this.#downloads.allows(url);
-    if (permission === 'fullscreen') return this.#questions.isSeen;
+    if (permission === 'fullscreen' && this.#questions.isSeen) return true; // the engine says how to leave it
     return this.#session.grants({ page: this, permission });
   }
 
