@@ -1,7 +1,6 @@
 import type { AppControlWorkspace } from '../capabilities/app-control/index.ts';
 import type { WorkspaceService } from '../capabilities/workspace/index.ts';
-
-const USER_HAS_CONTROL = 'The user controls this page from the phone.';
+import { USER_HAS_CONTROL } from './phone-chat/phone-chat-browser.ts';
 
 type Workspaces = Pick<WorkspaceService, 'snapshot' | 'select' | 'closeResource' | 'openPage'>;
 

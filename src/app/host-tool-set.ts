@@ -1,11 +1,9 @@
 import type { HostTool } from '../capabilities/harness/index.ts';
-import { CHAT_APP_ID } from '../platform/chat/index.ts';
 import type { DesktopDispatcher } from '../platform/ingress/ipc/index.ts';
-import { EmptyArgs, type EntryRegistry } from '../platform/registry/index.ts';
+import type { EntryRegistry } from '../platform/registry/index.ts';
 import { askUserTool } from './ask-user-tool.ts';
-import { assertChat } from './chat-only.ts';
+import { chatRead } from './chat-read.ts';
 import { entryTool } from './entry-tool.ts';
-import { jsonResult } from './json-result.ts';
 import { isPlaceholder } from './placeholder-entries.ts';
 import { reportTools } from './report-tools.ts';
 import { webSearchTool } from './web-search-tool.ts';
@@ -102,22 +100,4 @@ function entryTools(registry: Pick<EntryRegistry, 'get'>, dispatcher: () => Pick
     if (!entry.access && !entry.appScoped) return [];
     return [{ actions: entry.access ? [entry.access.action] : [], tool: entryTool(entry, dispatcher) }];
   });
-}
-
-/** A tool without arguments that only the chat may use. */
-function chatRead(name: string, action: string, description: string, read: () => unknown): HostTool {
-  return {
-    appId: CHAT_APP_ID,
-    actions: [action],
-    tool: {
-      name,
-      label: name,
-      description,
-      parameters: EmptyArgs,
-      async execute(_toolCallId, _args, _onUpdate, { appId }) {
-        assertChat(appId);
-        return jsonResult(read());
-      },
-    },
-  };
 }

@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { install as installAppControl } from '../capabilities/app-control/index.ts';
-import type { TabManager } from '../capabilities/browser/index.ts';
+import { buildBrowserBridge, type TabManager } from '../capabilities/browser/index.ts';
 import { install as installDatabase } from '../capabilities/database/index.ts';
+import { listGeneratedFiles } from '../capabilities/documents/index.ts';
 import {
   AppExecutionService,
   executionEntries,
@@ -43,8 +45,10 @@ import { appTools } from './host-tool-set.ts';
 import { installImageCheck } from './image-check.ts';
 import { installChat } from './install-chat.ts';
 import { installWorkspaceWithTabs } from './install-workspace.ts';
+import { PhoneChat } from './phone-chat/phone-chat.ts';
 import { placeholders } from './placeholders.ts';
 import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
+import { profileRecord } from './profile-record.ts';
 import { getAllSettings } from './settings.ts';
 import { ShellReadSlot } from './shell-read-slot.ts';
 import { type AppViews, closeSourceViewsWithDocument, installSourceApps } from './source-apps.ts';
@@ -165,22 +169,6 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       }),
     { close: (installed) => installed.close() },
   );
-  const reads = new ShellReadSlot(access);
-  const searchPage = () => (registrar ? process.env.ZIVRA_TEST_WEB_SEARCH_URL : undefined);
-  const tools = () => appTools(entries.cap, () => dispatcher, reads, searchPage());
-  const isChat = (appId: string) => appId === CHAT_APP_ID;
-  const execution = new AppExecutionService({
-    interactions,
-    db: databases.chat.get(),
-    access,
-    runtime: harness,
-    redactor,
-    tools,
-    sequentialTools: isChat,
-    currentProfileOnContinue: isChat,
-  });
-  late.liveness.harness = (appId, runId) => execution.live(appId, runId);
-
   // Nobody waits for it; a failure ends in the process-wide handler, which logs it.
   const openExternal = (url: string) => void platform.openExternal(url);
   const { window, host } = await composition.install(
@@ -230,19 +218,50 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     testMocks,
   });
   late.tabs = browser.tabs;
-  await composition.install('database', (ctx) => installDatabase(ctx, { tables: [], access }));
+  const { collections } = await composition.install('database', (ctx) => installDatabase(ctx, { tables: [], access }));
   const filesystem = await composition.install('filesystem', (ctx) => installSourceApps(ctx, access));
   skills.bind(filesystem.service);
   closeSourceViewsWithDocument(host.page, () => late.appViews);
-  await composition.install('app-control', (ctx) =>
+  const live = { isUserControlled: () => false }; // no phone can be paired yet
+  const appControl = await composition.install('app-control', (ctx) =>
     installAppControl(ctx, {
-      workspace: appControlWorkspace(workspace, { isUserControlled: () => false }), // no phone can be paired yet
+      workspace: appControlWorkspace(workspace, live),
       settings: { read: () => getAllSettings(databases.zivra.get()) },
     }),
   );
+  const phoneChat = new PhoneChat({
+    access,
+    collections,
+    appControl,
+    workspace,
+    redact: (text) => redactor.redact(text),
+    tabs: browser.tabs,
+    buildBridge: (page) => buildBrowserBridge({ page, holds: browser.holds }),
+    profile: () => profileRecord(databases.zivra.get()),
+    generatedFiles: () =>
+      listGeneratedFiles(process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated')),
+    preview: () => undefined, // no app can be previewed yet
+    userControl: live.isUserControlled,
+  });
+  const reads = new ShellReadSlot(access);
+  const searchPage = () => (registrar ? process.env.ZIVRA_TEST_WEB_SEARCH_URL : undefined);
+  const tools = () => new Map([...appTools(entries.cap, () => dispatcher, reads, searchPage()), ...phoneChat.tools()]);
+  const execution = new AppExecutionService({
+    interactions,
+    db: databases.chat.get(),
+    access,
+    runtime: harness,
+    redactor,
+    tools,
+    runResources: (run) => phoneChat.runResources(run),
+    sequentialTools: (appId) => phoneChat.sequentialTools(appId),
+    currentProfileOnContinue: (appId) => appId === CHAT_APP_ID,
+  });
+  late.liveness.harness = (appId, runId) => execution.live(appId, runId);
   entries.platform.register(interactionEntries(interactions));
   const imageCheck = installImageCheck(filesystem.service, redactor, entries.platform);
   const chat = installChat({ execution, db: databases.chat.get(), tools, imagesOf: imageCheck.forMessage });
+  phoneChat.bindChat(chat);
   entries.platform.register(chatEntries(chat, workspace));
   await placeholders(
     composition,

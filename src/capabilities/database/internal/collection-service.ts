@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { AccessService } from '../../../platform/access/index.ts';
 import { type Connection, keptStatement, quotedName, transaction } from '../../../platform/db/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
@@ -105,11 +106,23 @@ export class CollectionService {
     return { records, nextCursor: last && found.length > limit ? cursorAt(appId, connection, last.id) : null };
   }
 
-  find(appId: string, connection: string, query: string, limit = DEFAULT_LIMIT): { records: CollectionRecord[] } {
+  /** Lets other work run in between, and goes on only while the app may search. */
+  async find(
+    appId: string,
+    connection: string,
+    query: string,
+    limit = DEFAULT_LIMIT,
+  ): Promise<{ records: CollectionRecord[] }> {
     const text = query.trim();
     if (text === '' || text.length > MAX_QUERY_LENGTH) throw new EntryError('invalid_args');
     requireLimit(limit, MAX_FIND);
-    return { records: this.#authorize(appId, connection, 'database.find').find(text, limit) };
+    const records: CollectionRecord[] = [];
+    for (let after: string | null = ''; after !== null && records.length < limit; await setImmediate()) {
+      const found = this.#authorize(appId, connection, 'database.find').search(text, after);
+      records.push(...found.records);
+      after = found.next;
+    }
+    return { records: records.slice(0, limit) };
   }
 
   put(appId: string, input: PutInput): RecordOutcome {

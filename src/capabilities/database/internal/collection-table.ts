@@ -14,6 +14,8 @@ const NAME = /^[a-z][a-z0-9-]{0,63}$/;
 const MAX_FIELDS = 32;
 const MAX_KEY_LENGTH = 128;
 const ENGINE_KEYS = ['rowid', '_rowid_', 'oid'];
+/** So many records of the largest size are searched in a few milliseconds. */
+const SEARCH_STEP = 20;
 const COLUMN_TYPES = { string: 'TEXT', number: 'REAL', boolean: 'INTEGER', null: 'ANY' } as const;
 
 /** One collection as a table of its own, whose constraints admit only records that the collection's schema admits. */
@@ -78,13 +80,32 @@ export class CollectionTable {
     return this.#select('WHERE __id > ? ORDER BY __id LIMIT ?', after, limit);
   }
 
-  /** The records with the text in one of their string fields. */
-  find(query: string, limit: number): CollectionRecord[] {
+  /**
+   * Looks for the text in the string fields of the next records. `next` is where to go on, or null at the end: a search
+   * through a whole collection takes long.
+   */
+  search(query: string, after: string): { records: CollectionRecord[]; next: string | null } {
     const texts = this.fields.filter(([, { type }]) => type === 'string');
-    if (texts.length === 0) return [];
-    const columns = texts.map(([key]) => quotedName(key));
-    const { condition, values } = containsText(columns, query);
-    return this.#select(`WHERE ${condition} ORDER BY __id LIMIT ?`, ...values, limit);
+    if (texts.length === 0) return { records: [], next: null };
+    const ids = this.#db
+      .prepare<[string, number], Buffer>(
+        `SELECT ${asBytes('__id')} FROM ${quotedName(this.name)} WHERE __id > ? ORDER BY __id LIMIT ?`,
+      )
+      .pluck()
+      .all(after, SEARCH_STEP);
+    const last = ids.at(-1)?.toString();
+    if (last === undefined) return { records: [], next: null };
+    const { condition, values } = containsText(
+      texts.map(([key]) => quotedName(key)),
+      query,
+    );
+    const records = this.#select(
+      `WHERE __id > ? AND __id <= ? AND (${condition}) ORDER BY __id`,
+      after,
+      last,
+      ...values,
+    );
+    return { records, next: ids.length < SEARCH_STEP ? null : last };
   }
 
   count(): number {

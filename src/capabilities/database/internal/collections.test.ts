@@ -176,16 +176,30 @@ test('pages follow one another in the order of the ids, for the app and the coll
   for (const limit of [0, 1.5, 101]) assert.throws(() => service.list('ab', NOTES, undefined, limit), invalid);
 });
 
-test('a search takes the text as it stands, in text fields only', () => {
+test('a search takes the text as it stands, in text fields only', async () => {
   const { service, put } = started({ a: TEXT, b: TEXT, n: { type: 'number', minimum: 0, maximum: 999 } });
   put('1', 0, { a: 'at 50% off' });
   put('2', 0, { b: '500', n: 50 });
   put('3', 0, { b: 'a_B\\' });
-  const found = (query: string) => service.find('ab', NOTES, query).records.map(({ id }) => id);
-  assert.deepEqual(found(' 50% '), ['1']);
-  assert.deepEqual(found('50'), ['1', '2']);
-  assert.deepEqual(found('A_b\\'), ['3']);
-  for (const query of ['  ', 'x'.repeat(201)]) assert.throws(() => service.find('nobody', NOTES, query), invalid);
+  const found = async (query: string) => (await service.find('ab', NOTES, query)).records.map(({ id }) => id);
+  assert.deepEqual(await found(' 50% '), ['1']);
+  assert.deepEqual(await found('50'), ['1', '2']);
+  assert.deepEqual(await found('A_b\\'), ['3']);
+  for (const query of ['  ', 'x'.repeat(201)]) await assert.rejects(service.find('nobody', NOTES, query), invalid);
+});
+
+test('a search goes through the whole collection in steps, while the app may search', async () => {
+  const { access, service, put } = started();
+  access.setLevel('reader', NOTES, 'database.find', 'ask');
+  const ids = Array.from({ length: 50 }, (_, index) => `r${index + 10}`);
+  for (const id of ids) put(id, 0, { title: id > 'r55' ? 'late' : 'early' });
+  const find = async (limit: number) =>
+    (await service.find('reader', NOTES, 'LATE', limit)).records.map(({ id }) => id);
+  assert.deepEqual(await find(50), ['r56', 'r57', 'r58', 'r59']);
+  assert.deepEqual(await find(2), ['r56', 'r57']);
+  const search = find(50);
+  access.setLevel('reader', NOTES, 'database.find', 'off');
+  await assert.rejects(search, { code: 'unauthorized' });
 });
 
 test('an app reaches only registered collections, and none where its level is off', () => {

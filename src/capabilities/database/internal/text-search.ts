@@ -1,8 +1,10 @@
-/** A condition that holds where one of the columns contains the text, and the values that it binds. */
+/**
+ * A condition that holds where one of the columns contains the text, and the values that it binds. Letters of the
+ * alphabet match in either case. LIKE would do the same, but could take minutes for one text in another.
+ */
 export function containsText(columns: readonly string[], text: string): { condition: string; values: string[] } {
-  const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`;
   return {
-    condition: columns.map((column) => `${column} LIKE ? ESCAPE '\\'`).join(' OR '),
-    values: columns.map(() => pattern),
+    condition: columns.map((column) => `instr(lower(${column}), lower(?)) > 0`).join(' OR '),
+    values: columns.map(() => text),
   };
 }
