@@ -43,7 +43,7 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   #initPromise: Promise<void> | null = null;
   /** Also after it failed: it may have switched domains on before. */
   #initAttempt: Promise<void> | null = null;
-  #closed = false;
+  readonly #closed = new AbortController();
 
   constructor(transport: DebuggerTransport, currentUrl: () => string, options: DebuggerBridgeOptions = {}) {
     const page = new ActivePage(transport);
@@ -55,7 +55,7 @@ export class DebuggerBridge extends DebuggerBridgeActions {
 
   /** All callers share one attempt; after a failed one the next call tries again. */
   async init(): Promise<void> {
-    if (this.#closed) throw new Error('browser bridge is closed');
+    if (this.#closed.signal.aborted) throw new Error('browser bridge is closed');
     if (!this.#initPromise) {
       log.debug('init: attaching debugger, enabling CDP domains (Accessibility, DOM, Page, Runtime)');
       this.#initPromise = this.#page.sessions.init().catch((error) => {
@@ -68,8 +68,8 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   }
 
   async close(): Promise<void> {
-    if (this.#closed) return;
-    this.#closed = true;
+    if (this.#closed.signal.aborted) return;
+    this.#closed.abort();
     log.debug('closing bridge');
     const { sessions, transport } = this.#page;
     sessions.setActive();
@@ -86,7 +86,10 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   }
 
   async navigate(url: string): Promise<void> {
-    await navigate(this.#page.transport, url, () => this.#observe(undefined));
+    await navigate(this.#page.transport, url, {
+      onStarted: () => this.#observe(undefined),
+      closed: this.#closed.signal,
+    });
   }
 
   async screenshot({ fullPage = true }: { fullPage?: boolean } = {}): Promise<Buffer> {

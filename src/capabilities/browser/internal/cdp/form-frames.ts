@@ -30,7 +30,7 @@ export async function waitForFormFields(page: ActivePage, min: number, timeoutMs
   while (true) {
     const mainFrameId = await page.sessions.mainFrameId().catch(() => null);
     if (mainFrameId !== null && (await countFields(page, mainFrameId)) >= min) return true;
-    if (Date.now() >= deadline) return false;
+    if (Date.now() >= deadline || !page.transport.attached) return false;
     await sleep(POLL_MS);
   }
 }

@@ -4,10 +4,16 @@ import { createMemoryShell } from '../../../../shell/memory/index.ts';
 import { navigate } from './navigate.ts';
 import { acquireDebugger } from './transport.ts';
 
-const endings: { name: string; commands: 'answered' | 'silent'; end: 'late' | 'closed'; error: string }[] = [
+const endings: {
+  name: string;
+  commands: 'answered' | 'silent';
+  end: 'late' | 'tab closed' | 'bridge closed';
+  error: string;
+}[] = [
   { name: 'a page that never stops loading', commands: 'answered', end: 'late', error: 'timed out after 30000ms' },
   { name: 'a server that never answers', commands: 'silent', end: 'late', error: 'timed out after 30000ms' },
-  { name: 'a tab that is closed', commands: 'answered', end: 'closed', error: 'detached: target closed' },
+  { name: 'a tab that is closed', commands: 'answered', end: 'tab closed', error: 'detached: target closed' },
+  { name: 'its bridge', commands: 'answered', end: 'bridge closed', error: 'detached: released' },
 ];
 
 for (const { name, commands, end, error } of endings) {
@@ -19,10 +25,16 @@ for (const { name, commands, end, error } of endings) {
     const transport = await acquireDebugger(page);
     const { promise: started, resolve: onStarted } = Promise.withResolvers<void>();
 
-    const ended = assert.rejects(navigate(transport, 'HTTPS://page.example/secret', onStarted), new RegExp(error));
+    const closing = new AbortController();
+    const options = { onStarted, closed: closing.signal };
+    const ended = assert.rejects(navigate(transport, 'HTTPS://page.example/secret', options), new RegExp(error));
     if (commands === 'answered') await started;
     if (end === 'late') t.mock.timers.tick(30_000);
-    else page.close();
+    if (end === 'tab closed') page.close();
+    if (end === 'bridge closed') closing.abort();
     await ended;
+    // The engine answers nothing else while it waits for a server.
+    const isStopped = shell.page(page).debugger.commands.some(({ method }) => method === 'Page.stopLoading');
+    assert.equal(isStopped, commands === 'silent');
   });
 }

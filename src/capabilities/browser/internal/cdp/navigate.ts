@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { parseUrl } from '../../../../shared/web/parse-url.ts';
 import { isHttpUrl } from '../../../../shared/web/web-url.ts';
@@ -8,7 +9,11 @@ const NAVIGATE_TIMEOUT_MS = 30_000;
 const log = createLogger('browser');
 
 /** Settles when the page has loaded. `onStarted` is called once it is certain that the page leaves for the address. */
-export async function navigate(transport: DebuggerTransport, url: string, onStarted: () => void): Promise<void> {
+export async function navigate(
+  transport: DebuggerTransport,
+  url: string,
+  { onStarted, closed }: { onStarted: () => void; closed: AbortSignal },
+): Promise<void> {
   if (!isHttpUrl(url)) throw new Error('unsupported-url: the page is not http or https');
   const host = parseUrl(url)?.hostname ?? '<unparseable>';
   log.info(`navigating to ${host}`);
@@ -16,6 +21,7 @@ export async function navigate(transport: DebuggerTransport, url: string, onStar
   const { promise: loaded, resolve, reject } = Promise.withResolvers<void>();
   using listening = new DisposableStack();
   listening.defer(transport.onDetach((reason) => reject(new BridgeDetachedError(reason))));
+  listening.use(addAbortListener(closed, () => reject(new BridgeDetachedError('released'))));
   const limit = setTimeout(() => {
     reject(new Error(`navigation to ${host} timed out after ${NAVIGATE_TIMEOUT_MS}ms`));
     // Nothing can be read from a page that is about to leave.
