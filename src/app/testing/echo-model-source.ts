@@ -9,6 +9,9 @@ import {
   type Models,
 } from '@earendil-works/pi-ai';
 import type { ModelSource } from '../../capabilities/harness/index.ts';
+import { errorMessage } from '../../shared/error-message.ts';
+import { phoneChatStep, platformStep } from './chat-steps.ts';
+import { lastUserMessage } from './last-user-message.ts';
 
 export const ECHO_FAILURE_MESSAGE = 'Test chat service unavailable';
 
@@ -17,6 +20,10 @@ export interface EchoKnobs {
   delayMs: number;
   /** Every answer is a failure of the provider. */
   fail: boolean;
+  /** The text that asks a question and saves a profile note is answered with those tool calls. */
+  platformTools?: boolean;
+  /** The texts that drive the chat's tools are answered with their calls. */
+  phoneChatTools?: boolean;
   /** A reply starts with a thinking part. */
   thinking?: boolean;
 }
@@ -64,25 +71,33 @@ function echoStream(model: Model<Api>, answer: Promise<AssistantMessage>): Assis
 async function echo(
   model: Model<Api>,
   context: Context,
-  { delayMs, fail, thinking }: EchoKnobs,
+  { delayMs, fail, thinking, platformTools, phoneChatTools }: EchoKnobs,
   signal?: AbortSignal,
 ): Promise<AssistantMessage> {
   const reply = replyTo(context);
   if (delayMs > 0) await sleep(delayMs, undefined, signal && { signal }).catch(() => {}); // an abort only ends the wait
   if (signal?.aborted) return message(model, reply.slice(0, Math.ceil(reply.length / 2)), 'aborted');
-  if (fail) return { ...message(model, '', 'error'), errorMessage: ECHO_FAILURE_MESSAGE };
+  if (fail) return failure(model, ECHO_FAILURE_MESSAGE);
+  try {
+    const step = (platformTools && platformStep(context)) || (phoneChatTools && phoneChatStep(context));
+    if (step) return { ...message(model, '', 'stop'), ...step };
+  } catch (error) {
+    return failure(model, errorMessage(error)); // a tool's result was not what its step reads
+  }
   const answer = message(model, reply, 'stop');
   if (thinking) answer.content.unshift({ type: 'thinking', thinking: 'Considering the request.' });
   return answer;
 }
 
-function replyTo({ messages }: Context): string {
-  const content = messages.findLast(({ role }) => role === 'user')?.content ?? '';
-  if (typeof content === 'string') return `Echo: ${content}`;
-  const text = content.map((part) => (part.type === 'text' ? part.text : '')).join('');
-  const images = content.filter(({ type }) => type === 'image').length;
+function replyTo(context: Context): string {
+  const { text, images } = lastUserMessage(context);
   return `Echo: ${text}${images ? ` [${images} image${images > 1 ? 's' : ''}]` : ''}`;
 }
+
+const failure = (model: Model<Api>, reason: string): AssistantMessage => ({
+  ...message(model, '', 'error'),
+  errorMessage: reason,
+});
 
 function message(model: Model<Api>, text: string, stopReason: AssistantMessage['stopReason']): AssistantMessage {
   return {

@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AssistantMessage, Context, ToolResultMessage } from '@earendil-works/pi-ai';
+import { phoneChatStep, platformStep } from './chat-steps.ts';
+import type { StepAnswer } from './scripted-turns.ts';
+
+type Answer = (name: string) => unknown;
+
+/** Plays a whole turn; `answer` stands for the tools. Gives the names of the calls, then the reply. */
+function play(text: string, step: (context: Context) => StepAnswer | null, answer: Answer = () => ({})): string[] {
+  const context: Context = { messages: [{ role: 'user', content: text, timestamp: 0 }] };
+  const played: string[] = [];
+  while (played.length < 20) {
+    const next = step(context);
+    if (!next) return ['(echoed)'];
+    const [part] = next.content as [AssistantMessage['content'][0]];
+    if (part.type !== 'toolCall') return [...played, part.type === 'text' ? part.text : ''];
+    assert.equal(part.id, `${step === platformStep ? 'platform' : 'phone-chat'}-${played.length}`);
+    played.push(part.name);
+    const given = answer(part.name);
+    const isError = given instanceof Error;
+    const result = isError ? given.message : JSON.stringify(given);
+    const { id: toolCallId, name: toolName } = part;
+    const message = { role: 'toolResult', toolCallId, toolName, content: [{ type: 'text', text: result }], isError };
+    context.messages.push({ ...message, timestamp: 0 } as ToolResultMessage);
+  }
+  return played;
+}
+
+const file = { entry: { revision: 'r1' }, content: 'apps_preview client.cap.call', state: 'ok' };
+
+for (const { text, answer, played } of [
+  {
+    text: 'Change the chat shell note.',
+    answer: () => file,
+    played: ['fs_read', 'fs_write', 'Changed the chat shell note.'],
+  },
+  {
+    text: 'Read the mini app development skill and SDK guide.',
+    answer: () => file,
+    played: ['fs_read', 'fs_read', 'Read the mini app skill and SDK guide from VFS.'],
+  },
+  {
+    text: 'Create a virtual mini app.',
+    answer: () => ({ ...file, starter: [{ key: 'manifest.json' }, { key: 'main.html' }, { key: 'more.js' }] }),
+    played: [
+      ...['apps_describe', 'fs_mkdir', 'fs_write', 'fs_write', 'fs_stat', 'apps_preview'],
+      'App source is ready to preview in Apps.',
+    ],
+  },
+  {
+    text: 'Search the web for node.js. and more.',
+    answer: () => ({ state: 'login_required', results: [] }),
+    played: ['web_search', 'Web search: login_required.'],
+  },
+  {
+    text: 'Change the chat shell note.',
+    answer: (name: string) => (name === 'fs_write' ? new Error('denied') : file),
+    played: ['fs_read', 'fs_write', 'Failed: denied'],
+  },
+  {
+    text: 'Read the empty file card.',
+    answer: () => new Error('not there'),
+    played: ['fs_read', 'File read was refused.'],
+  },
+  {
+    text: 'Save a virtual reference note.',
+    answer: () => ({ state: 'conflict' }),
+    played: ['fs_write', 'Virtual file changed.'],
+  },
+  { text: 'create a virtual mini app.', answer: () => ({}), played: ['(echoed)'] },
+]) {
+  test(`"${text}" ends with "${played.at(-1)}"`, () => assert.deepEqual(play(text, phoneChatStep, answer), played));
+}
+
+test('a question that stays open does not keep the profile from being read', () => {
+  const profile = { id: '1', version: 3, fields: [] };
+  const answer = (denied: string) => (name: string) => (name === denied ? new Error('denied') : { profile });
+  const calls = ['ask_user', 'profile_get', 'profile_update'];
+  for (const [denied, reply] of [
+    ['', 'Platform report complete.'],
+    ['ask_user', 'Profile save was denied.'],
+    ['profile_update', 'Profile save was denied.'],
+  ] as const) {
+    assert.deepEqual(play('Ask a question and save a profile note.', platformStep, answer(denied)), [...calls, reply]);
+  }
+});
