@@ -1,12 +1,14 @@
 import type { AccessService } from '../../../platform/access/index.ts';
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import type { AppWindow, Shell } from '../../../shell/types.ts';
-import { type AgentHolds, createAgentHolds } from './agent-holds.ts';
+import { createAgentHolds } from './agent-holds.ts';
 import { debugEntries } from './debug-entries.ts';
 import { DebugSessions } from './debug-sessions.ts';
 import { browserPlatformEntries, type PaneEntriesDeps } from './pane-entries.ts';
+import type { BridgedTabs } from './tab-bridge.ts';
 import { wireTabEvents } from './tab-events.ts';
 import { TabManager, type TabManagerOptions } from './tab-manager.ts';
+import { setupBrowserTestMode } from './test-channels.ts';
 import { websiteBrowserEntries } from './website-entries.ts';
 import { WebsiteBrowser } from './website-service.ts';
 
@@ -20,9 +22,7 @@ export interface BrowserInstallDeps
   onTabChanged(tabId: string): void;
 }
 
-export interface InstalledBrowser {
-  tabs: TabManager;
-  holds: AgentHolds;
+export interface InstalledBrowser extends BridgedTabs {
   close(): void;
 }
 
@@ -38,12 +38,15 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
   const debugging = new DebugSessions(tabs, access);
   entries.cap.register([...websiteBrowserEntries(websites), ...debugEntries(debugging)]);
 
-  testMode?.onReset(() => debugging.reset());
-  testMode?.onReset(() => websites.close());
-  testMode?.onReset(() => tabs.closeAllTabs());
+  const holds = createAgentHolds(shell.power);
+  if (testMode) {
+    testMode.onReset(() => debugging.reset());
+    testMode.onReset(() => websites.close());
+    setupBrowserTestMode(testMode, { tabs, holds });
+  }
   return {
     tabs,
-    holds: createAgentHolds(shell.power),
+    holds,
     close() {
       websites.close();
       debugging.close();

@@ -6,9 +6,14 @@ import type { TabManager } from './tab-manager.ts';
 
 const log = createLogger('browser');
 
+export interface BridgedTabs {
+  tabs: TabManager;
+  holds: AgentHolds;
+}
+
 /** For the channels of test mode: a bridge on a tab for one piece of work. */
 export async function withTabBridge<Result>(
-  { tabs, holds }: { tabs: TabManager; holds: AgentHolds },
+  { tabs, holds }: BridgedTabs,
   tabId: string,
   context: string,
   run: (bridge: DebuggerBridge) => Promise<Result>,
