@@ -20,7 +20,8 @@ before(async () => {
     };
     const pages: Record<string, string> = {
       '/frames': frame('shop', '/outer', 'height: 4500px; border: 70px solid; padding: 30px 50px'),
-      '/outer': frame('bank', '/form', 'height: 300px; border: 0'),
+      '/outer': frame('www.shop', '/between', 'height: 400px'), // in the same process
+      '/between': frame('bank', '/form', 'height: 300px; border: 0'),
       '/form': `${SPACE}<input aria-label="Name"><input><input><a href="#sent">Send</a>${SPACE}`,
     };
     response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html>${pages[url] ?? ''}`);

@@ -54,17 +54,6 @@ export const POINTER_REACHED_FN = String(function (limitMs) {
   return promise.finally(() => view.removeEventListener('mousemove', hear, true));
 });
 
-/** Where the content of a frame begins in the viewport of the document around it. */
-export const FRAME_OWNER_ORIGIN_FN = String(function () {
-  const { left, top } = this.getBoundingClientRect();
-  const style = getComputedStyle(this);
-  const pixels = (text) => parseFloat(text) || 0;
-  return {
-    x: left + pixels(style.borderLeftWidth) + pixels(style.paddingLeft),
-    y: top + pixels(style.borderTopWidth) + pixels(style.paddingTop),
-  };
-});
-
 /** Sets the value behind the back of a page that replaced the element's own setter to watch it. */
 export const SETTER_FILL_FALLBACK_FN = String(function (value) {
   const kind = this.tagName === 'TEXTAREA' ? HTMLTextAreaElement : HTMLInputElement;

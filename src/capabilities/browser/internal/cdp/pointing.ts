@@ -1,13 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { ActivePage } from './active-page.ts';
-import {
-  FRAME_OWNER_ORIGIN_FN,
-  IS_ANIMATED_EXPR,
-  POINTER_REACHED_FN,
-  SOME_FRAMES_EXPR,
-} from './page-functions.page.js';
-import type { ProtocolRecord } from './transport.ts';
+import { IS_ANIMATED_EXPR, POINTER_REACHED_FN, SOME_FRAMES_EXPR } from './page-functions.page.js';
 
 /** In CSS pixels. A point of the frame counts from the active session's frame, any other from the page's viewport. */
 export interface Point {
@@ -41,15 +35,13 @@ export async function frameOffset({ sessions, transport }: ActivePage): Promise<
   let frame = sessions.active ? sessions.ownerOf(sessions.active) : undefined;
   while (frame) {
     const { frameId, parentSessionId } = frame;
-    // The element of the frame belongs to the document around it.
-    const send = (method: string, params: ProtocolRecord) => transport.send(method, params, parentSessionId);
     try {
-      const { backendNodeId } = await send('DOM.getFrameOwner', { frameId });
-      const { object } = await send('DOM.resolveNode', { backendNodeId });
-      const command = { objectId: object.objectId, functionDeclaration: FRAME_OWNER_ORIGIN_FN, returnByValue: true };
-      const { result } = await send('Runtime.callFunctionOn', command);
-      offset.x += result.value.x;
-      offset.y += result.value.y;
+      // The element of the frame belongs to the document around it. Its box counts from the session's outermost frame,
+      // which `getBoundingClientRect` does not when there is another frame of the same process in between.
+      const { backendNodeId } = await transport.send('DOM.getFrameOwner', { frameId }, parentSessionId);
+      const { model } = await transport.send('DOM.getBoxModel', { backendNodeId }, parentSessionId);
+      offset.x += model.content[0];
+      offset.y += model.content[1];
     } catch {
       log.debug('frameOffset: parent lookup failed for one level, using the offset so far');
       break;
@@ -93,17 +85,17 @@ export async function clickInFrame(page: ActivePage, point: Point, objectId?: st
  * than a scroll. So the pointer moves until it arrives.
  */
 async function untilReached(page: ActivePage, objectId: string, { x, y }: Point): Promise<void> {
+  const reached = page.active('Runtime.callFunctionOn', {
+    objectId,
+    functionDeclaration: POINTER_REACHED_FN,
+    arguments: [{ value: REACH_LIMIT_MS }],
+    awaitPromise: true,
+  });
   let isOver = false;
-  const reached = page
-    .active('Runtime.callFunctionOn', {
-      objectId,
-      functionDeclaration: POINTER_REACHED_FN,
-      arguments: [{ value: REACH_LIMIT_MS }],
-      awaitPromise: true,
-    })
-    .finally(() => {
-      isOver = true;
-    });
+  const end = () => {
+    isOver = true;
+  };
+  reached.then(end, end);
   while (!isOver) {
     await page.input.mouseMove(x, y);
     await Promise.race([reached, sleep(20)]);
