@@ -323,6 +323,11 @@ export interface Page extends Events<PageEvents> {
   emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void>;
   /** A page that is not seen keeps its timers at full speed. */
   setThrottling(on: boolean): void;
+  /**
+   * For a page in which somebody else than the program runs code by its debugger, who could pretend that the user has
+   * pressed keys there. What the user does press there by mistake is then lost instead of handed on to the right page.
+   */
+  distrustKeys(): void;
   toggleDeveloperTools(): void;
   readonly debugger: PageDebugger;
   /** Throws when the values cannot be carried. */

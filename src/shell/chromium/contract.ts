@@ -93,6 +93,8 @@ export interface PagePlace {
    * Without it the frame's keys reach neither `onKey` nor the application menu.
    */
   watchKeys(sessionId: string): Promise<void>;
+  /** From now on, nobody gets the keys that the page's frames say they have caught. */
+  distrustKeys(): void;
   /**
    * What the user presses, before the page gets it. Only shortcuts can be refused: function keys, Escape, and keys with
    * Ctrl, Alt or Meta. Other keys are not reported, since what the user types is nobody's business.

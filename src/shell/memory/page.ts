@@ -117,6 +117,7 @@ export class MemoryPage implements Page {
   setThrottling(on: boolean): void {
     this.isThrottled = on;
   }
+  distrustKeys(): void {}
   toggleDeveloperTools(): void {
     this.hasDeveloperTools = !this.hasDeveloperTools;
   }

@@ -42,6 +42,7 @@ export class DebugSession {
   constructor(tab: AppTab, onEnd: () => void) {
     this.#tab = tab;
     this.#onEnd = onEnd;
+    tab.page.distrustKeys();
     tab.page.on('destroyed', () => this.end());
     tab.page.on('navigationRequested', (request) => {
       const isWatched = request.isMainFrame || request.isRedirect;

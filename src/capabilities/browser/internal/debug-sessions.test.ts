@@ -3,7 +3,7 @@ import { after, afterEach, before, beforeEach, test } from 'node:test';
 import type { AccessService } from '../../../platform/access/index.ts';
 import type { EntryCaller } from '../../../platform/registry/index.ts';
 import { until } from '../../../shell/chromium/testing/engine.ts';
-import type { TestPages } from '../../../shell/chromium/testing/pages.ts';
+import { evaluate as inPage, type TestPages } from '../../../shell/chromium/testing/pages.ts';
 import { createMemoryShell } from '../../../shell/memory/index.ts';
 import { BROWSER_CONNECTION } from '../connector.ts';
 import { DebugSessions } from './debug-sessions.ts';
@@ -89,6 +89,34 @@ test('an app drives its page and the frames in it, and reads what they tell', as
   });
   assert.deepEqual(sessions.closeSession(sessionId, run), {});
   assert.deepEqual(sessions.closeSession(sessionId, run), {});
+});
+
+test('an app neither types into the pages of the program nor takes pictures of them', async () => {
+  const view = engine.openView();
+  await view.page.load(site);
+  await inPage(view.page, `document.body.innerHTML = '<input autofocus style="width: 1280px; height: 900px">'`);
+  view.setBounds({ x: 0, y: 0, width: 1280, height: 900 });
+  view.setOrder(1);
+  view.page.focus();
+  const sessionId = await open();
+  const command = async (method: string, params = {}) =>
+    (await sessions.command({ sessionId, method, params }, run)).result as Record<string, unknown>;
+
+  // The world in which the user's keys are watched.
+  const { frameId } = await command('Page.navigate', { url: `${site}/` });
+  const { executionContextId: contextId } = await command('Page.createIsolatedWorld', {
+    frameId,
+    worldName: 'keyboard',
+  });
+  const caught = { type: 'keydown', key: 'x', code: 'KeyX', keyCode: 88, location: 0, modifiers: {}, text: 'x' };
+  const expression = `tellKeyboard(${JSON.stringify(JSON.stringify({ caught, count: 1 }))})`;
+  assert.equal((await command('Runtime.evaluate', { expression, contextId })).exceptionDetails, undefined);
+  await command('Input.insertText', { text: 'y' }); // comes after it
+  assert.equal(await inPage(view.page, `document.querySelector('input').value`), '');
+
+  const { data } = await command('Page.captureScreenshot');
+  assert.equal((await command('Page.captureScreenshot', { fromSurface: false })).data, data);
+  view.page.close();
 });
 
 test('frames that come and go do not end the session', async () => {

@@ -23,6 +23,8 @@ export interface KeyboardView {
   readonly sessionId: string;
   /** The guard of the frame that has the focus within the view. */
   guard: KeyGuard | null;
+  /** Whether its guards tell the truth. */
+  readonly isTrusted: boolean;
   /** True when somebody took the key, so that the page does not get it. */
   offerKey(key: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>): boolean;
 }
@@ -86,7 +88,7 @@ export class Keyboard {
   constructor(protocol: Protocol, host: HostPage, hostSession: string) {
     this.#protocol = protocol;
     this.#host = host;
-    this.#hostView = { id: '', sessionId: hostSession, guard: null, offerKey: () => false };
+    this.#hostView = { id: '', sessionId: hostSession, guard: null, isTrusted: true, offerKey: () => false };
     host.on('seen', (id: string, isSeen: boolean) => {
       if (isSeen) this.#seen.add(id);
       else this.#seen.delete(id);
@@ -190,6 +192,10 @@ export class Keyboard {
 
   #hear(view: KeyboardView, guard: KeyGuard, report: GuardReport): void {
     const { caught, hasTyped, isComposing, isPressed, at = Date.now() } = report;
+    if (!view.isTrusted) {
+      if (caught) this.#turn(); // in case the keyboard is there indeed
+      return;
+    }
     if (caught || hasTyped) this.#typedAt = Date.now();
     if (isComposing !== undefined) this.#composing = isComposing ? view : null;
     if (hasTyped || isComposing !== undefined) return;

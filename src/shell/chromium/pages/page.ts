@@ -176,6 +176,10 @@ export class ChromiumPage implements Page {
   /** The layer keeps every page active, whether it is seen or not, so there is nothing to switch off. */
   setThrottling(_on: boolean): void {}
 
+  distrustKeys(): void {
+    this.#place.distrustKeys();
+  }
+
   toggleDeveloperTools(): void {
     this.#do(async () => {
       const { targetId } = await this.#target;

@@ -20,6 +20,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   readonly id = `view-${++lastId}`;
   sessionId = '';
   guard: KeyboardView['guard'] = null;
+  isTrusted = true;
   readonly #engine: Engine;
   readonly #options: WindowPlaceOptions;
   readonly #keyListeners = new Set<(key: KeyPress) => void>();
@@ -96,7 +97,9 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   capture(params: object, sessionId: string): Promise<unknown> {
     const { protocol, host } = this.#engine;
-    return whilePainting(host, () => protocol.send('Page.captureScreenshot', params, sessionId));
+    // Otherwise the engine would take a picture of the window, with whatever lies above the page.
+    const ofPage = { ...params, fromSurface: true };
+    return whilePainting(host, () => protocol.send('Page.captureScreenshot', ofPage, sessionId));
   }
 
   async ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer> {
@@ -146,6 +149,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   async watchKeys(sessionId: string): Promise<void> {
     await Promise.all([this.#keepFocus(sessionId), this.#engine.keyboard.watch(this, sessionId)]);
+  }
+
+  distrustKeys(): void {
+    this.isTrusted = false;
   }
 
   /** No page hears that the program borrows the keyboard or that the user looks elsewhere. */
