@@ -316,6 +316,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   testing?.wireAppTestMode(testing.registrar, {
     getDatabases,
     testMocks,
+    browser,
     chat,
     clearAgentSessions,
     send: (channel, payload) => host.page.send(channel, payload),

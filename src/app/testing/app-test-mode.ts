@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { type InstalledBrowser, withTabBridge } from '../../capabilities/browser/index.ts';
+import { scanSnapshotToFields } from '../../capabilities/forms/index.ts';
 import type { ChatService } from '../../platform/chat/index.ts';
 import type { TestModeRegistrar } from '../../platform/context/index.ts';
 import { type Connection, deleteAllSettings, settingsFor } from '../../platform/db/index.ts';
@@ -8,6 +10,7 @@ import { clearChatAndApps, type Databases } from '../delete-all-data.ts';
 export interface AppTestModeDeps {
   getDatabases(): Databases;
   testMocks: TestMocks;
+  browser: InstalledBrowser;
   chat: Pick<ChatService, 'send' | 'mainId' | 'get' | 'announceChange'>;
   /** Sends to the page of the user interface. */
   send(channel: string, payload: unknown): void;
@@ -23,7 +26,7 @@ export type TestMocks = Map<string, { response: unknown; events?: unknown[] }>;
 
 /** The channels through which the test driver steers the program as a whole. */
 export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeDeps): void {
-  const { getDatabases, testMocks, chat, send, clearAgentSessions, resetModules } = deps;
+  const { getDatabases, testMocks, browser, chat, send, clearAgentSessions, resetModules } = deps;
   registrar.onReset(() => testMocks.clear());
   registrar.onReset(() => resetSettingsTestData(getDatabases().zivra));
   registrar.handle('register_test_mock', (_sender, name, mock) => {
@@ -43,6 +46,12 @@ export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeD
     chat.announceChange();
   });
   registrar.handle('emit_test_event', (_sender, channel, payload) => send(String(channel), payload));
+  registrar.handle('get_post_fill_snapshot', async (_sender, tabId) => {
+    const snapshot = await withTabBridge(browser, String(tabId), 'get_post_fill_snapshot', (it) => it.snapshot());
+    const fields = scanSnapshotToFields(snapshot).filter(({ name }) => name.trim());
+    log.debug(`get_post_fill_snapshot: ${fields.length} named field(s)`);
+    return fields.map(({ name, value = null }) => ({ name, value }));
+  });
   registrar.handle('test_chat_send', (_sender, text, conversationId = null) =>
     chat.send({ text: text as string, conversationId: conversationId as string | null, requestKey: randomUUID() }),
   );

@@ -3,3 +3,4 @@ export type { DrivenTab, TabSource } from './internal/agent-tools/tab-fill-run.t
 export { createTabFillRun } from './internal/agent-tools/tab-fill-run.ts';
 export { FILL_TOOLS } from './internal/agent-tools/tools/index.ts';
 export type { BrowserBridge } from './internal/browser-bridge.port.ts';
+export { scanSnapshotToFields } from './internal/scan/snapshot-fields.ts';
