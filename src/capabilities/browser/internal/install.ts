@@ -7,15 +7,16 @@ import { DebugSessions } from './debug-sessions.ts';
 import { browserPlatformEntries, type PaneEntriesDeps } from './pane-entries.ts';
 import type { BridgedTabs } from './tab-bridge.ts';
 import { wireTabEvents } from './tab-events.ts';
-import { TabManager, type TabManagerOptions } from './tab-manager.ts';
+import { TAB_WEB_PREFERENCES, TabManager, type TabManagerOptions } from './tab-manager.ts';
 import { setupBrowserTestMode } from './test-channels.ts';
+import { serveFiles } from './test-files.ts';
 import { websiteBrowserEntries } from './website-entries.ts';
 import { WebsiteBrowser } from './website-service.ts';
 
 export interface BrowserInstallDeps
   extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,
     Pick<PaneEntriesDeps, 'getHosts' | 'toWindow' | 'testMocks'> {
-  shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard' | 'power'>;
+  shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard' | 'power' | 'session'>;
   window: AppWindow;
   access: AccessService;
   onTabClosed(tabId: string): void;
@@ -40,6 +41,7 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
 
   const holds = createAgentHolds(shell.power);
   if (testMode) {
+    serveFiles(shell.session(TAB_WEB_PREFERENCES.partition));
     testMode.onReset(() => debugging.reset());
     testMode.onReset(() => websites.close());
     setupBrowserTestMode(testMode, { tabs, holds });

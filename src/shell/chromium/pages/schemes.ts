@@ -1,11 +1,13 @@
 /**
- * The engine knows no scheme of ours, so each of their origins stands for a reserved host, `app://local` for
- * `http://local.app.localhost`. No server answers there: the layer does, before a request leaves the page. Nothing
- * outside of this folder sees the reserved hosts.
+ * The engine knows no scheme of ours, and opens no files in a view, so each of these origins stands for a reserved
+ * host, `app://local` for `http://local.app.localhost`. No server answers there: the layer does, before a request
+ * leaves the page. Nothing outside of this folder sees the reserved hosts.
  */
-const SCHEMES = ['app', 'zivra-app'];
+const SCHEMES = ['app', 'zivra-app', 'file'];
+/** Stands for the empty host of `file:///`. */
+const NO_HOST = 'none';
 
-const PRIVATE = new RegExp(`\\b(${SCHEMES.join('|')})://([a-z0-9.-]+)`, 'gi');
+const PRIVATE = new RegExp(`\\b(${SCHEMES.join('|')})://([a-z0-9.-]+|(?=/))`, 'gi');
 const RESERVED = new RegExp(`^(blob:)?http://([a-z0-9.-]+)\\.(${SCHEMES.join('|')})\\.localhost(?=[/?#]|$)`);
 
 /** What the engine asks about before it looks a reserved host up. */
@@ -14,13 +16,13 @@ export const PRIVATE_PATTERNS = SCHEMES.map((scheme) => ({ urlPattern: `http://*
 /** An address or origin as the engine has to see it. Works also for texts that name several, such as a policy. */
 export function toEngine(text: string): string {
   return text.replace(PRIVATE, (_, scheme: string, host: string) => {
-    return `http://${host}.${scheme}.localhost`.toLowerCase();
+    return `http://${host || NO_HOST}.${scheme}.localhost`.toLowerCase();
   });
 }
 
 /** An address or origin of the engine as the program knows it. */
 export function fromEngine(url: string): string {
-  return url.replace(RESERVED, (_, blob = '', host, scheme) => `${blob}${scheme}://${host}`);
+  return url.replace(RESERVED, (_, blob = '', host, scheme) => `${blob}${scheme}://${host === NO_HOST ? '' : host}`);
 }
 
 /** The name of the private scheme, or null for any other address. */

@@ -62,6 +62,15 @@ test('a private scheme is answered by the program, and reads as itself everywher
   page.close();
 });
 
+test('a view shows a file where the program serves one', async () => {
+  shell.session('files').handleScheme('file', ({ url }) => ({ status: 200, headers: html, body: url }));
+  const page = shell.openPage({ partition: 'files' });
+  const url = 'file:///folder/page.html';
+  await page.load(url);
+  assert.deepEqual([page.url, await evaluate(page, 'document.body.textContent')], [url, url]);
+  page.close();
+});
+
 test('a filter sees every request; without one, only documents pass main', async () => {
   const session = shell.session('filtered');
   const page = shell.openPage({ partition: 'filtered' });
