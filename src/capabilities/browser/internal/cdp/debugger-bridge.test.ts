@@ -28,6 +28,7 @@ function answer({ url = '' }: IncomingMessage, response: ServerResponse): void {
 
 const PAGES: Record<string, () => string> = {
   '/name': () => '<input aria-label="Name">',
+  '/other': () => '<input aria-label="Other">',
   '/unfinished': () => '<p>Come in<img src="/held-picture">',
   '/frames': () => `
     <input aria-label="Search">
@@ -170,6 +171,16 @@ test('the load of the page that is left ends no navigation', async () => {
   held.get('/held-page')!.writeHead(200, { 'content-type': 'text/html' }).end();
   await going;
   assert.equal(await bridge.evaluate('location.pathname'), '/held-page');
+  await bridge.close();
+});
+
+test('what was read of a page means nothing on the next one, whose process gives the same ids', async () => {
+  const bridge = await openBridge();
+  await bridge.snapshot();
+  await bridge.evaluate(`void (location.href = '${site('shop')}/other')`);
+  await until(async () => (await bridge.evaluate('location.pathname').catch(() => null)) === '/other');
+  await assert.rejects(bridge.resolveSnapshotRef(1), /unknown snapshot ref e1/);
+  await assert.rejects(bridge.resolveByName('Name', ['textbox']), /Available: \["Other"\]/);
   await bridge.close();
 });
 

@@ -38,8 +38,9 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   readonly #page: ActivePage;
   readonly #currentUrl: () => string;
   readonly #options: DebuggerBridgeOptions;
-  #lastAddressIndex: AddressEntry[] = [];
-  #lastSnapshotRefMap = new Map<number, number>();
+  /** Both are void once the active session has another document than they were read from. */
+  #lastAddressIndex = { document: 0, entries: [] as AddressEntry[] };
+  #lastSnapshotRefMap = { document: 0, refMap: new Map<number, number>() };
   #initPromise: Promise<void> | null = null;
   /** Also after it failed: it may have switched domains on before. */
   #initAttempt: Promise<void> | null = null;
@@ -72,7 +73,6 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     this.#closed.abort();
     log.debug('closing bridge');
     const { sessions, transport } = this.#page;
-    sessions.setActive();
     sessions.dispose();
     if (this.#initAttempt && this.#options.isLastBridge?.()) await sessions.resetAfter(this.#initAttempt, RESET_MS);
     transport.release();
@@ -87,7 +87,7 @@ export class DebuggerBridge extends DebuggerBridgeActions {
 
   async navigate(url: string): Promise<void> {
     await navigate(this.#page.transport, url, {
-      onStarted: () => this.#observe(undefined),
+      onStarted: () => this.#page.sessions.setActive(),
       closed: this.#closed.signal,
     });
   }
@@ -116,7 +116,7 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   async focusFormFrame(): Promise<boolean> {
     const frame = await findFormFrame(this.#page);
     if (!frame) return false;
-    this.#observe(frame.sessionId);
+    this.#page.sessions.setActive(frame.sessionId);
     log.info('switched active session to OOPIF form frame');
     return true;
   }
@@ -136,14 +136,15 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   }
 
   async snapshot(interactiveOnly = true): Promise<SnapshotText> {
-    const { text, refMap } = formatSnapshotFromAXNodes(await this.#readAndIndex(), interactiveOnly);
-    this.#lastSnapshotRefMap = refMap;
+    const { document, nodes } = await this.#readAndIndex();
+    const { text, refMap } = formatSnapshotFromAXNodes(nodes, interactiveOnly);
+    this.#lastSnapshotRefMap = { document, refMap };
     return text;
   }
 
   /** Without refs, for readers that address controls by name. */
   async interactiveSnapshot(): Promise<SnapshotText> {
-    return formatInteractiveSnapshot(await this.#readAndIndex());
+    return formatInteractiveSnapshot((await this.#readAndIndex()).nodes);
   }
 
   async refreshAddressIndex(): Promise<void> {
@@ -162,7 +163,8 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   }
 
   async resolveSnapshotRef(ref: number): Promise<ResolvedNode> {
-    const backendId = this.#lastSnapshotRefMap.get(ref);
+    const { document, refMap } = this.#lastSnapshotRefMap;
+    const backendId = document === this.#page.sessions.document ? refMap.get(ref) : undefined;
     if (backendId === undefined) {
       throw new Error(`unknown snapshot ref e${ref} (no snapshot taken, or ref from a stale one)`);
     }
@@ -226,21 +228,16 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     return this.#page.input.mouseClick(x, y);
   }
 
-  /** What was read on another session, or of the document before, names nothing any more. */
-  #observe(sessionId: string | undefined): void {
-    this.#page.sessions.setActive(sessionId);
-    this.#lastAddressIndex = [];
-    this.#lastSnapshotRefMap = new Map();
-  }
-
   async #addresses(): Promise<AddressEntry[]> {
-    if (this.#lastAddressIndex.length === 0) await this.#readAndIndex();
-    return this.#lastAddressIndex;
+    const { document, entries } = this.#lastAddressIndex;
+    if (entries.length === 0 || document !== this.#page.sessions.document) await this.#readAndIndex();
+    return this.#lastAddressIndex.entries;
   }
 
-  async #readAndIndex(): Promise<AXNode[]> {
+  async #readAndIndex(): Promise<{ document: number; nodes: AXNode[] }> {
+    const { document } = this.#page.sessions; // it may change during the reading
     const nodes = await this.getAXTree();
-    this.#lastAddressIndex = indexAddressableNodes(nodes);
-    return nodes;
+    this.#lastAddressIndex = { document, entries: indexAddressableNodes(nodes) };
+    return { document, nodes };
   }
 }

@@ -31,6 +31,11 @@ const registries = new WeakMap<object, Set<SessionRegistry>>();
 export class SessionRegistry {
   /** The session that the bridge works on; undefined is the page's main session. */
   active: string | undefined;
+  /**
+   * Changes with the document of the active session. Node ids hold for one document: the process of the next may give
+   * the same ones to other elements.
+   */
+  document = 0;
   readonly #transport: DebuggerTransport;
   readonly #oopifs = new Map<string, OopifFrame>();
   /** The default execution context of each frame. Other processes count theirs from the start too. */
@@ -84,12 +89,14 @@ export class SessionRegistry {
   dispose(): void {
     registries.get(this.#transport.attachment)?.delete(this);
     this.#stopListening();
+    this.active = undefined;
     this.#oopifs.clear();
     this.#contexts.clear();
   }
 
   setActive(sessionId?: string): void {
     this.active = sessionId;
+    this.document++;
   }
 
   /** In the order in which they were attached. */
@@ -144,6 +151,7 @@ export class SessionRegistry {
         this.#dropContexts(sessionId, (id) => id === params.executionContextId);
         break;
       case 'Runtime.executionContextsCleared':
+        if (sessionId === this.active) this.document++;
         this.#dropContexts(sessionId);
         break;
     }
@@ -181,7 +189,7 @@ export class SessionRegistry {
       if (parentSessionId === sessionId) this.#removeOopif(inner);
     }
     if (this.#oopifs.delete(sessionId)) log.debug('oopif detached');
-    if (this.active === sessionId) this.active = undefined;
+    if (this.active === sessionId) this.setActive();
     this.#dropContexts(sessionId);
   }
 
