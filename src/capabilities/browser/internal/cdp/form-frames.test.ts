@@ -94,17 +94,26 @@ for (const { name, main, frames, after = 3, promotes, kind = 'promoted' } of cas
   });
 }
 
-test('a frame that hangs holds up no form', async (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const frames = [
-    { url: 'https://ads.example/', fields: Number.POSITIVE_INFINITY },
-    { url: 'https://a.example/', fields: 3 },
-  ];
-  const { page, bridge } = await openBridge(frames, 0);
-  const focusing = bridge.focusFormFrame();
-  await immediately(); // the other frame has answered
-  t.mock.timers.tick(5_000);
-  assert.equal(await focusing, true);
-  await bridge.cdpSend('DOM.getDocument');
-  assert.equal(page.debugger.commands.at(-1)?.sessionId, '1');
-});
+const endings: { name: string; leaves: boolean; chosen?: string }[] = [
+  { name: 'holds up no form', leaves: false, chosen: '1' },
+  { name: 'outlasts the frame of the form', leaves: true },
+];
+
+for (const { name, leaves, chosen } of endings) {
+  test(`a frame that hangs ${name}`, async (t) => {
+    t.mock.timers.enable({ apis: ['setTimeout'] });
+    const frames = [
+      { url: 'https://ads.example/', fields: Number.POSITIVE_INFINITY },
+      { url: 'https://a.example/', fields: 3 },
+    ];
+    const { page, bridge } = await openBridge(frames, 0);
+    const focusing = bridge.focusFormFrame();
+    await immediately(); // the other frame has answered
+    const params = { sessionId: '1' };
+    if (leaves) page.debugger.events.emit('message', { method: 'Target.detachedFromTarget', params });
+    t.mock.timers.tick(5_000);
+    assert.equal(await focusing, !leaves);
+    await bridge.cdpSend('DOM.getDocument');
+    assert.equal(page.debugger.commands.at(-1)?.sessionId, chosen);
+  });
+}

@@ -37,12 +37,18 @@ export async function waitForFormFields(page: ActivePage, min: number, timeoutMs
 
 /** The first frame of another site that holds a form. */
 export async function findFormFrame(page: ActivePage): Promise<OopifFrame | null> {
-  const frames = page.sessions.oopifFrames();
-  const fields = await Promise.all(frames.map((frame) => countFields(page, frame.frameId, frame.sessionId)));
-  const index = fields.findIndex((count) => count >= MIN_FORM_FIELDS);
-  if (index < 0) return null;
-  log.debug(`focusFormFrame: candidate OOPIF with ${fields[index]} form fields`);
-  return frames[index]!;
+  const counts = page.sessions.oopifFrames().map((frame) => ({
+    frame,
+    counting: countFields(page, frame.frameId, frame.sessionId),
+  }));
+  for (const { frame, counting } of counts) {
+    const fields = await counting;
+    // It may have left while an earlier one was waited for.
+    if (fields < MIN_FORM_FIELDS || !page.sessions.ownerOf(frame.sessionId)) continue;
+    log.debug(`focusFormFrame: candidate OOPIF with ${fields} form fields`);
+    return frame;
+  }
+  return null;
 }
 
 /** The address of the frame whose form is better read as a page of its own, if there is one. */
