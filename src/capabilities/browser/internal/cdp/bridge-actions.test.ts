@@ -38,7 +38,8 @@ after(async () => {
 
 /** Gives the one control of this name. */
 async function show(html: string, name = 'it'): Promise<number> {
-  await bridge.evaluate(`document.body.setHTMLUnsafe(${JSON.stringify(html)}); scrollTo(0, 0); told = undefined`);
+  await bridge.evaluate(`document.body.setHTMLUnsafe(${JSON.stringify(html)}); scrollTo(0, 0); told = undefined;
+    Promise.all([...document.querySelectorAll('iframe')].map((it) => new Promise((resolve) => { it.onload = resolve; })))`);
   await bridge.refreshAddressIndex();
   return bridge.resolveByName(name, ['button', 'textbox', 'combobox', 'checkbox', 'radio']);
 }
@@ -185,6 +186,14 @@ const uploads: { name: string; html: string; fails?: true }[] = [
     html: `<input ${wrong}><p><button>it</button><input ${right} name='a\\"]'></p>`,
   },
   { name: 'into an input without a name', html: `<input ${wrong}><p><button>it</button><input ${right}></p>` },
+  {
+    name: 'into an input beside a field called children',
+    html: `<input ${wrong}><form><input name="children"><button>it</button><input ${right}></form>`,
+  },
+  {
+    name: 'into an input of a frame, not into its twin around the frame',
+    html: `<input ${wrong} id="cv"><iframe srcdoc='<button>it</button><input id="cv" ${right.replace('told', 'parent.told')}>'></iframe>`,
+  },
   {
     name: 'into an input of a shadow tree',
     html: `<input ${wrong}><p><template shadowrootmode="closed"><button>it</button><input ${right}></template></p>`,

@@ -71,8 +71,8 @@ export const SET_NATIVE_SELECT_FN = String(function (value) {
 });
 
 /**
- * A selector that finds the file input nearest to the element. The input itself where no selector does, as in a shadow
- * tree, and null when there is none.
+ * A selector that finds the file input nearest to the element. The input itself where no selector does, as in a frame
+ * or a shadow tree, and null when there is none.
  */
 export const FIND_FILE_INPUT_CSS_FN = String(function () {
   const find = () => around.querySelector('input[type="file"]');
@@ -80,10 +80,13 @@ export const FIND_FILE_INPUT_CSS_FN = String(function () {
   for (let level = 0; level < 5 && !find(); level++) around = around.parentNode ?? around.host ?? around;
   const input = find();
   if (!input) return null;
+  if (top !== window) return input; // a selector would be tried in the document around the frame
   const { id, name } = input;
   const path = [];
   for (let element = input; element.parentElement; element = element.parentElement) {
-    path.unshift(`:nth-child(${[...element.parentElement.children].indexOf(element) + 1})`);
+    // Not by `children`, which in a form may be the field of that name.
+    const siblings = [...element.parentElement.querySelectorAll(':scope > *')];
+    path.unshift(`:nth-child(${siblings.indexOf(element) + 1})`);
   }
   const selectors = [
     id && `#${CSS.escape(id)}`,
