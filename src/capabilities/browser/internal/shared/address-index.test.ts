@@ -94,3 +94,17 @@ test('of many names, the first twelve are offered', () => {
     error: `no textbox/combobox field named "x". Available: ${offered}.`,
   });
 });
+
+test('the name of a group is compared once, however many controls are in it', () => {
+  const [first, ...others] = indexAddressableNodes(
+    axNodes({ role: 'group', name: 'Address', children: Array.from({ length: 50 }, () => textbox('Line')) }),
+  );
+  let reads = 0;
+  const get = () => {
+    reads++;
+    return 'Address';
+  };
+  Object.defineProperty(first!.groupPath, 0, { get });
+  assert.equal(resolveAddressAll([first!, ...others], 'address', FIELDS).length, 50);
+  assert.equal(reads, 1);
+});

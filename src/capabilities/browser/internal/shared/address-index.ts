@@ -59,10 +59,14 @@ export function resolveAddressAll(entries: readonly AddressEntry[], name: string
 
 function findMatches(entries: readonly AddressEntry[], name: string, roles: readonly string[]) {
   const wanted = normalizeName(name);
+  const isWanted = (it: string) => normalizeName(it) === wanted;
   const candidates = entries.filter(({ role }) => roles.includes(role));
+  // Controls of the same group share its path, and a page can have thousands of them hundreds of groups deep.
+  const paths = new Set(candidates.map(({ groupPath }) => groupPath));
+  const wantedPaths = new Set([...paths].filter((path) => path.some(isWanted)));
   return {
     candidates,
-    byName: candidates.filter((entry) => normalizeName(entry.name) === wanted),
-    byGroup: candidates.filter(({ groupPath }) => groupPath.some((group) => normalizeName(group) === wanted)),
+    byName: candidates.filter((entry) => isWanted(entry.name)),
+    byGroup: candidates.filter(({ groupPath }) => wantedPaths.has(groupPath)),
   };
 }
