@@ -7,6 +7,9 @@ import { ProtocolError } from '../engine/protocol.ts';
 const FOREIGN =
   /^(Browser|Cast|Extensions|PWA|SystemInfo|Tethering|Tracing)\.|^Target\.(?!setAutoAttach$|getTargetInfo$)/;
 
+const KEY_V = 86;
+const KEY_INSERT = 45;
+
 type Events = { message: { method: string; params: Record<string, unknown>; sessionId?: string }; detached: string };
 
 /** One outside client of a page, with a protocol session of its own: what it switches off, the layer still has. */
@@ -69,6 +72,7 @@ export class ChromiumDebugger implements PageDebugger {
 
   async #pass(method: string, params: Record<string, unknown>, session: string): Promise<Record<string, unknown>> {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
+    if (method.startsWith('Input.') && isPaste(params)) throw new Error('only the user may paste');
     if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
     if (method.startsWith('Input.')) return this.#place.input(method, params, session);
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
@@ -101,4 +105,19 @@ export class ChromiumDebugger implements PageDebugger {
     this.#sessions.get(sessionId)?.();
     this.#sessions.delete(sessionId);
   }
+}
+
+/**
+ * Whether the input would bring what the user has copied or selected, in whatever program, into the page: by a key, by
+ * an editing command, or on Linux by the middle button.
+ */
+function isPaste({
+  button,
+  windowsVirtualKeyCode: key,
+  modifiers = 0,
+  commands = [],
+}: Record<string, unknown>): boolean {
+  const [alt, control, meta, shift] = [1, 2, 4, 8].map((bit) => (Number(modifiers) & bit) !== 0);
+  const isShortcut = !alt && ((key === KEY_V && (control || meta)) || (key === KEY_INSERT && shift));
+  return isShortcut || button === 'middle' || /paste/i.test(String(commands));
 }

@@ -368,6 +368,29 @@ test('closing settles everything that is open, once', async () => {
   await until(async () => (await count()) === before);
 });
 
+test('an outside client of the debugger gets nothing that the user has copied', async () => {
+  const page = shell.openPage();
+  await page.load(shell.site);
+  await evaluate(
+    page,
+    `document.body.innerHTML = '<textarea>copied</textarea>'; document.querySelector('textarea').select()`,
+  );
+  const press = (event: object) => page.debugger.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
+  await press({ key: 'c', windowsVirtualKeyCode: 67, modifiers: 2, commands: ['copy'] });
+  await press({ key: 'End', windowsVirtualKeyCode: 35 });
+  const pastes = [
+    { key: 'v', windowsVirtualKeyCode: 86, modifiers: 2 },
+    { key: 'V', windowsVirtualKeyCode: 86, modifiers: 2 | 8 },
+    { key: 'Insert', windowsVirtualKeyCode: 45, modifiers: 8 },
+    { key: 'a', windowsVirtualKeyCode: 65, commands: ['Paste'] },
+  ];
+  for (const event of pastes) await assert.rejects(press(event), { message: 'only the user may paste' });
+  const click = { type: 'mouseReleased', x: 20, y: 20, button: 'middle', clickCount: 1 };
+  await assert.rejects(page.debugger.send('Input.dispatchMouseEvent', click), { message: 'only the user may paste' });
+  await press({ type: 'keyDown', key: 'v', windowsVirtualKeyCode: 86, text: 'v' });
+  assert.equal(await evaluate(page, `document.querySelector('textarea').value`), 'copiedv');
+});
+
 test('an outside client of the debugger has a session of its own, for this page only', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/frames`);
