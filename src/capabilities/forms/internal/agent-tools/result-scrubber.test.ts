@@ -13,6 +13,7 @@ const scrubber = new ResultScrubber([
   { attribute: 'LinkedIn URL', value: 'https://example.com/in/ml' },
   { attribute: 'City', value: 'İzmir' },
   { attribute: 'Site', value: 'task' },
+  { attribute: 'Address', value: '12 Main St\n Berlin' },
   { attribute: 'Middle Initial', value: 'J' },
   { attribute: 'Relocates', value: 'True' },
 ]);
@@ -29,6 +30,7 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
   { name: 'words in a label', text: 'https://example.com/in/ml', scrubbed: '__PII_LINKED_IN_URL__' },
   { name: 'a letter that is longer in lower case', text: 'in İzmir', scrubbed: 'in __PII_CITY__' },
   { name: 'a match without a name', text: 'ta\u017fk', scrubbed: '__PII_REDACTED__' },
+  { name: 'lines that a page shows as one', text: 'at 12 Main St Berlin', scrubbed: 'at __PII_ADDRESS__' },
   { name: 'short values and literals', text: 'J is true', scrubbed: 'J is true' },
   { name: 'a number in another spelling', text: 'Call 415.555.0137 today', scrubbed: 'Call __PII_PHONE__ today' },
   { name: 'a number without its country code', text: '(415) 555-0137', scrubbed: '__PII_PHONE__' },

@@ -4,7 +4,7 @@ import type { CandidateProfile, HiddenEntry } from './candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */
 export interface MaskEntry {
-  /** In lower case. */
+  /** In lower case, with single spaces. */
   value: string;
   /** The placeholder of its attribute. */
   token: string;
@@ -36,7 +36,7 @@ export class ResultScrubber {
     // A letter such as "İ" in lower case is not found by a pattern that ignores case, so both forms are looked for.
     const forms = new Set<string>();
     for (const { attribute, value } of entries) {
-      const key = value.toLowerCase();
+      const key = fold(value);
       if (key.length < MIN_VALUE_LENGTH || JSON_LITERALS.includes(key)) continue;
       forms.add(key).add(value);
       if (this.#tokenByValue.has(key)) continue;
@@ -70,10 +70,7 @@ export class ResultScrubber {
   }
 
   #scrubText(text: string): string {
-    const scrubbed = text.replace(
-      this.#hidden!,
-      (match) => this.#tokenByValue.get(match.toLowerCase()) ?? UNNAMED_TOKEN,
-    );
+    const scrubbed = text.replace(this.#hidden!, (match) => this.#tokenByValue.get(fold(match)) ?? UNNAMED_TOKEN);
     if (this.#digitNeedles.length === 0) return scrubbed;
     return scrubbed.replace(DIGIT_RUN, (run) => {
       const digits = digitsOf(run);
@@ -100,8 +97,14 @@ function digitsOf(text: string): string {
   return text.replace(/\D/g, '');
 }
 
+/** Pages show a line break or several spaces as one space. */
+function fold(text: string): string {
+  return text.toLowerCase().replace(/\s+/g, ' ');
+}
+
 /** The longest value first: a full name goes before the first name in it. */
 function patternOf(values: string[]): RegExp {
-  const alternatives = values.toSorted((a, b) => b.length - a.length).map((value) => RegExp.escape(value));
+  const patternFor = (value: string) => value.split(/\s+/).map(RegExp.escape).join('\\s+');
+  const alternatives = values.toSorted((a, b) => b.length - a.length).map(patternFor);
   return new RegExp(`(?<![a-z\\d])(?:${alternatives.join('|')})(?![a-z\\d])`, 'giu');
 }
