@@ -127,8 +127,8 @@ async function prepareProfile(profile: string): Promise<void> {
 
 /** Only the engine's own settings know these. */
 const SETTINGS = {
-  /** Its window would lie over the whole program, also for a page that nobody sees. */
-  printing: { enabled: false },
+  /** Every page asks the layer first. */
+  printing: { enabled: true },
   /** Whoever sees the warning about a wrong certificate could go on to the site. */
   ssl: { error_override_allowed: false },
 };

@@ -75,7 +75,7 @@
       // Only the system knows what comes of it, so it cannot be handed on.
       if (type === 'keydown' && !MODIFIER.test(key)) compose(key === 'Dead' || event.isComposing);
       tell({ hasTyped: true });
-    } else if (isHostPage ? event.target.closest('#floating') : isOpen && !isShortcut(event)) {
+    } else if (isHostPage ? event.target.closest('#floating, .over-view') : isOpen && !isShortcut(event)) {
       if (type === 'keydown') tell({ hasTyped: true });
     } else {
       isOpen = false; // what follows must not overtake it

@@ -2,6 +2,7 @@ import { Emitter } from '../../emitter.ts';
 import type { PageDebugger, Undo } from '../../types.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { ProtocolError } from '../engine/protocol.ts';
+import { PRINT_QUESTION } from './printing.ts';
 
 /** Commands that reach past the page: to other pages, the engine itself, the system. */
 const FOREIGN =
@@ -95,6 +96,7 @@ export class ChromiumDebugger implements PageDebugger {
     const undo = this.#protocol.listen(sessionId, (method, params) => {
       if (method === 'Target.attachedToTarget') this.#listen(params.sessionId);
       if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
+      if (method === 'Page.javascriptDialogOpening' && params.message === PRINT_QUESTION) return; // not the page's own
       const isRoot = sessionId === this.#root;
       this.#events.emit('message', { method, params, ...(!isRoot && { sessionId }) });
     });

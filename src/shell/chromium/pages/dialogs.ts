@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { DialogAnswer, PageBox, PagePlace, Protocol } from '../contract.ts';
+import { PRINT_QUESTION } from './printing.ts';
 import { type Questions, siteOf } from './questions.ts';
 import { fromEngine } from './schemes.ts';
 
@@ -20,6 +21,7 @@ export interface DialogsParts {
   /** Of the page. */
   sessionId: string;
   questions: Questions;
+  mayPrint: boolean;
   /** Whoever hears of the dialogs may answer them. */
   client: { hearsDialogs: boolean };
 }
@@ -72,10 +74,10 @@ export class Dialogs {
     const { protocol, sessionId, place, questions } = this.#parts;
     const closed = new AbortController();
     this.#open = { dialog, closed };
-    const answer =
-      questions.isSeen && !this.#isSilenced
-        ? await this.#ask(dialog, closed.signal)
-        : await this.#dismiss(dialog, closed.signal);
+    let answer: DialogAnswer;
+    if (dialog.message === PRINT_QUESTION) answer = { accept: questions.isSeen && this.#parts.mayPrint };
+    else if (questions.isSeen && !this.#isSilenced) answer = await this.#ask(dialog, closed.signal);
+    else answer = await this.#dismiss(dialog, closed.signal);
     // Somebody else may have answered, and another dialog may be open by now.
     if (this.#open?.dialog !== dialog) return;
     await protocol.send('Page.handleJavaScriptDialog', answer, sessionId).catch(() => place.answerDialog(answer)); // the page waits for the answer, and the next one for the page

@@ -9,6 +9,7 @@ import { Dialogs } from './dialogs.ts';
 import { Downloads } from './downloads.ts';
 import { type LoginRequest, Logins } from './logins.ts';
 import { Navigation } from './navigation.ts';
+import { PRINT_SCRIPT } from './printing.ts';
 import { Questions } from './questions.ts';
 import { fromEngine, privateOrigin, privateScheme } from './schemes.ts';
 import type { ChromiumSession, HeldRequest } from './session.ts';
@@ -240,6 +241,7 @@ export class ChromiumPage implements Page {
       place: this.#place,
       sessionId: target.sessionId,
       questions: this.#questions,
+      mayPrint: !bridge, // the program's own pages are no documents
       client: this.debugger,
     });
     // A page without a bridge could pretend to have one, so it reaches no channel at all.
@@ -279,6 +281,7 @@ export class ChromiumPage implements Page {
         this.#cancelFileDialogs(sessionId),
         send('Page.enable'),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+        send('Page.addScriptToEvaluateOnNewDocument', { source: PRINT_SCRIPT }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: WORLD_SCRIPT, worldName: WORLD }),
         this.#place.watchKeys(sessionId),
       );

@@ -216,17 +216,43 @@ test('nobody gets past a wrong certificate', { skip }, async (t) => {
 
 test('only a seen page fills the screen', { skip }, async () => {
   const view = await open({ isSeen: false });
-  const fill = 'document.documentElement.requestFullscreen().then(() => 0)';
+  const fill = 'document.documentElement.requestFullscreen().catch(() => {}).then(() => 0)';
   const isFilled = () => inHost('document.fullscreenElement !== null');
   await evaluate(view.page, fill); // an unseen one believes it
   assert.equal(await isFilled(), false);
   view.setVisible(true);
   for (const leave of [() => display.input('key', 'Escape'), async () => view.setVisible(false)]) {
-    await evaluate(view.page, fill);
-    await until(isFilled);
+    await until(async () => {
+      await evaluate(view.page, fill); // once more where a late key has ended it
+      return isFilled();
+    });
     await until(async () => {
       await leave();
       return !(await isFilled());
     });
   }
+});
+
+test('a seen page is printed, by itself and by a key', { skip }, async () => {
+  const { page } = await open();
+  const { protocol } = shell;
+  const hasPrintWindow = async () => {
+    const { targetInfos } = await protocol.send('Target.getTargets');
+    return targetInfos.some(({ url }: { url: string }) => url === 'chrome://print/');
+  };
+  const closePrintWindow = () =>
+    until(async () => {
+      await display.input('key', 'Escape');
+      return !(await hasPrintWindow());
+    });
+  const printed = evaluate(page, `print(), 'went on'`);
+  await until(hasPrintWindow);
+  await closePrintWindow();
+  assert.equal(await printed, 'went on');
+  page.focus();
+  await until(async () => {
+    await display.input('key', 'ctrl+p');
+    return hasPrintWindow();
+  });
+  await closePrintWindow();
 });

@@ -30,7 +30,15 @@ test('a page that nobody sees opens nothing over the program', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/login`); // it shows what the site says to those who do not log in
   assert.equal(page.title, 'site');
-  assert.equal(await evaluate(page, `print(); 'went on'`), 'went on');
+  const printInEveryWay = `(() => {
+    print();
+    document.execCommand('print');
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    frame.contentWindow.print();
+    frame.remove();
+    return 'went on';
+  })()`;
+  assert.equal(await evaluate(page, printInEveryWay), 'went on');
   await clickUntil(page, () => page.title === 'cancelled');
   await page.load(shell.site.replace('127.0.0.1', 'localhost')); // passkeys are for names
   const passkey = `navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16), timeout: 1 } })`;
