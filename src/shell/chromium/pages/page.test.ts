@@ -205,11 +205,19 @@ test('address, title and history are known when a load ends', async () => {
   page.close();
 });
 
-test('a new window never opens; who listens hears of it', async () => {
+test('a new window never opens; who listens hears of those that the user wants', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/a`);
   const count = async () => (await shell.protocol.send('Target.getTargets')).targetInfos.length;
   const before = await count();
+  const opened: string[] = [];
+  page.on('windowRequested', ({ url }) => opened.push(url));
+  const unasked = `open('/unasked');
+    Object.assign(document.createElement('a'), { href: '/unasked' })
+      .dispatchEvent(new MouseEvent('click', { ctrlKey: true }))`;
+  await page.debugger.attach();
+  for (const expression of [unasked, '0', '0', '0']) await page.debugger.send('Runtime.evaluate', { expression });
+  assert.deepEqual(opened, []);
   const link = `Object.assign(document.createElement('a'), { href: '/x', target: '_blank' }).click()`;
   const cases = [
     { open: `open('/x')`, disposition: 'foreground' },

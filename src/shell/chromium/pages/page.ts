@@ -63,7 +63,7 @@ export class ChromiumPage implements Page {
     this.#place = place;
     this.#questions = new Questions(place);
     this.#logins = new Logins(this.#questions);
-    const isTouched = () => this.#evaluate('navigator.userActivation.isActive', { userGesture: false });
+    const isTouched = () => this.#isTouched();
     this.#downloads = new Downloads({ protocol, place, questions: this.#questions, isTouched });
     const bridge = options.bridgeScript && bridgeSource(options.bridgeScript, options.bridgeArguments ?? []);
     this.#hasBridge = Boolean(bridge);
@@ -144,6 +144,11 @@ export class ChromiumPage implements Page {
 
   runScript(source: string): Promise<unknown> {
     return this.#evaluate(source, { userGesture: true });
+  }
+
+  /** Whether the user has clicked or typed there just now. */
+  #isTouched(): Promise<unknown> {
+    return this.#evaluate('navigator.userActivation.isActive', { userGesture: false });
   }
 
   async #evaluate(source: string, options: { userGesture: boolean }): Promise<unknown> {
@@ -335,7 +340,7 @@ export class ChromiumPage implements Page {
     }
     this.#logins.handle(method, params);
     this.#downloads.handle(method, params);
-    this.#reportWindow(method, params);
+    this.#reportWindow(method, params).catch(() => {}); // the page is closed
     this.#navigation?.handle(method, params);
     if (this.#sessions.get(sessionId)?.type === 'page') {
       this.#bridge?.handle(method, params);
@@ -378,11 +383,14 @@ export class ChromiumPage implements Page {
     this.#sessions.delete(sessionId);
   }
 
-  #reportWindow(method: string, { url, disposition, windowFeatures }: Params): void {
+  /** A site opens one window for each touch of the user, as in any browser. The program's own pages are trusted. */
+  async #reportWindow(method: string, { url, disposition, windowFeatures, userGesture }: Params): Promise<void> {
     if (method === 'Page.windowOpen') {
+      if (!userGesture && !this.#hasBridge) return;
       const isPopup = windowFeatures.some((it: string) => /^(width|height|left|top|popup)/.test(it));
       this.#events.emit('windowRequested', { url: fromEngine(url), disposition: isPopup ? 'window' : 'foreground' });
     } else if (method === 'Page.frameRequestedNavigation' && /^new(Tab|Window)$/.test(disposition)) {
+      if (!this.#hasBridge && !(await this.#isTouched())) return;
       const kind = disposition === 'newTab' ? 'background' : 'window';
       this.#events.emit('windowRequested', { url: fromEngine(url), disposition: kind });
     }
