@@ -105,8 +105,9 @@ test('reads shadow trees and frames of its own site, and moves into the form in 
 
 test('a bridge finds the frames of a page that another one has read before', async () => {
   const page = shell.openPage();
+  let isLast = false;
   const open = async () => {
-    const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url, { isLastBridge: () => true });
+    const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url, { isLastBridge: () => isLast });
     await bridge.init();
     return bridge;
   };
@@ -120,10 +121,13 @@ test('a bridge finds the frames of a page that another one has read before', asy
 
   const holder = await acquireDebugger(page);
   await first.close();
-  await second.close();
-  const third = await open();
-  await until(async () => (await paths(third)).length === 5);
-  await third.close();
+  await second.close(); // as while the next one is built: everything stays switched on
+  isLast = true;
+  for (let turn = 0; turn < 2; turn++) {
+    const next = await open();
+    await until(async () => (await paths(next)).length === 5);
+    await next.close();
+  }
   holder.release();
 });
 

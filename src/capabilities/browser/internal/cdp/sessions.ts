@@ -24,7 +24,7 @@ export interface FrameRef {
 }
 
 const log = createLogger('browser');
-/** Those that listen, by the attachment whose events they hear. */
+/** Those that listen, by the attachment whose events they hear. An empty set: they have left everything switched on. */
 const registries = new WeakMap<object, Set<SessionRegistry>>();
 
 /** Knows the frames of a page, their sessions and their execution contexts from what the engine reports. */
@@ -47,8 +47,9 @@ export class SessionRegistry {
   }
 
   async init(): Promise<void> {
-    this.#joinOthers();
+    const isAfterOthers = this.#joinOthers();
     this.#stopListening = this.#transport.on(this.onEvent);
+    if (isAfterOthers) await this.reset().catch(() => {}); // not everything was on
     await this.enableDomains();
     await this.armAutoAttach();
   }
@@ -81,6 +82,7 @@ export class SessionRegistry {
     const work = init
       .catch(() => {}) // it may have switched something on before it failed
       .then(() => this.reset())
+      .then(() => registries.delete(this.#transport.attachment))
       .catch(() => log.debug('reset failed (detached tab)'));
     await Promise.race([work, late]);
     clearTimeout(timer);
@@ -157,10 +159,11 @@ export class SessionRegistry {
     }
   };
 
-  /** What the engine has reported to an earlier one, it does not report again. */
-  #joinOthers(): void {
+  /** What the engine has reported to an earlier one, it does not report again. Tells whether all who knew it are gone. */
+  #joinOthers(): boolean {
     const { attachment } = this.#transport;
-    const others = registries.get(attachment) ?? new Set();
+    const known = registries.get(attachment);
+    const others = known ?? new Set();
     registries.set(attachment, others);
     const [earlier] = others;
     if (earlier) {
@@ -168,6 +171,7 @@ export class SessionRegistry {
       for (const [key, contextId] of earlier.#contexts) this.#contexts.set(key, contextId);
     }
     others.add(this);
+    return known !== undefined && !earlier;
   }
 
   #addOopif({ sessionId, targetInfo }: ProtocolRecord, parentSessionId?: string): void {
