@@ -125,3 +125,19 @@ test('a page that hangs keeps neither the focus nor the user waiting', async () 
   assert.equal(await hanging.value(), 'X');
   assert.equal(await user.value(), 'u');
 });
+
+test('a page that moves its focus about sends no key of the program on to the user', async () => {
+  const [user, restless] = [await openField(), await openField()];
+  await user.place.focus();
+  await restless.evaluate(`document.body.innerHTML = '<iframe></iframe><iframe></iframe>';
+    const { port1, port2 } = new MessageChannel();
+    let moves = 0;
+    port1.onmessage = () => { frames[moves++ % 2].focus(); port2.postMessage(0); };
+    port2.postMessage(0)`);
+
+  for (let count = 0; count < 120; count++) await restless.press('z');
+  await restless.place.close();
+  await userPresses('u');
+  await until(async () => String(await user.value()).endsWith('u'));
+  assert.equal(await user.value(), 'u');
+});

@@ -15,6 +15,8 @@ const ANSWER_LIMIT_MS = 500;
 const DISORDER_MS = 1_000;
 /** By then a page has told of the program's click, if it ever does. */
 const PRESS_LIMIT_MS = 1_000;
+/** How far the clocks of a page and of main may be apart. */
+const CLOCK_ERROR_MS = 30;
 
 /** One view's share in the keyboard. */
 export interface KeyboardView {
@@ -79,6 +81,8 @@ export class Keyboard {
   readonly #hanging = new Set<KeyboardView>();
   /** Presses of the program that their pages have not told of yet. */
   readonly #presses = new Set<{ view: KeyboardView }>();
+  /** Keys that the program has sent lately. */
+  readonly #sent = new Set<{ view: KeyboardView; event: KeyEvent; at: number }>();
   #isWorking = false;
   #typedAt = 0;
   /** The view in which the user is about to compose a letter or a word. */
@@ -155,6 +159,17 @@ export class Keyboard {
     });
   }
 
+  /** Sends one key of the program, for use in `input`. */
+  async sendKey(view: KeyboardView, event: KeyEvent, sessionId: string): Promise<unknown> {
+    const sent = { view, event, at: Date.now() };
+    this.#sent.add(sent);
+    try {
+      return await sendKey(this.#protocol, { ...event, timestamp: sent.at / 1000 }, sessionId);
+    } finally {
+      setTimeout(() => this.#sent.delete(sent), DISORDER_MS).unref();
+    }
+  }
+
   /** Presses a key for the user, such as the one of a menu's "Paste", in the view that has the keyboard. */
   pressForUser(event: KeyEvent): void {
     this.#waiting.push({ view: this.#owner, event, pressedAt: Date.now(), shortcut: null });
@@ -201,7 +216,8 @@ export class Keyboard {
     if (hasTyped || isComposing !== undefined) return;
 
     view.guard = guard;
-    if (caught) this.#waiting.push({ view: this.#owner, pressedAt: at, ...keyOf(caught) });
+    if (caught && !this.#isOwnKey(view, caught, at))
+      this.#waiting.push({ view: this.#owner, pressedAt: at, ...keyOf(caught) });
     // The engine has turned the keyboard to what the user pressed.
     if (isPressed && !this.#isOwnPress(view)) this.#prefer(view.id, at);
     if (view === this.#owner) this.#settle();
@@ -327,6 +343,14 @@ export class Keyboard {
   #isOwnPress(view: KeyboardView): boolean {
     const press = [...this.#presses].find((it) => it.view === view);
     return press !== undefined && this.#presses.delete(press);
+  }
+
+  /** A page that moves its focus at the wrong moment has the program's key caught as if it were the user's. */
+  #isOwnKey(view: KeyboardView, { type, key }: CaughtKey, at: number): boolean {
+    return [...this.#sent].some(({ view: target, event, at: sentAt }) => {
+      const isSame = event.key === key && (event.type === 'keyUp') === (type === 'keyup');
+      return target === view && isSame && Math.abs(at - sentAt) < CLOCK_ERROR_MS;
+    });
   }
 
   async #turnTo(view: KeyboardView): Promise<void> {

@@ -2,7 +2,7 @@ import type { KeyPress, Undo } from '../../types.ts';
 import type { DialogAnswer, PageAnswer, PageBox, PageNotice, PagePlace, Point, Target } from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
-import { type KeyEvent, sendKey } from '../keyboard/key-events.ts';
+import type { KeyEvent } from '../keyboard/key-events.ts';
 import type { InputKind, KeyboardView } from '../keyboard/keyboard.ts';
 
 let lastId = 0;
@@ -90,7 +90,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const { keyboard, protocol } = this.#engine;
     return keyboard.input(this, kindOf(method, params), () =>
       method === 'Input.dispatchKeyEvent'
-        ? sendKey(protocol, params as KeyEvent, sessionId)
+        ? keyboard.sendKey(this, params as KeyEvent, sessionId)
         : protocol.send(method, params, sessionId),
     );
   }
