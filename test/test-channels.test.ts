@@ -21,6 +21,8 @@ test('the window opens a form, reads what was filled in, and closes it with a re
     ],
     ['Avery', null, 'Yes', null],
   );
+  await invoke('click_in_tab', tabId, 'text:submit');
+  assert.equal(await invoke('eval_in_tab', tabId, 'document.body.dataset.submitted'), 'true');
   await invoke('reset_test_data');
   assert.deepEqual(await invoke('test_list_tabs'), []);
 });

@@ -105,6 +105,21 @@ test('a hidden window pane stays hidden until somebody asks to see a tab', async
   assert.equal(tabs.getActiveTabId(), null, 'a tab of another owner never takes its place');
 });
 
+test('a tab lies below the interface until there is a pane, and is raised once, however often the pane moves', async () => {
+  tabs.setContentBounds({ x: 0, y: 0, width: 0, height: 0 });
+  const tabId = await tabs.createTab();
+  assert.equal(window.views[0], tabs.getTab(tabId)!.view);
+  assert.deepEqual([visible(), tabs.cssSize(tabId)], [[tabId], { width: 1280, height: 900 }]);
+
+  const restacked = mock.fn();
+  tabs.setOnTabRestacked(restacked);
+  for (const x of [300, 310, 320]) {
+    tabs.setContentBounds({ ...PANE, x });
+    tabs.showTab(tabId);
+  }
+  assert.deepEqual([top(), tabs.getBounds(tabId)?.x, restacked.mock.callCount()], [tabId, 320, 1]);
+});
+
 test('a page that closes itself takes its tab along', async () => {
   const closed = mock.fn();
   tabs.setOnTabClosed(closed);

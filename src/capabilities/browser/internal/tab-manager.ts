@@ -113,7 +113,7 @@ export class TabManager {
     this.#tabs.set(id, tab);
     view.setVisible(false);
     view.setCornerRadius(PANE_PAGE_RADIUS);
-    view.setBounds(hasArea(this.#contentBounds) ? this.#contentBounds : CAPTURE_BOUNDS);
+    view.setBounds(this.#tabBounds);
     this.#window.addView(view);
     this.#follow(tab);
     if (opensPages) view.page.on('windowRequested', (request) => this.#openFrom(tab, request.url));
@@ -131,11 +131,15 @@ export class TabManager {
     const tab = this.#tabs.get(tabId);
     if (!tab) return; // before anything is hidden
     if (visible) this.#viewsHidden = false;
+    const isShown = this.#activeTabId === tabId && tab.view.isVisible && !this.#surfaced.has(tabId);
+    tab.view.setBounds(this.#tabBounds);
+    if (isShown && visible) return; // the pane reports all the time while it is dragged
     if (this.#activeTabId !== tabId) this.#active()?.view.setVisible(false);
-    this.#surfaced.delete(tabId);
-    tab.view.setBounds(this.#contentBounds);
+    const hasPane = hasArea(this.#contentBounds);
+    if (hasPane) this.#surfaced.delete(tabId);
+    else this.#surfaced.add(tabId); // or it would lie over the user interface
     tab.view.setVisible(visible);
-    this.#window.addView(tab.view);
+    this.#window.addView(tab.view, hasPane ? undefined : 0);
     this.#activeTabId = tabId;
     this.#onTabRestacked();
   }
@@ -143,7 +147,10 @@ export class TabManager {
   /** False for a tab that is closed already. */
   closeTab(tabId: string): boolean {
     const tab = this.#tabs.get(tabId);
-    if (!tab) return false;
+    if (!tab) {
+      log.debug(`no tab ${tabId} to close`);
+      return false;
+    }
     this.#tabs.delete(tabId); // first, as the end of its page closes the tab too
     this.#surfaced.delete(tabId);
     this.#window.removeView(tab.view);
@@ -293,6 +300,10 @@ export class TabManager {
     page.on('destroyed', enough.resolve);
     await Promise.race([load, enough.promise]);
     clearTimeout(timer);
+  }
+
+  get #tabBounds(): Rectangle {
+    return hasArea(this.#contentBounds) ? this.#contentBounds : CAPTURE_BOUNDS;
   }
 
   #active(): Tab | undefined {
