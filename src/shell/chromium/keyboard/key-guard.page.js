@@ -117,10 +117,12 @@
     };
   }
 
-  /** On the clock that all pages share. The page's own one stands still while the computer sleeps. */
+  /** On the clock that all pages share. The page's own one stands still while the computer sleeps, and drifts. */
   function timeOf({ timeStamp }) {
-    const now = Date.now() - performance.now();
-    if (Math.abs(now - clock) > 20) clock = now;
+    const began = performance.now();
+    const now = Date.now() - began;
+    const isExact = performance.now() - began < 1; // on a busy machine the page may have had to wait in between
+    if (isExact && Math.abs(now - clock) > 2) clock = now;
     return clock + timeStamp;
   }
 
