@@ -185,10 +185,11 @@ export class PhoneChat {
       ...{ name, label, description, parameters },
       execute: async (callId, params, onUpdate, context, invocation, options) => {
         assertChat(context.appId);
-        claimBrowser(context);
+        const run = claimBrowser(context);
+        const isShown = CAPTURE_AFTER.includes(name);
+        if (isShown) this.#images.prepare();
         const result = await tool.execute(callId, params, onUpdate, context, invocation, options);
-        const run = chatRunOf(context);
-        if (run && CAPTURE_AFTER.includes(name)) await this.capture(run, callId);
+        if (isShown) await this.capture(run, callId);
         return result;
       },
     };
@@ -208,11 +209,12 @@ function chatTools(
 }
 
 /** Until the run ends no other run drives the pages of its chat. */
-function claimBrowser(context: ToolContext): void {
+function claimBrowser(context: ToolContext): ChatRun {
   const run = chatRunOf(context);
   if (!context.claimResource || !run) throw new Error('This run cannot claim the Chat browser.');
   try {
     context.claimResource({ key: `chat-browser:${run.workspaceKey}` });
+    return run;
   } catch (error) {
     if (!(error instanceof ResourceBusyError)) throw error;
     throw new Error("This chat's browser is busy with another run.", { cause: error });
