@@ -1,0 +1,49 @@
+/**
+ * Loaded into the program before anything else, it takes the place of the echo that answers in test mode. A message to
+ * this model lists tool calls, a line each: the name, then the arguments as JSON. The model makes them in turn and answers
+ * with all their results.
+ */
+import { registerHooks } from 'node:module';
+import { type AssistantMessage, type Context, createAssistantMessageEventStream } from '@earendil-works/pi-ai';
+import type { ModelSource } from '../src/capabilities/harness/index.ts';
+import { answer, toolCall } from '../src/capabilities/harness/testing.ts';
+
+registerHooks({
+  resolve: (specifier, context, next) =>
+    specifier.endsWith('/echo-model-source.ts')
+      ? { url: import.meta.url, shortCircuit: true }
+      : next(specifier, context),
+});
+
+export function createEchoModelSource(inner: ModelSource): ModelSource {
+  return {
+    async resolve(ref) {
+      const selection = await inner.resolve(ref);
+      const streamSimple = (_model: unknown, context: Context) => streamOf(reply(context));
+      return { ...selection, models: Object.assign(Object.create(selection.models), { streamSimple }) };
+    },
+    workloadModels: () => inner.workloadModels(),
+  };
+}
+
+function reply({ messages }: Context): AssistantMessage {
+  const start = messages.findLastIndex(({ role }) => role === 'user');
+  const calls = textOf(messages[start]!.content).trim().split('\n');
+  const results = messages.slice(start).filter(({ role }) => role === 'toolResult');
+  const call = calls[results.length];
+  if (call === undefined) return answer(results.map(({ content }) => textOf(content)).join('\n'));
+  const [, name = '', args] = /^(\S+) ?(.*)$/.exec(call) ?? [];
+  return answer(toolCall(name, JSON.parse(args || '{}')));
+}
+
+function textOf(content: Context['messages'][number]['content']): string {
+  if (typeof content === 'string') return content;
+  return content.map((part) => (part.type === 'text' ? part.text : `[${part.type}]`)).join('');
+}
+
+function streamOf(message: AssistantMessage) {
+  const stream = createAssistantMessageEventStream();
+  stream.push({ type: 'start', partial: message });
+  stream.push({ type: 'done', reason: message.stopReason as 'stop' | 'toolUse', message });
+  return stream;
+}
