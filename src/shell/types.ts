@@ -234,7 +234,7 @@ export interface View extends Events<{ boundsChanged: undefined }> {
   readonly isVisible: boolean;
   /** In CSS pixels of the window's content. */
   setBounds(bounds: Rectangle): void;
-  /** A hidden view goes on painting, so that it can be captured. */
+  /** The page of a hidden view rests unless its throttling is off. */
   setVisible(visible: boolean): void;
   setCornerRadius(pixels: number): void;
 }
@@ -321,7 +321,10 @@ export interface Page extends Events<PageEvents> {
   /** PNG of the visible area, also while the view is hidden. */
   capture(): Promise<Buffer>;
   emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void>;
-  /** A page that is not seen keeps its timers at full speed. */
+  /**
+   * On from the start: while nobody sees the page, it rests as a browser's tab in the background does. It draws nothing,
+   * its timers slow down, and what it asks the user for waits. It wakes for a picture or an input.
+   */
   setThrottling(on: boolean): void;
   /**
    * For a page in which somebody else than the program runs code by its debugger, who could pretend that the user has

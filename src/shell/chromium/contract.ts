@@ -62,6 +62,11 @@ export interface PagePlace {
   close(): Promise<void>;
   /** Makes it the user's choice: the view has the keyboard as soon as it is seen. */
   focus(): Promise<void>;
+  /**
+   * Lets the page rest as a browser's tab in the background does: it draws nothing, and its timers slow down. It wakes
+   * for a picture or an input.
+   */
+  setResting(isResting: boolean): void;
   /** Loads the document again. The engine's own command would do it to the whole window. Settles once it has begun. */
   reload(): Promise<void>;
   /** Also a navigation that has not arrived, which the engine's own command may miss. Settles once it is stopped. */

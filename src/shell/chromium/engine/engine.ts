@@ -178,8 +178,7 @@ function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: Hos
     '--disable-domain-reliability',
     '--disable-sync',
     '--no-pings',
-    // Pages work on while nobody sees them.
-    '--disable-background-timer-throttling',
+    // Views go on while the window is covered. Those that nobody needs rest by themselves.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // the sandbox refuses this user

@@ -44,16 +44,20 @@ globalThis.host = {
     views.set(id, view);
     stage.append(view);
   },
-  /** An unseen view goes on painting, so it is only made transparent. Raising it by its element would reload it. */
+  /** An unseen view may go on painting, so it is only made transparent. Raising it by its element would reload it. */
   showView(id, isShown, order) {
     const view = views.get(id);
     if (!view) return;
-    view.className = isShown ? 'shown' : '';
+    view.classList.toggle('shown', isShown);
     view.tabIndex = isShown ? 0 : -1;
     view.style.zIndex = isShown ? order : '';
     for (const above of layersOf(id)) Object.assign(above, { hidden: !isShown }).style.zIndex = order;
     if (!isShown && document.fullscreenElement === view) document.exitFullscreen();
     host.report('seen', id, isShown);
+  },
+  /** The engine draws nothing for a page at rest and slows its timers down. */
+  restView(id, isResting) {
+    views.get(id)?.classList.toggle('resting', isResting);
   },
   styleView(id, style) {
     Object.assign(views.get(id)?.style ?? {}, style);

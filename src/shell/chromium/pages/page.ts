@@ -53,6 +53,7 @@ export class ChromiumPage implements Page {
   #zoom = 1;
   #isSeen = false;
   #isCovered = false;
+  #isThrottled = true;
   #isDestroyed = false;
   #toolsId: string | null = null;
 
@@ -179,8 +180,10 @@ export class ChromiumPage implements Page {
     }
   }
 
-  /** The layer keeps every page active, whether it is seen or not, so there is nothing to switch off. */
-  setThrottling(_on: boolean): void {}
+  setThrottling(on: boolean): void {
+    this.#isThrottled = on;
+    this.#rest();
+  }
 
   distrustKeys(): void {
     this.#place.distrustKeys();
@@ -214,6 +217,7 @@ export class ChromiumPage implements Page {
   setSeen(isSeen: boolean): void {
     if (isSeen === this.#isSeen) return;
     this.#isSeen = isSeen;
+    this.#rest();
     this.#mayAsk();
   }
 
@@ -232,6 +236,10 @@ export class ChromiumPage implements Page {
     }
   }
 
+  #rest(): void {
+    this.#place.setResting(this.#isThrottled && !this.#isSeen);
+  }
+
   // ---- Opening
 
   async #open(ipc: ChromiumIpc, bridge: string | null): Promise<Target> {
@@ -240,6 +248,7 @@ export class ChromiumPage implements Page {
       await this.#place.close();
       throw new Error('the page is closed');
     }
+    this.#rest();
     this.#navigation = new Navigation(this.#protocol, this.#events, target, this.#place);
     this.#dialogs = new Dialogs({
       protocol: this.#protocol,

@@ -216,6 +216,7 @@ test('nobody gets past a wrong certificate', { skip }, async (t) => {
 
 test('only a seen page fills the screen', { skip }, async () => {
   const view = await open({ isSeen: false });
+  view.page.setThrottling(false); // at rest, it would hear nothing until somebody looks
   const fill = 'document.documentElement.requestFullscreen().catch(() => {}).then(() => 0)';
   const isFilled = () => inHost('document.fullscreenElement !== null');
   await evaluate(view.page, fill); // an unseen one believes it

@@ -14,6 +14,7 @@ export interface TestPages extends TestEngine {
   /** `http://127.0.0.1:PORT`. Other origins: the same port under `localhost` and its subdomains. */
   readonly site: string;
   session(partition?: string): ChromiumSession;
+  /** One that nobody sees and that is awake all the same. */
   openPage(options?: ViewOptions): ChromiumPage;
   /** One that the user sees, once it has its bounds and order. */
   openView(options?: ViewOptions): ChromiumView;
@@ -42,7 +43,11 @@ export async function startTestPages(
     ipc,
     site: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     session,
-    openPage: (options = {}) => openIn(openPlace(options.partition), options),
+    openPage(options = {}) {
+      const page = openIn(openPlace(options.partition), options);
+      page.setThrottling(false);
+      return page;
+    },
     openView(options = {}) {
       const place = openPlace(options.partition);
       return new ChromiumView(host, place.id, openIn(place, options));

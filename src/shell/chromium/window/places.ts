@@ -25,6 +25,11 @@ export class WindowPlace implements PagePlace, KeyboardView {
   readonly #options: WindowPlaceOptions;
   readonly #keyListeners = new Set<(key: KeyPress) => void>();
   #opened: Promise<Target> | null = null;
+  /** The protocol sessions of the page and its frames. */
+  readonly #sessions = new Set<string>();
+  #mayRest = false;
+  #wakers = 0;
+  #isResting = false;
 
   constructor(engine: Engine, options: WindowPlaceOptions) {
     this.#engine = engine;
@@ -66,6 +71,31 @@ export class WindowPlace implements PagePlace, KeyboardView {
     return this.#engine.keyboard.focus(this);
   }
 
+  setResting(isResting: boolean): void {
+    this.#mayRest = isResting;
+    this.#rest();
+  }
+
+  /** A picture and some inputs wait for the page's next frame. */
+  async #whileAwake<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#wakers++;
+    this.#rest();
+    try {
+      return await work();
+    } finally {
+      this.#wakers--;
+      this.#rest();
+    }
+  }
+
+  #rest(): void {
+    const isResting = this.#mayRest && this.#wakers === 0;
+    if (isResting === this.#isResting) return;
+    this.#isResting = isResting;
+    this.#engine.host.call('restView', this.id, isResting).catch(() => {}); // the window is gone
+    for (const sessionId of this.#sessions) this.#keepFocus(sessionId).catch(() => this.#sessions.delete(sessionId));
+  }
+
   async reload(): Promise<void> {
     await this.#engine.host.call('reloadView', this.id);
   }
@@ -88,18 +118,19 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   input(method: string, params: object, sessionId: string): Promise<unknown> {
     const { keyboard, protocol } = this.#engine;
-    return keyboard.input(this, kindOf(method, params), () =>
+    const send = () =>
       method === 'Input.dispatchKeyEvent'
         ? keyboard.sendKey(this, params as KeyEvent, sessionId)
-        : protocol.send(method, params, sessionId),
-    );
+        : protocol.send(method, params, sessionId);
+    return this.#whileAwake(() => keyboard.input(this, kindOf(method, params), send));
   }
 
   capture(params: object, sessionId: string): Promise<unknown> {
     const { protocol, host } = this.#engine;
     // Otherwise the engine would take a picture of the window, with whatever lies above the page.
     const ofPage = { ...params, fromSurface: true };
-    return whilePainting(host, () => protocol.send('Page.captureScreenshot', ofPage, sessionId));
+    const take = () => protocol.send('Page.captureScreenshot', ofPage, sessionId);
+    return this.#whileAwake(() => whilePainting(host, take));
   }
 
   async ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer> {
@@ -155,9 +186,11 @@ export class WindowPlace implements PagePlace, KeyboardView {
     this.isTrusted = false;
   }
 
-  /** No page hears that the program borrows the keyboard or that the user looks elsewhere. */
+  /** Unless it rests, no page hears that the program borrows the keyboard or that the user looks elsewhere. */
   async #keepFocus(sessionId: string): Promise<void> {
-    await this.#engine.protocol.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId);
+    this.#sessions.add(sessionId);
+    const command = { enabled: !this.#isResting };
+    await this.#engine.protocol.send('Emulation.setFocusEmulationEnabled', command, sessionId);
   }
 
   onKey(listener: (key: KeyPress) => void): Undo {
