@@ -34,6 +34,9 @@ test('a page opens in a workspace, goes on, outlives a reload of the interface a
   await getsClicksInPane(window, page);
   await page.click('a', 'On');
   await ui.waitFor(`shown.url === "${address}/next" && shown.title === "/next" && !shown.live.loading`, PAGE_LIMIT_MS);
+  const { tabId } = await ui.evaluate<{ tabId: string }>('shown.live');
+  const addresses = ['/changed-my-mind', '/next'].map((path) => `${address}${path}`);
+  await Promise.all(addresses.map((url) => call(ui, 'browser.navigate', { tabId, url })));
 
   await page.evaluate('globalThis.isSame = true');
   await ui.evaluate('void (globalThis.isOld = true, location.reload())');

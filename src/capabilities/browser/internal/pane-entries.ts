@@ -2,7 +2,7 @@ import { createLogger } from '../../../platform/logging/index.ts';
 import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { browserPaneContracts as contracts } from '../../../shared/platform-contracts/browser.ts';
-import type { AppWindow, Rectangle, Shell } from '../../../shell/types.ts';
+import { type AppWindow, LoadError, type Rectangle, type Shell } from '../../../shell/types.ts';
 import type { BrowserHostRegistry } from './host-registry.ts';
 import type { TabManager } from './tab-manager.ts';
 
@@ -76,7 +76,9 @@ export function browserPlatformEntries({
       owner,
       async run({ tabId, url }) {
         log.info(`browser navigate (${tabId}, host=${URL.parse(url)?.host ?? 'unknown'})`);
-        await tabs.navigateTab(tabId, url);
+        await tabs.navigateTab(tabId, url).catch((error: unknown) => {
+          if (!(error instanceof LoadError && error.aborted)) throw error; // the user or the page went on elsewhere
+        });
         return {};
       },
     }),
