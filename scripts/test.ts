@@ -1,11 +1,13 @@
 /** Everything that has to hold before a change counts: `npm test`. What failed stands at the end of the output. */
 import { spawn } from 'node:child_process';
+import { makeReadyProfile } from '../src/shell/chromium/testing/engine.ts';
 
 const checks = ['types', 'lint', 'imports'];
 const results = await Promise.all(checks.map(async (name) => ({ name, ...(await runScript([name], 'pipe')) })));
 const failed = results.filter(({ isOk }) => !isOk);
 for (const { name, output } of failed) console.log(`✖ ${name}\n${output.trim()}\n`);
 
+await makeReadyProfile();
 // The unit tests, and the end-to-end tests in the same run.
 const tests = await runScript(['unit', '--', 'test/**/*.test.ts'], 'inherit');
 const names = [...failed.map(({ name }) => name), ...(tests.isOk ? [] : ['tests'])];

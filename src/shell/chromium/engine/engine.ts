@@ -14,7 +14,8 @@ import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-pa
 import { HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
 import { PipeProtocol } from './protocol.ts';
 
-const START_LIMIT_MS = 20_000;
+/** A start takes less than a second, but a computer that is busy with other programs may need a hundred times that. */
+const START_LIMIT_MS = 60_000;
 const END_LIMIT_MS = 5_000;
 const FAILED_END_LIMIT_MS = 500;
 /** In older ones, controlled frames lack too much. */

@@ -35,24 +35,36 @@ export async function startTestEngine({ headless = true } = {}): Promise<TestEng
   };
 }
 
+/** Far more tests than processors may start engines at the same time. */
+const START_LIMIT_MS = 110_000;
+
 const CACHE = new URL('../../../../node_modules/.cache/zivra/', import.meta.url);
 const READY_PROFILE = fileURLToPath(new URL(`engine-profile-${HOST_VERSION}`, CACHE));
 
 /** Installing the host page takes seconds, so tests start from a copy of a profile that has it. */
 export async function copyReadyProfile(profile: string): Promise<void> {
-  if (!existsSync(READY_PROFILE)) {
-    await mkdir(dirname(READY_PROFILE), { recursive: true });
-    const own = await mkdtemp(`${READY_PROFILE}-`);
-    const engine = await start(own);
-    await engine.close();
-    // Another test file may have been quicker; then its profile stays.
-    await rename(own, READY_PROFILE).catch(() => rm(own, { recursive: true, force: true }));
-  }
+  await makeReadyProfile();
   await cp(READY_PROFILE, profile, { recursive: true });
 }
 
+/** Once for all tests. Whoever runs many at a time calls it first, or each of them installs the page by itself. */
+export async function makeReadyProfile(): Promise<void> {
+  if (existsSync(READY_PROFILE)) return;
+  await mkdir(dirname(READY_PROFILE), { recursive: true });
+  const own = await mkdtemp(`${READY_PROFILE}-`);
+  try {
+    const engine = await start(own);
+    await engine.close();
+    await rename(own, READY_PROFILE);
+  } catch (error) {
+    await rm(own, { recursive: true, force: true, maxRetries: 10 });
+    if (!existsSync(READY_PROFILE)) throw error; // else another test file was quicker
+  }
+}
+
 function start(profile: string, headless = true): Promise<Engine> {
-  return startEngine({ executable: process.env.ZIVRA_CHROMIUM ?? 'chromium', profile, name: 'Test', headless });
+  const executable = process.env.ZIVRA_CHROMIUM ?? 'chromium';
+  return startEngine({ executable, profile, name: 'Test', headless, startLimitMs: START_LIMIT_MS });
 }
 
 /** Looks again and again, long enough for a busy machine. */
