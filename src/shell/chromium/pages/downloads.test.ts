@@ -73,3 +73,12 @@ test('the user cancels a download', async () => {
   await inHost(`${notice}.querySelector('button').click()`);
   await until(() => inHost(`${notice} === undefined`));
 });
+
+test('a page opened for a file saves it once it is seen', async () => {
+  const opened = shell.openView();
+  opened.setBounds({ x: 0, y: 0, width: 600, height: 500 });
+  await assert.rejects(opened.page.load(`${shell.site}/report`), { aborted: true });
+  const before = kept().length;
+  opened.setOrder(2);
+  await until(() => kept().length === before + 1);
+});

@@ -4,7 +4,13 @@ import { type Questions, siteOf } from './questions.ts';
 export interface LoginRequest {
   frameId: string;
   resourceType: string;
+  request: { url: string; method: string };
   authChallenge: { source?: 'Server' | 'Proxy'; origin: string };
+}
+
+interface LoginAnswer {
+  authChallengeResponse: object;
+  isMissed: boolean;
 }
 
 /** Asks the user for the name and password that a site or a proxy wants before it shows a page. */
@@ -17,15 +23,19 @@ export class Logins {
     this.#questions = questions;
   }
 
-  /** The engine's answer to the site. Declined, the page shows what the site tells those who do not log in. */
-  async answer({ frameId, resourceType, authChallenge }: LoginRequest): Promise<object> {
-    const declined = { response: 'CancelAuth' };
+  /**
+   * The engine's answer to the site. Declined, the page shows what the site tells those who do not log in. It is missed
+   * if the user had no say because the page was not seen.
+   */
+  async answer({ frameId, resourceType, authChallenge }: LoginRequest): Promise<LoginAnswer> {
+    const declined = { authChallengeResponse: { response: 'CancelAuth' }, isMissed: false };
     if (resourceType !== 'Document') return declined;
     const gone = new AbortController();
     this.#open.set(frameId, gone);
     const { button, values } = await this.#questions.ask(loginBox(authChallenge), gone.signal);
-    if (button !== 1) return declined;
-    return { response: 'ProvideCredentials', username: values.name, password: values.password };
+    if (button !== 1) return { ...declined, isMissed: !gone.signal.aborted && !('name' in values) };
+    const { name: username, password } = values;
+    return { authChallengeResponse: { response: 'ProvideCredentials', username, password }, isMissed: false };
   }
 
   /** An event of the page's session or of that of one of its frames. */

@@ -55,6 +55,8 @@ export class ChromiumPage implements Page {
   #isCovered = false;
   #isThrottled = true;
   #isDestroyed = false;
+  /** Where the page would have needed the user, who did not see it. */
+  #missedUrl: string | null = null;
   #toolsId: string | null = null;
 
   constructor({ protocol, place, session, ipc, options = {} }: PageParts) {
@@ -234,6 +236,13 @@ export class ChromiumPage implements Page {
       if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
       if (type === 'page') this.#offerPasskeys(sessionId).catch(() => {});
     }
+    this.#do(() => this.#loadMissed()); // not at once: a view on its way below others is on top for a moment
+  }
+
+  #loadMissed(): void {
+    if (!this.#questions.isSeen || !this.#missedUrl) return;
+    this.load(this.#missedUrl).catch(() => {}); // the events tell
+    this.#missedUrl = null;
   }
 
   #rest(): void {
@@ -273,6 +282,9 @@ export class ChromiumPage implements Page {
       this.#place.onPermissionRequest((permission, url) => this.#grants(permission, url)),
       // The engine forgets the zoom of a single view on its way to another site.
       this.on('navigationCommitted', ({ isMainFrame }) => isMainFrame && this.#zoom !== 1 && this.setZoom(this.#zoom)),
+      this.on('navigationStarted', ({ isMainFrame }) => {
+        if (isMainFrame) this.#missedUrl = null;
+      }),
     );
     await Promise.all([
       this.#prepare(target.sessionId, 'page'),
@@ -405,8 +417,10 @@ export class ChromiumPage implements Page {
     }
   }
 
-  async #logIn(sessionId: string, { requestId, ...request }: LoginRequest & { requestId: string }): Promise<void> {
-    const authChallengeResponse = await this.#logins.answer(request);
+  async #logIn(sessionId: string, { requestId, ...asked }: LoginRequest & { requestId: string }): Promise<void> {
+    const { authChallengeResponse, isMissed } = await this.#logins.answer(asked);
+    const isMainFrame = asked.frameId === (await this.#target).targetId;
+    if (isMissed && isMainFrame && asked.request.method === 'GET') this.#missedUrl = asked.request.url;
     await this.#protocol.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }, sessionId);
   }
 
@@ -451,7 +465,11 @@ export class ChromiumPage implements Page {
 
   #grants(permission: string, url: string): boolean | Promise<boolean> {
     if (this.#session.isCutOff) return false;
-    if (permission === 'download') return this.#downloads.allows(url);
+    if (permission === 'download') {
+      // A new tab for a file is often seen only after its address has been tried.
+      if (!this.#questions.isSeen && this.url === 'about:blank') this.#missedUrl = url;
+      return this.#downloads.allows(url);
+    }
     if (permission === 'fullscreen' && this.#questions.isSeen) return true; // the engine says how to leave it
     return this.#session.grants({ page: this, permission });
   }

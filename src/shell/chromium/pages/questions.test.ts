@@ -173,6 +173,25 @@ test('the user decides whether a page with something unsaved may be left', { ski
   await page.load(`${shell.site}/last`);
 });
 
+test('a login that came while the page was not seen is asked for once it is', { skip }, async () => {
+  const view = await open({ isSeen: false });
+  const { page } = view;
+  const says = 'asks for your name and password';
+  await page.load(`${shell.site}/private`);
+  assert.equal(page.title, 'refused');
+  view.setVisible(true);
+  await boxSays(says);
+  view.setVisible(false);
+  await until(async () => (await boxText()) === null);
+  view.setVisible(true);
+  await answerWith(says, 'Escape');
+  await until(() => page.title === 'refused' && !page.isLoading);
+  view.setVisible(false);
+  view.setVisible(true);
+  await page.load(`${shell.site}/next`); // not overtaken: who has declined is not asked again
+  assert.equal(await boxText(), null);
+});
+
 test('a site that wants a login asks the user, or nobody', { skip }, async () => {
   const view = await open();
   const { page } = view;
