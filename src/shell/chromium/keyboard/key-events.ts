@@ -23,9 +23,11 @@ const MODIFIER_BITS = { alt: 1, control: 2, meta: 4, shift: 8 };
 
 /**
  * Sends a key past the guard of the frame that gets it. Nothing may be sent between the two, so that both go to the
- * same frame.
+ * same frame. They have the same time, by which the guard tells them from the same key of the user.
  */
-export function sendKey(protocol: Protocol, event: KeyEvent, sessionId: string): Promise<unknown> {
+export function sendKey(protocol: Protocol, key: KeyEvent, sessionId: string): Promise<unknown> {
+  // Like the engine's own clock, this one stands still while the computer sleeps.
+  const event: KeyEvent = { ...key, timestamp: (performance.timeOrigin + performance.now()) / 1000 };
   if (event.type !== 'char') {
     const { text: _, unmodifiedText: __, commands: ___, ...twin } = event;
     const type = event.type === 'keyUp' ? 'keyUp' : 'rawKeyDown';

@@ -13,7 +13,7 @@
   let wasAway = false; // the keyboard, in another view
   let isRegaining = false;
   let caught = 0;
-  let announced = ''; // by the last twin
+  let twin = null; // the last one, until its key comes
   let isComposing = false; // an accented letter, or a word with the system's input method
   let early = []; // reports from before main listens
   let claims = 0;
@@ -65,12 +65,11 @@
   function receive(event) {
     if (!event.isTrusted) return;
     const { type, key, keyCode } = event;
-    const name = `${type} ${key}`;
     if (keyCode === TWIN_CODE) {
-      announced = name;
+      twin = event;
       stop(event);
-    } else if (name === announced) {
-      announced = '';
+    } else if (isAnnounced(event)) {
+      twin = null;
     } else if (isComposing || event.isComposing || keyCode === 229 || key === 'Dead') {
       // Only the system knows what comes of it, so it cannot be handed on.
       if (type === 'keydown' && !MODIFIER.test(key)) compose(key === 'Dead' || event.isComposing);
@@ -83,6 +82,11 @@
       stop(event);
       tell({ caught: describe(event), count: caught, at: timeOf(event) });
     }
+  }
+
+  /** The user may press the same key between the two, but not at the same time. The engine rounds it, now up, now down. */
+  function isAnnounced({ type, key, timeStamp }) {
+    return twin?.type === type && twin.key === key && Math.abs(twin.timeStamp - timeStamp) < 0.5;
   }
 
   function stop(event) {

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Target } from '../contract.ts';
 import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
 import type { WindowPlace } from '../window/places.ts';
+import { sendKey } from './key-events.ts';
 
 let engine: TestEngine;
 before(async () => {
@@ -84,6 +85,30 @@ test('the user and the program type in three views at once, and each key arrives
   assert.equal(await right.value(), typed.program);
   for (const field of [user, left, right]) assert.deepEqual(await field.evaluate('heard'), []);
   assert.equal(await user.evaluate('document.querySelector("input").selectionStart'), typed.user.length);
+});
+
+test('the user presses the same key at the moment at which the program does', async () => {
+  const [user, tab] = [await openField(), await openField()];
+  await user.place.focus();
+  const { protocol } = engine;
+  const { sessionId } = tab.target;
+  const turn = { type: 'mousePressed', x: 0, y: 0, button: 'none', clickCount: 0 };
+  await protocol.send('Input.dispatchMouseEvent', turn, sessionId);
+  const press = (key: string) =>
+    ({ type: 'keyDown', key, text: key, windowsVirtualKeyCode: key.charCodeAt(0) }) as const;
+  const keys = ['A', 'B'].map(press); // pressed after the program's key was announced
+  const disturbed = {
+    ...protocol,
+    send(method: string, params: object) {
+      const sent = protocol.send(method, params, sessionId);
+      for (const key of keys.splice(0)) protocol.send(method, key, sessionId);
+      return sent;
+    },
+  };
+  await sendKey(disturbed, press('A'), sessionId);
+  await until(async () => String(await user.value()).length === 2);
+  assert.equal(await user.value(), 'AB');
+  assert.equal(await tab.value(), 'A');
 });
 
 test('a shortcut is offered to the program before the page gets it', async () => {

@@ -164,7 +164,7 @@ export class Keyboard {
     const sent = { view, event, at: Date.now() };
     this.#sent.add(sent);
     try {
-      return await sendKey(this.#protocol, { ...event, timestamp: sent.at / 1000 }, sessionId);
+      return await sendKey(this.#protocol, event, sessionId);
     } finally {
       setTimeout(() => this.#sent.delete(sent), DISORDER_MS).unref();
     }
