@@ -16,7 +16,9 @@ const FORM = `<!doctype html><title>Form</title>
   <script>const note = (step) => { document.querySelector('output').textContent += step + ' '; };</script>`;
 const WORDS = 'the user writes on ';
 
-test('a chat reads and uses a page, and keeps pictures of it, while the user types elsewhere', async () => {
+const skip = process.platform !== 'linux';
+
+test('a chat reads and uses a page, and keeps pictures of it, while the user types elsewhere', { skip }, async () => {
   const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(FORM));
   await once(site.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
