@@ -78,6 +78,12 @@ for (const { what, rows, state = 'ok', urls, expected } of [
   { what: 'a way of another kind', rows: [row(sentBy('https://a.example/', 'b2'))], urls: [], expected: 'incomplete' },
   { what: 'a way to a script', rows: [row(sentBy('javascript:alert(1)'))], urls: [], expected: 'incomplete' },
   {
+    what: 'a destination too long for a result',
+    rows: [row(sentBy(`https://a.example/${'ä'.repeat(1_000)}`))],
+    urls: [],
+    expected: 'incomplete',
+  },
+  {
     what: "another page of the provider's",
     rows: [row('https://www.bing.com/images')],
     urls: [],

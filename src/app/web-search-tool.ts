@@ -73,7 +73,7 @@ function searchRecipe(template: string, limit: number): WebsiteRecipe {
 export function searchResult(query: string, page: ExtractionResult): WebSearchResult {
   const results = new Map<string, WebSearchResult['results'][number]>();
   for (const { title, url: link, snippet } of page.rows) {
-    const url = destination(link);
+    const url = sourceUrl(destination(link)); // its normal form can be too long for a result
     if (!url || !title?.trim() || results.has(url)) continue;
     results.set(url, { title: title.slice(0, MAX_TITLE), url, snippet: (snippet ?? '').slice(0, MAX_SNIPPET) });
   }

@@ -74,9 +74,9 @@ async function start(conversation = 'one', claimResource = (_: RunResource) => {
   return { context: { ...context, phoneChat: phone && { ...phone, privacy } }, resources };
 }
 
-async function call(name: string, { context }: Run, args: object = {}): Promise<unknown> {
+async function call(name: string, { context }: Run, args: object = {}, abortSignal?: AbortSignal): Promise<unknown> {
   const { tool } = phoneChat.tools().get(name)!;
-  const { content } = await tool.execute('call', args, () => {}, context, undefined, { abortSignal: undefined });
+  const { content } = await tool.execute('call', args, () => {}, context, undefined, { abortSignal });
   return JSON.parse((content[0] as { text: string }).text);
 }
 
@@ -119,6 +119,18 @@ test('a picture that cannot be made changes nothing of the result', async () => 
   const lost = { ...(run.context.phoneChat as object), privacy: { maskImage: () => Promise.reject(new Error('x')) } };
   assert.deepEqual(await press({ ...run, context: { ...run.context, phoneChat: lost } }), { ok: true });
   assert.deepEqual(images, []);
+});
+
+test('a cancelled step does not wait for the picture of a page that hangs', async (t) => {
+  const run = await start();
+  t.mock.timers.enable({ apis: ['setTimeout'] }); // the limit of the picture never comes
+  const cancel = new AbortController();
+  const maskImage = () => {
+    cancel.abort();
+    return new Promise(() => {});
+  };
+  const hung = { ...run.context, phoneChat: { ...(run.context.phoneChat as object), privacy: { maskImage } } };
+  assert.deepEqual(await call('press_key', { ...run, context: hung }, { key: 'Tab' }, cancel.signal), { ok: true });
 });
 
 test('while the user controls the page from the phone, no step reaches it', async () => {

@@ -158,16 +158,17 @@ export class PhoneChat {
     };
   }
 
-  /** Keeps a picture of the run's page beside the tool call. Never fails. */
-  async capture({ runId, privacy }: ChatRun, callId: string): Promise<void> {
+  /** Keeps a picture of the run's page beside the tool call, unless that is cancelled. Never fails. */
+  async capture({ runId, privacy }: ChatRun, callId: string, cancelled?: AbortSignal): Promise<void> {
     const chat = this.#chat;
     if (!chat) return;
     const limit = new AbortController();
     const late = new Error('The step image capture timed out.');
     const timer = setTimeout(() => limit.abort(late), CAPTURE_MS);
+    const signal = cancelled ? AbortSignal.any([limit.signal, cancelled]) : limit.signal;
     try {
-      const png = await untilAborted(limit.signal, () => privacy.maskImage(''));
-      const image = await this.#images.encode(png, limit.signal);
+      const png = await untilAborted(signal, () => privacy.maskImage(''));
+      const image = await this.#images.encode(png, signal);
       if (image) chat.addImage({ runId, callId, ...image });
     } catch (error) {
       const isLate = limit.signal.aborted;
@@ -189,7 +190,7 @@ export class PhoneChat {
         const isShown = CAPTURE_AFTER.includes(name);
         if (isShown) this.#images.prepare();
         const result = await tool.execute(callId, params, onUpdate, context, invocation, options);
-        if (isShown) await this.capture(run, callId);
+        if (isShown) await this.capture(run, callId, options.abortSignal);
         return result;
       },
     };

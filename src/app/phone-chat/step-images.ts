@@ -11,7 +11,12 @@ const log = createLogger('phone-chat');
 
 /** Makes captures small enough for a phone, in a thread of their own: loading the image library alone takes long. */
 export class StepImages {
+  readonly #script: string | URL;
   #thread: Worker | undefined;
+
+  constructor(script: string | URL = THREAD) {
+    this.#script = script;
+  }
 
   /** Starts the thread, for whoever knows early that an image will come. */
   prepare(): Worker {
@@ -24,7 +29,10 @@ export class StepImages {
     const { port1: answer, port2: port } = new MessageChannel();
     this.prepare().postMessage({ png: pngBase64, port }, [port]);
     try {
-      const [image] = await once(answer, 'message', { signal });
+      const ended = once(answer, 'close').then(() => {
+        throw new Error('The step image thread ended.');
+      });
+      const [image] = await Promise.race([once(answer, 'message', { signal }), ended]);
       return image;
     } finally {
       answer.close();
@@ -32,7 +40,7 @@ export class StepImages {
   }
 
   #start(): Worker {
-    const thread = new Worker(THREAD);
+    const thread = new Worker(this.#script);
     thread.unref(); // the program may end at any time
     thread.on('error', (error) => {
       log.warn('step image thread ended:', errorMessage(error));
