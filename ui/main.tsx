@@ -1,6 +1,8 @@
-import '@fontsource-variable/dm-sans';
-import './styles/tokens.css';
-import './styles/base.css';
+import '@fontsource-variable/dm-sans/standard.css';
+import '@fontsource-variable/dm-sans/standard-italic.css';
+import '@fontsource-variable/geist-mono';
+import '@fontsource/archivo-black';
+import './styles/index.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 
