@@ -5,11 +5,14 @@ import '@fontsource/archivo-black';
 import './styles/index.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { RouterProvider } from 'react-router';
+import { appRouter } from './app/app-router.tsx';
+import { startTheme } from './app/settings-store.ts';
+
+startTheme();
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
-    <main className="welcome">
-      <h1>Zivra</h1>
-    </main>
+    <RouterProvider router={appRouter} />
   </StrictMode>,
 );
