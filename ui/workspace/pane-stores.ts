@@ -1,0 +1,112 @@
+import { createStore } from 'zustand/vanilla';
+import type { ChatToolRow } from '../../src/shared/sdk/index.ts';
+
+interface FileChange {
+  path: string;
+  revision: string;
+  before: string | null;
+  after: string;
+}
+
+/** How many opened files the file picker offers again. */
+const RECENT_FILES = 12;
+
+/** The view of a mini app that the user has picked for a workspace. */
+export interface WorkspaceAppChoice {
+  appId: string;
+  name: string;
+  revision: string;
+  view: string;
+  runtime: 'trusted-ui' | 'sandbox';
+}
+
+interface ToolInspection {
+  key: string | null;
+  tool: ChatToolRow | null;
+  /** What the call changed, if that is recorded. */
+  fileChange?: FileChange;
+}
+
+/** The tool call whose details the pane shows. */
+export const ToolInspectionStore = createStore<ToolInspection>(() => ({ key: null, tool: null }));
+
+export function inspectTool(key: string, tool: ChatToolRow, fileChange?: FileChange): void {
+  ToolInspectionStore.setState({ key, tool, fileChange });
+}
+
+export function closeToolInspection(): void {
+  ToolInspectionStore.setState({ key: null, tool: null, fileChange: undefined });
+}
+
+export const NewTabStore = createStore<{ open: boolean; key: string | null }>(() => ({ open: false, key: null }));
+
+export function openNewTab(key: string): void {
+  NewTabStore.setState({ open: true, key });
+}
+
+export function closeNewTab(): void {
+  NewTabStore.setState({ open: false, key: null });
+}
+
+interface AppSelection {
+  key: string | null;
+  app: WorkspaceAppChoice | null;
+  selected: boolean;
+}
+
+export const WorkspaceAppSelection = createStore<AppSelection>(() => ({ key: null, app: null, selected: false }));
+
+export function selectWorkspaceApp(key: string, app: WorkspaceAppChoice): void {
+  WorkspaceAppSelection.setState({ key, app, selected: true });
+}
+
+export function setAppSelected(selected: boolean): void {
+  WorkspaceAppSelection.setState({ selected });
+}
+
+export function clearWorkspaceApp(): void {
+  WorkspaceAppSelection.setState({ key: null, app: null, selected: false });
+}
+
+interface FileSelection {
+  key: string | null;
+  path: string | null;
+  selected: boolean;
+  /** What the composer of a chat takes into its field. */
+  draft: { key: string; text: string } | null;
+  /** Paths opened since the window started, the last one first. */
+  recent: string[];
+}
+
+export const WorkspaceFileSelection = createStore<FileSelection>(() => ({
+  key: null,
+  path: null,
+  selected: false,
+  draft: null,
+  recent: [],
+}));
+
+export function openWorkspaceFile(key: string, path: string): void {
+  WorkspaceFileSelection.setState(({ recent }) => ({
+    key,
+    path,
+    selected: true,
+    recent: [path, ...recent.filter((it) => it !== path)].slice(0, RECENT_FILES),
+  }));
+}
+
+export function setFileSelected(selected: boolean): void {
+  WorkspaceFileSelection.setState({ selected });
+}
+
+export function clearWorkspaceFile(): void {
+  WorkspaceFileSelection.setState({ key: null, path: null, selected: false });
+}
+
+export function askAboutFile(key: string, path: string): void {
+  WorkspaceFileSelection.setState({ draft: { key, text: `Read the file ${path} and help me understand it.` } });
+}
+
+export function clearFileDraft(): void {
+  WorkspaceFileSelection.setState({ draft: null });
+}
