@@ -1,0 +1,27 @@
+import type { ConversationSummary } from '../../src/shared/sdk/index.ts';
+import type { ConversationListValue } from './open-chat.ts';
+
+export interface ConversationGroups {
+  main: ConversationSummary | undefined;
+  today: ConversationSummary[];
+  earlier: ConversationSummary[];
+}
+
+export function groupConversations({ mainId, conversations }: ConversationListValue, now: Date): ConversationGroups {
+  const midnight = new Date(now).setHours(0, 0, 0, 0);
+  const others = conversations.filter(({ id }) => id !== mainId);
+  return {
+    main: conversations.find(({ id }) => id === mainId),
+    today: others.filter(({ updatedAt }) => updatedAt >= midnight),
+    earlier: others.filter(({ updatedAt }) => updatedAt < midnight),
+  };
+}
+
+/** The main chat stays whatever is searched. */
+export function searchConversations(list: ConversationListValue, search: string): ConversationListValue {
+  const words = search.trim().toLocaleLowerCase();
+  const conversations = list.conversations.filter(
+    ({ id, title }) => id === list.mainId || title.toLocaleLowerCase().includes(words),
+  );
+  return { ...list, conversations };
+}

@@ -1,0 +1,39 @@
+/** The placeholder that stands for a private value in every text that the AI may see. */
+export const PII_PLACEHOLDER_PATTERN = /__PII_[A-Za-z0-9_]+__/g;
+
+/** The mark of a value that was hidden for good; it says nothing about the kind of the value. */
+const REDACTED = '__PII_REDACTED__';
+
+const ADDRESS_PARTS = ['ADDRESS', 'STREET', 'CITY', 'STATE', 'ZIP', 'POSTAL_CODE', 'COUNTRY', 'LOCATION'];
+const NAMES = ['NAME', 'FULL_NAME', 'FIRST_NAME', 'LAST_NAME', 'MIDDLE_NAME'];
+
+/** How many different private values the texts hide. */
+export function countHiddenDetails(texts: string[]): number {
+  return placeholders(texts).size;
+}
+
+/** The hidden values by what they are, in the order in which the texts name them first. */
+export function hiddenDetailCounts(texts: string[]): { label: string; count: number }[] {
+  const counts = new Map<string, number>();
+  for (const token of placeholders(texts)) {
+    if (token === REDACTED) continue;
+    const label = labelOf(token);
+    counts.set(label, (counts.get(label) ?? 0) + 1);
+  }
+  return Array.from(counts, ([label, count]) => ({ label, count }));
+}
+
+function placeholders(texts: string[]): Set<string> {
+  return new Set(texts.flatMap((text) => text.match(PII_PLACEHOLDER_PATTERN) ?? []));
+}
+
+function labelOf(token: string): string {
+  const kind = token.slice('__PII_'.length, -'__'.length).replace(/_[0-9a-f]+$/, '');
+  const hasPart = (part: string) => `_${kind}_`.includes(`_${part}_`);
+  if (hasPart('EMAIL')) return 'Email';
+  if (hasPart('PHONE')) return 'Phone';
+  if (ADDRESS_PARTS.some(hasPart)) return 'Address';
+  if (NAMES.includes(kind)) return 'Name';
+  const words = kind.toLowerCase().replaceAll('_', ' ');
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}

@@ -1,0 +1,26 @@
+import { Fragment } from 'react';
+import { PII_PLACEHOLDER_PATTERN } from './hidden-details.ts';
+
+/** A text in which black bars stand for the values that the AI never saw. */
+export function PrivateText({ text }: { text: string }) {
+  const shown = text.split(PII_PLACEHOLDER_PATTERN);
+  if (shown.length === 1) return text;
+  return shown.map((piece, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text never change places
+    <Fragment key={index}>
+      {index > 0 && <HiddenDetail />}
+      {piece}
+    </Fragment>
+  ));
+}
+
+function HiddenDetail() {
+  return (
+    <span
+      className="hidden-detail"
+      role="img"
+      aria-label="Private detail hidden"
+      title="This value was replaced before Harness dispatch"
+    />
+  );
+}
