@@ -1,0 +1,34 @@
+export interface InlineToken {
+  kind: 'text' | 'code' | 'bold' | 'italic';
+  /** Without the marks around it. */
+  text: string;
+}
+
+const KINDS = ['code', 'bold', 'italic', 'italic'] as const; // of the pattern's groups
+const INLINE_MARKDOWN_PATTERN = new RegExp(
+  [
+    /`([^`\n]+)`/,
+    /\*\*(\S(?:[^\n]*?\S)??)\*\*/,
+    /\*([^\s*][^*\n]*?[^\s*])\*/, // two characters at least: 2*3*4 is a product
+    /(?<![p{L}p{N}_])_(\S[^_\n]*?\S)_(?![p{L}p{N}_])/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'gu',
+);
+
+/** The light formatting within a line. It does not nest. */
+export function inlineMarkdownTokens(line: string): InlineToken[] {
+  const tokens: InlineToken[] = [];
+  const addText = (text: string) => text && tokens.push({ kind: 'text', text });
+  let end = 0;
+  for (const match of line.matchAll(INLINE_MARKDOWN_PATTERN)) {
+    addText(line.slice(end, match.index));
+    const texts = match.slice(1);
+    const group = texts.findIndex((text) => text !== undefined);
+    tokens.push({ kind: KINDS[group]!, text: texts[group]! });
+    end = match.index + match[0].length;
+  }
+  addText(line.slice(end));
+  return tokens;
+}

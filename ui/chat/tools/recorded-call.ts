@@ -1,0 +1,14 @@
+import type { Static, TSchema } from 'typebox';
+import { parsePayload } from '../../../src/shared/chat/payload.ts';
+import { type ChatToolRow, matchesSchema } from '../../../src/shared/sdk/index.ts';
+
+/** What a finished call of this tool recorded; null for any other row. */
+export function finishedCall(row: ChatToolRow, tool: string): ChatToolRow['details'] | null {
+  return row.state === 'done' && row.details?.name === tool ? row.details : null;
+}
+
+/** A recorded text as a value of the schema. Null for one of another form, also for one that was cut. */
+export function parseAs<Schema extends TSchema>(schema: Schema, text: string | undefined): Static<Schema> | null {
+  const value = parsePayload(text ?? '');
+  return matchesSchema(schema, value) ? value : null;
+}

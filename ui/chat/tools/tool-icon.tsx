@@ -1,0 +1,43 @@
+import {
+  CalendarClock,
+  Database,
+  FilePen,
+  Folder,
+  Globe,
+  LayoutGrid,
+  Link,
+  ListTodo,
+  type LucideIcon,
+  Search,
+  Settings,
+  Smartphone,
+  User,
+  Wrench,
+} from 'lucide-react';
+import type { ChatToolRow } from '../../../src/shared/sdk/index.ts';
+
+const SERVICE_ICONS: Record<string, LucideIcon> = {
+  Browser: Globe,
+  'Web search': Search,
+  Sources: Link,
+  Plan: ListTodo,
+  Filesystem: Folder,
+  Files: Folder,
+  Profile: User,
+  Schedules: CalendarClock,
+  Apps: LayoutGrid,
+  Database,
+  Settings,
+  Phone: Smartphone,
+};
+
+/** The tile before a call. Takes the row as it is shown, not as it was recorded. */
+export function ToolIcon({ row }: { row: ChatToolRow }) {
+  const { service, state, details } = row;
+  const Icon = details?.name === 'fs_write' ? FilePen : (SERVICE_ICONS[service] ?? Wrench);
+  return (
+    <span className="tool-icon" data-service={service} data-state={state}>
+      <Icon aria-hidden />
+    </span>
+  );
+}

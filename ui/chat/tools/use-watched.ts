@@ -1,0 +1,33 @@
+import { useCallback, useEffect, useState } from 'react';
+
+export interface Watched<Value> {
+  /** The last one, also after the stream has ended. */
+  value: Value | undefined;
+  loading: boolean;
+  hasEnded: boolean;
+  watchAgain(): void;
+}
+
+type Open<Value> = (onValue: (value: Value) => void, onEnd: () => void) => () => void;
+
+const NOTHING = { watch: '', value: undefined, hasEnded: false };
+
+/** Follows one stream while the view is shown. Another key opens another stream; null opens none. */
+export function useWatched<Value>(key: string | null, open: Open<Value>): Watched<Value> {
+  const [attempt, setAttempt] = useState(0);
+  const [latest, setLatest] = useState<{ watch: string; value: Value | undefined; hasEnded: boolean }>(NOTHING);
+  const watch = key === null ? '' : `${attempt}:${key}`;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for all that `open` uses
+  useEffect(() => {
+    if (!watch) return;
+    return open(
+      (value) => setLatest({ watch, value, hasEnded: false }),
+      () => setLatest((last) => ({ watch, value: last.watch === watch ? last.value : undefined, hasEnded: true })),
+    );
+  }, [watch]);
+
+  const watchAgain = useCallback(() => setAttempt((last) => last + 1), []);
+  const { value, hasEnded } = latest.watch === watch ? latest : NOTHING;
+  return { value, hasEnded, loading: watch !== '' && value === undefined && !hasEnded, watchAgain };
+}
