@@ -1,0 +1,43 @@
+import { QuestionMark, Trash2 } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button } from './button.tsx';
+import { classNames, dialogPanelClass } from './classes.ts';
+import { Modal } from './modal.tsx';
+
+export function ConfirmDialog({
+  title,
+  message,
+  confirmLabel = 'Confirm',
+  cancelLabel = 'Cancel',
+  destructive = false,
+  onconfirm,
+  oncancel,
+}: {
+  title: string;
+  message: ReactNode;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  destructive?: boolean;
+  onconfirm(): void;
+  oncancel(): void;
+}) {
+  return (
+    <Modal aria-label={title} panelClassName={dialogPanelClass} onClose={oncancel}>
+      <div className="dialog-ask">
+        <span className={classNames('tile round', destructive ? 'tone-red' : 'tone-accent')}>
+          {destructive ? <Trash2 /> : <QuestionMark />}
+        </span>
+        <div>
+          <h3>{title}</h3>
+          <p className="small muted">{message}</p>
+        </div>
+      </div>
+      <footer>
+        <Button onClick={oncancel}>{cancelLabel}</Button>
+        <Button variant={destructive ? 'danger' : 'primary'} onClick={onconfirm}>
+          {confirmLabel}
+        </Button>
+      </footer>
+    </Modal>
+  );
+}

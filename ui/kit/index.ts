@@ -1,0 +1,28 @@
+export { Badge, type BadgeTone } from './badge.tsx';
+export { Button } from './button.tsx';
+export {
+  type ButtonSize,
+  type ButtonVariant,
+  buttonClass,
+  classNames,
+  dialogPanelClass,
+  inputClass,
+  labelClass,
+} from './classes.ts';
+export { ConfirmDialog } from './confirm-dialog.tsx';
+export { FOCUSABLE_SELECTOR, Modal } from './modal.tsx';
+export {
+  itemMotion,
+  MOTION_EASE,
+  MOTION_SPRING,
+  MotionPage,
+  MotionRoot,
+  SelectionIndicator,
+  useReducedMotion,
+} from './motion.tsx';
+export { SectionCard } from './section-card.tsx';
+export { SegmentedControl, type SegmentedOption } from './segmented-control.tsx';
+export { Spinner } from './spinner.tsx';
+export { Switch } from './switch.tsx';
+export { TOAST_TYPE_STYLES, Toast, type ToastType, ToastView } from './toast.tsx';
+export { Wordmark } from './wordmark.tsx';

@@ -1,0 +1,93 @@
+import { type HTMLMotionProps, motion, useIsPresent } from 'motion/react';
+import { type CSSProperties, type KeyboardEvent, type MouseEvent, use, useEffect, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { hideBrowserViewsWhileOpen } from '../shell/browser-views-hidden.ts';
+import { ViewActiveContext } from '../shell/view-active.ts';
+import { classNames } from './classes.ts';
+import { fade, itemMotion, useReducedMotion } from './motion.tsx';
+
+export const FOCUSABLE_SELECTOR =
+  'button:enabled, input:enabled, textarea:enabled, select:enabled, a[href], [tabindex="0"]';
+
+/** A dialog over everything. It closes only through its owner; inside an `AnimatePresence` it also leaves softly. */
+export function Modal({
+  onClose,
+  panelClassName,
+  panelStyle,
+  className = 'backdrop',
+  children,
+  ...attributes
+}: HTMLMotionProps<'div'> & { onClose(): void; panelClassName?: string; panelStyle?: CSSProperties }) {
+  useReducedMotion(); // a change redraws the dialog, with the motion that holds then
+  const panel = useRef<HTMLDivElement>(null);
+  const isViewActive = use(ViewActiveContext);
+  const isPresent = useIsPresent();
+  const isOpen = isViewActive && isPresent;
+
+  useEffect(() => (isOpen ? hideBrowserViewsWhileOpen() : undefined), [isOpen]);
+  useEffect(() => {
+    if (!isOpen) return;
+    const before = document.activeElement;
+    (tabStops(panel.current!)[0] ?? panel.current!).focus();
+    return () => {
+      if (before instanceof HTMLElement && isRendered(before)) before.focus();
+    };
+  }, [isOpen]);
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    if (!event.currentTarget.contains(event.target as Node)) return; // it belongs to a dialog opened from this one
+    if (event.key === 'Escape') {
+      event.stopPropagation();
+      onClose();
+    } else if (event.key === 'Tab') {
+      const next = wrapFocus(panel.current!, event.shiftKey);
+      if (next === 'browser') return;
+      event.preventDefault();
+      next?.focus();
+    }
+  }
+
+  /** A press beside the panel would take the focus out of it. */
+  function onMouseDown(event: MouseEvent) {
+    if (event.target !== event.currentTarget) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  return createPortal(
+    <motion.div
+      {...attributes}
+      {...fade(0.16)}
+      role="dialog"
+      aria-modal="true"
+      className={classNames('modal', className)}
+      hidden={!isViewActive}
+      inert={!isOpen}
+      onKeyDown={onKeyDown}
+      onMouseDown={onMouseDown}
+    >
+      <motion.div {...itemMotion()} ref={panel} tabIndex={-1} className={panelClassName} style={panelStyle}>
+        {children}
+      </motion.div>
+    </motion.div>,
+    document.body,
+  );
+}
+
+/** Where Tab leads from the ends of the panel; between them the browser's own order holds. */
+function wrapFocus(panel: HTMLElement, isBackwards: boolean): HTMLElement | 'browser' | undefined {
+  const stops = tabStops(panel);
+  const [first, last] = [stops[0], stops.at(-1)];
+  const { activeElement } = document;
+  const isAtEnd = activeElement === (isBackwards ? first : last);
+  if (!first || activeElement === panel || isAtEnd) return isBackwards ? last : first;
+  return 'browser';
+}
+
+function tabStops(panel: HTMLElement): HTMLElement[] {
+  return [...panel.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(isRendered);
+}
+
+function isRendered(element: HTMLElement): boolean {
+  return element.getClientRects().length > 0;
+}
