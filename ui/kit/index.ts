@@ -10,7 +10,8 @@ export {
   labelClass,
 } from './classes.ts';
 export { ConfirmDialog } from './confirm-dialog.tsx';
-export { FOCUSABLE_SELECTOR, Modal } from './modal.tsx';
+export { FOCUSABLE_SELECTOR, moveFocusInto } from './focus.ts';
+export { Modal } from './modal.tsx';
 export {
   itemMotion,
   MOTION_EASE,
@@ -23,6 +24,7 @@ export {
 export { SectionCard } from './section-card.tsx';
 export { SegmentedControl, type SegmentedOption } from './segmented-control.tsx';
 export { Spinner } from './spinner.tsx';
+export { type Status, StatusDot } from './status-dot.tsx';
 export { Switch } from './switch.tsx';
 export { TOAST_TYPE_STYLES, Toast, type ToastType, ToastView } from './toast.tsx';
 export { Wordmark } from './wordmark.tsx';

@@ -4,10 +4,8 @@ import { createPortal } from 'react-dom';
 import { hideBrowserViewsWhileOpen } from '../shell/browser-views-hidden.ts';
 import { ViewActiveContext } from '../shell/view-active.ts';
 import { classNames } from './classes.ts';
+import { focusableIn, moveFocusInto } from './focus.ts';
 import { fade, itemMotion, useReducedMotion } from './motion.tsx';
-
-export const FOCUSABLE_SELECTOR =
-  'button:enabled, input:enabled, textarea:enabled, select:enabled, a[href], [tabindex="0"]';
 
 /** A dialog over everything. It closes only through its owner; inside an `AnimatePresence` it also leaves softly. */
 export function Modal({
@@ -25,14 +23,7 @@ export function Modal({
   const isOpen = isViewActive && isPresent;
 
   useEffect(() => (isOpen ? hideBrowserViewsWhileOpen() : undefined), [isOpen]);
-  useEffect(() => {
-    if (!isOpen) return;
-    const before = document.activeElement;
-    (tabStops(panel.current!)[0] ?? panel.current!).focus();
-    return () => {
-      if (before instanceof HTMLElement && isRendered(before)) before.focus();
-    };
-  }, [isOpen]);
+  useEffect(() => (isOpen ? moveFocusInto(panel.current!) : undefined), [isOpen]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (!event.currentTarget.contains(event.target as Node)) return; // it belongs to a dialog opened from this one
@@ -76,18 +67,10 @@ export function Modal({
 
 /** Where Tab leads from the ends of the panel; between them the browser's own order holds. */
 function wrapFocus(panel: HTMLElement, isBackwards: boolean): HTMLElement | 'browser' | undefined {
-  const stops = tabStops(panel);
+  const stops = focusableIn(panel);
   const [first, last] = [stops[0], stops.at(-1)];
   const { activeElement } = document;
   const isAtEnd = activeElement === (isBackwards ? first : last);
   if (!first || activeElement === panel || isAtEnd) return isBackwards ? last : first;
   return 'browser';
-}
-
-function tabStops(panel: HTMLElement): HTMLElement[] {
-  return [...panel.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(isRendered);
-}
-
-function isRendered(element: HTMLElement): boolean {
-  return element.getClientRects().length > 0;
 }

@@ -1,6 +1,6 @@
 import type { FileSendView, FileWatchResult } from '../../../src/shared/chat/file-send.ts';
 import { watchPlatform } from '../../bridge/calls.ts';
-import { useWatched } from './use-watched.ts';
+import { useWatched } from '../../bridge/use-watched.ts';
 
 export interface FileRequestLoad {
   /** As it was recorded until the first value arrives; null once the request is gone. */

@@ -1,8 +1,8 @@
 import type { ScriptRunView } from '../../../src/shared/sdk/index.ts';
 import { capClient } from '../../bridge/calls.ts';
+import { useWatched } from '../../bridge/use-watched.ts';
 import type { ScriptRunTarget } from './parsers.ts';
 import { isScriptRunActive } from './row-state.ts';
-import { useWatched } from './use-watched.ts';
 
 export interface ScriptRunLoad {
   run: ScriptRunView | null;

@@ -1,0 +1,20 @@
+/** What can hold the focus, unless it is not rendered. */
+export const FOCUSABLE_SELECTOR =
+  'button:enabled, input:enabled, textarea:enabled, select:enabled, a[href], [tabindex="0"]';
+
+/** Focuses the first thing in the panel, or the panel itself, and gives the function that puts the focus back. */
+export function moveFocusInto(panel: HTMLElement): () => void {
+  const before = document.activeElement;
+  (focusableIn(panel)[0] ?? panel).focus();
+  return () => {
+    if (before instanceof HTMLElement && isRendered(before)) before.focus();
+  };
+}
+
+export function focusableIn(panel: HTMLElement): HTMLElement[] {
+  return [...panel.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(isRendered);
+}
+
+function isRendered(element: HTMLElement): boolean {
+  return element.getClientRects().length > 0;
+}

@@ -1,0 +1,22 @@
+import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { Button, moveFocusInto } from '../../kit/index.ts';
+import { hideBrowserViewsWhileOpen } from '../browser-views-hidden.ts';
+
+/** Under the right end of the title bar, over whatever the page shows. */
+export function ActivityPopover({ title, onClose, children }: { title: string; onClose(): void; children: ReactNode }) {
+  const titleId = useId();
+  const panel = useRef<HTMLDivElement>(null);
+  useEffect(hideBrowserViewsWhileOpen, []);
+  useEffect(() => moveFocusInto(panel.current!), []);
+  return (
+    <div ref={panel} role="dialog" aria-labelledby={titleId} tabIndex={-1} className="popover activity">
+      <header>
+        <h2 id={titleId}>{title}</h2>
+        <Button variant="ghost" size="sm" onClick={onClose}>
+          Close
+        </Button>
+      </header>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,5 @@
+export { ActiveScriptsButton } from './active-scripts-button.tsx';
+export { PendingRequestItem } from './pending-request-item.tsx';
+export { PendingRequestsButton } from './pending-requests-button.tsx';
+export { SourceReviewNotice } from './source-review-notice.tsx';
+export { usePendingInteractions } from './use-pending-interactions.ts';

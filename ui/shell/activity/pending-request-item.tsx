@@ -1,0 +1,78 @@
+import { useState } from 'react';
+import type { InteractionView } from '../../../src/shared/sdk/index.ts';
+import { callPlatform } from '../../bridge/calls.ts';
+import { Button, inputClass } from '../../kit/index.ts';
+
+/** One approval or question of an agent run or a script, answered in place. */
+export function PendingRequestItem({ item }: { item: InteractionView }) {
+  const [answer, setAnswer] = useState('');
+  const [isBusy, setIsBusy] = useState(false);
+  const [hasFailed, setHasFailed] = useState(false);
+
+  async function resolve(reply: { decision: 'approved' | 'denied' } | { answer: string }) {
+    setIsBusy(true);
+    setHasFailed(false);
+    try {
+      await callPlatform('interactions.resolve', {
+        interactionId: item.id,
+        requestKey: crypto.randomUUID(),
+        ...reply,
+      });
+      setAnswer('');
+    } catch {
+      setHasFailed(true);
+    }
+    setIsBusy(false);
+  }
+
+  return (
+    <section className="activity-request">
+      <p className="small muted ellipsis">
+        {item.appId} · {item.connection}
+      </p>
+      <h3>{item.title}</h3>
+      {item.summary && <p>{item.summary}</p>}
+      {item.kind === 'approval' ? (
+        <div className="buttons">
+          <Button size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'denied' })}>
+            Deny
+          </Button>
+          <Button size="sm" variant="primary" disabled={isBusy} onClick={() => resolve({ decision: 'approved' })}>
+            Approve once
+          </Button>
+        </div>
+      ) : (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            resolve({ answer });
+          }}
+        >
+          <div className="buttons">
+            {item.options.map((option) => (
+              <Button key={option} size="sm" aria-pressed={answer === option} onClick={() => setAnswer(option)}>
+                {option}
+              </Button>
+            ))}
+          </div>
+          <div className="line">
+            <input
+              className={inputClass}
+              aria-label="Answer pending question"
+              value={answer}
+              onChange={(event) => setAnswer(event.target.value)}
+            />
+            <Button type="submit" variant="primary" disabled={isBusy || !answer.trim()}>
+              Send answer
+            </Button>
+          </div>
+        </form>
+      )}
+      {hasFailed && (
+        <p role="alert" className="failure">
+          This request could not be resolved.
+        </p>
+      )}
+    </section>
+  );
+}
