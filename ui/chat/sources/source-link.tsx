@@ -1,16 +1,103 @@
+import { Link } from 'lucide-react';
+import { type MouseEvent, useRef, useState } from 'react';
+import { sourceUrl } from '../../../src/shared/chat/search.ts';
+import { setChatFocus, setPaneCollapsed } from '../../shell/layout-store.ts';
+import {
+  clearWorkspaceApp,
+  clearWorkspaceFile,
+  closeNewTab,
+  closeToolInspection,
+} from '../../workspace/pane-stores.ts';
+import { workspaceStore } from '../../workspace/workspace-store.ts';
+import { PrivateText } from '../private-text.tsx';
+
 export interface SourceLinkProps {
   url: string;
   title: string;
   workspaceKey: string | null;
   /** Told when the page is open in the workspace. */
-  onOpen?(): void;
+  onOpen?: (() => void) | undefined;
   /** A phrase within an answer. */
   inline?: boolean;
   /** Title and host on one line. */
   compact?: boolean;
 }
 
-/** The address of a web page, as every chat screen shows it. */
-export function SourceLink({ title }: SourceLinkProps) {
-  return title;
+/** The address of a web page, as every chat screen shows it. It opens in the workspace, never in the window itself. */
+export function SourceLink({ url, title, workspaceKey, onOpen, inline = false, compact = false }: SourceLinkProps) {
+  const { open, isOpening, hasFailed } = useOpenSource(workspaceKey, onOpen);
+  const address = sourceUrl(url);
+  if (!address) return <PrivateText text={title} />;
+
+  const follow = (event: MouseEvent) => {
+    event.preventDefault();
+    void open(address);
+  };
+  const look = inline ? 'citation' : compact ? 'source source-compact' : 'source';
+  return (
+    <>
+      <a
+        href={address}
+        className={look}
+        title={inline ? 'Open the recorded source quote' : address}
+        aria-disabled={isOpening || !workspaceKey}
+        onClick={follow}
+        onAuxClick={follow}
+      >
+        {inline ? (
+          <PrivateText text={title} />
+        ) : (
+          <>
+            <Link aria-hidden />
+            <b>
+              <PrivateText text={title} />
+            </b>
+            <small>{new URL(address).hostname}</small>
+          </>
+        )}
+      </a>
+      {hasFailed && (
+        <span className="source-error" role="alert">
+          Could not open this source. Try again.
+        </span>
+      )}
+    </>
+  );
+}
+
+function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
+  const [isOpening, setOpening] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const isBusy = useRef(false); // a second click can come before the next render
+
+  async function open(address: string): Promise<void> {
+    if (!key || isBusy.current) return;
+    isBusy.current = true;
+    setOpening(true);
+    setFailed(false);
+    try {
+      const resourceId = await workspaceStore.openPage(key, address, null);
+      await workspaceStore.selectResource(key, resourceId); // a page that was open already stays in the background
+      if (workspaceStore.getSnapshot().snapshot?.workspaceKey !== key) return;
+      showPage(key);
+      onOpen?.();
+    } catch {
+      setFailed(true);
+    } finally {
+      isBusy.current = false;
+      setOpening(false);
+    }
+  }
+
+  return { open, isOpening, hasFailed };
+}
+
+/** Makes room for the selected page in the pane, in front of everything that is no resource. */
+function showPage(key: string): void {
+  closeToolInspection();
+  closeNewTab();
+  clearWorkspaceApp();
+  clearWorkspaceFile();
+  setChatFocus('none');
+  setPaneCollapsed(key, false);
 }
