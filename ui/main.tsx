@@ -8,11 +8,14 @@ import { createRoot } from 'react-dom/client';
 import { RouterProvider } from 'react-router';
 import { appRouter } from './app/app-router.tsx';
 import { startTheme } from './app/settings-store.ts';
+import { MotionRoot } from './kit/index.ts';
 
 startTheme();
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
-    <RouterProvider router={appRouter} />
+    <MotionRoot>
+      <RouterProvider router={appRouter} />
+    </MotionRoot>
   </StrictMode>,
 );

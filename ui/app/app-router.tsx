@@ -1,24 +1,28 @@
-import { createBrowserRouter, type RouteObject, redirect } from 'react-router';
+import { createBrowserRouter, Navigate, type RouteObject } from 'react-router';
+import { ChatPage } from '../chat/chat-page.tsx';
+import { ChatRedirect } from '../chat/chat-redirect.tsx';
+import { AppShell } from '../shell/app-shell.tsx';
 import { OnboardingGate } from './onboarding-gate.tsx';
 import { UnbuiltPage } from './unbuilt-page.tsx';
 
-const to = (path: string): Pick<RouteObject, 'loader'> => ({ loader: () => redirect(path) });
-
 const screens: RouteObject[] = [
-  { path: '/', ...to('/chat') },
+  { path: '/', element: <Navigate to="/chat" replace /> },
+  { path: '/chat', element: <ChatRedirect /> },
+  { path: '/chat/:conversationId', element: <ChatPage /> },
+  { path: '/phone-chat', element: <Navigate to="/chat" replace /> },
   { path: '/apps', element: <UnbuiltPage name="The list of apps" /> },
   { path: '/apps/scripts', element: <UnbuiltPage name="The list of functions" /> },
   { path: '/apps/marketplace', element: <UnbuiltPage name="The marketplace" /> },
-  { path: '/apps/:appId', element: <UnbuiltPage name="This page" /> },
+  { path: '/apps/:appId', element: <UnbuiltPage name="The page of an app" /> },
   { path: '/apps/:appId/:view', element: null }, // the shell itself shows the views of apps
-  { path: '/chat', element: <UnbuiltPage name="Chat" /> },
-  { path: '/chat/:conversationId', element: <UnbuiltPage name="Chat" /> },
-  { path: '/phone-chat', ...to('/chat') },
-  { path: '/profile', ...to('/apps/profile/main') },
+  { path: '/profile', element: <Navigate to="/apps/profile/main" replace /> },
   { path: '/settings', element: <UnbuiltPage name="The settings page" /> },
   { path: '/remote-access', element: <UnbuiltPage name="The phone page" /> },
+  { path: '/access', element: <Navigate to="/access/resources" replace /> },
   { path: '/access/*', element: <UnbuiltPage name="The access page" /> },
-  { path: '*', ...to('/') },
+  { path: '*', element: <Navigate to="/" replace /> },
 ];
 
-export const appRouter = createBrowserRouter([{ element: <OnboardingGate />, children: screens }]);
+export const appRouter = createBrowserRouter([
+  { element: <OnboardingGate />, children: [{ element: <AppShell />, children: screens }] },
+]);
