@@ -87,6 +87,7 @@ const widgets: Widget[] = [
     widget: 'mui-select',
     choice: /combobox "it".*: Peru$/,
     clear: async (id) => {
+      await until(async () => (await bridge.listVisibleComboboxOptions()).length === 0); // a closing menu lies over all
       await bridge.click(id);
       await until(() => bridge.clickComboboxOptionByText('None'));
     },
