@@ -18,9 +18,18 @@ type Call<Table> = <Name extends keyof Table & string>(
 type Args<Table, Name extends keyof Table> = Table[Name] extends { args: infer Value extends object } ? Value : never;
 type Result<Table, Name extends keyof Table> = Table[Name] extends { result: infer Value } ? Value : never;
 
-export interface CapClient {
-  call: Call<CapEntries>;
-  watch: Watch<CapEntries>;
+/** The entries of one bridge, by name. */
+interface Calls<Table> {
+  call: Call<Table>;
+  watch: Watch<Table>;
+}
+
+export type CapClient = Calls<CapEntries>;
+
+/** What an open view of an app may call. */
+export interface ViewClient {
+  cap: CapClient;
+  platform: Calls<PlatformEntries>;
 }
 
 /** The result of a call, or a `RegistryError` with the code and the text that main refused it with. */
@@ -30,17 +39,25 @@ export async function unwrapEnvelope(answer: Promise<ResultEnvelope>): Promise<u
   return envelope.result;
 }
 
-export const callPlatform: Call<PlatformEntries> = (name, args) =>
-  unwrapEnvelope(platform.call(name, args)) as Promise<never>;
+/** Asks for the client at each call: the page's globals may come later than this file. */
+function callsOf<Table>(client: () => EntryClient): Calls<Table> {
+  return {
+    call: (name, args) => unwrapEnvelope(client().call(name, args)) as Promise<never>,
+    watch: (name, args, onEvent, onEnd = () => {}) =>
+      client().watch(name, args, onEvent as (data: unknown) => void, onEnd),
+  };
+}
 
-export const watchPlatform: Watch<PlatformEntries> = (name, args, onEvent, onEnd = () => {}) =>
-  platform.watch(name, args, onEvent as (data: unknown) => void, onEnd);
+export const { call: callPlatform, watch: watchPlatform } = callsOf<PlatformEntries>(() => platform);
 
 /** Calls capability entries as one of the interface's own apps. */
 export function capClient(appId: 'chat' | 'profile'): CapClient {
+  return callsOf(() => cap.app(appId));
+}
+
+export function viewClient(viewId: string): ViewClient {
   return {
-    call: (name, args) => unwrapEnvelope(cap.app(appId).call(name, args)) as Promise<never>,
-    watch: (name, args, onEvent, onEnd = () => {}) =>
-      cap.app(appId).watch(name, args, onEvent as (data: unknown) => void, onEnd),
+    cap: callsOf(() => appClient.view(viewId).cap),
+    platform: callsOf(() => appClient.view(viewId).platform),
   };
 }

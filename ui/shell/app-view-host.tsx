@@ -1,0 +1,128 @@
+import { Component, type ReactNode, type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
+import { TRUSTED_UI_PAGES } from '../app/app-pages.ts';
+import { callPlatform, viewClient } from '../bridge/calls.ts';
+import { BrowserViewsHiddenStore } from './browser-views-hidden.ts';
+import { boxOf, followBox } from './follow-box.ts';
+import { ViewActiveContext } from './view-active.ts';
+
+type OpenedView = { descriptor: ViewDescriptor } | { error: string };
+
+/** Opens one view of an app, keeps it in its place and closes it when it goes. */
+export function AppViewHost({ appId, view, active }: { appId: string; view: string; active: boolean }) {
+  const place = useRef<HTMLDivElement>(null);
+  const [opened, setOpened] = useOpenedView(appId, view);
+  const descriptor = opened && 'descriptor' in opened ? opened.descriptor : null;
+  const nativeViewId = descriptor?.runtime === 'sandbox' ? descriptor.viewId : null;
+  useNativePlace(place, nativeViewId, active, () => setOpened({ error: 'The app view is unavailable.' }));
+
+  return (
+    <div className="app-view" hidden={!active}>
+      <div ref={place} className="app-view-place">
+        <ViewActiveContext value={active}>
+          {!opened && <p className="empty">Loading app…</p>}
+          {opened && 'error' in opened && <AppViewAlert text={opened.error} />}
+          {descriptor?.runtime === 'trusted-ui' && <TrustedView key={descriptor.viewId} descriptor={descriptor} />}
+        </ViewActiveContext>
+      </div>
+    </div>
+  );
+}
+
+function useOpenedView(appId: string, view: string) {
+  const [opened, setOpened] = useState<OpenedView | null>(null);
+  useEffect(() => {
+    let isGone = false;
+    const show = (it: OpenedView) => isGone || setOpened(it);
+    const opening = openView(appId, view);
+    opening.then(
+      (descriptor) => show({ descriptor }),
+      () => show({ error: LOAD_FAILED }),
+    );
+    return () => {
+      isGone = true;
+      setOpened(null);
+      opening.then(closeView, () => {}); // also when the answer is still to come
+    };
+  }, [appId, view]);
+  return [opened, setOpened] as const;
+}
+
+async function openView(appId: string, view: string): Promise<ViewDescriptor> {
+  const descriptor = await callPlatform('app.open', { appId, view });
+  if (descriptor.runtime === 'trusted-ui' && !pageOf(descriptor)) {
+    closeView(descriptor);
+    throw new Error(`the interface has no page for ${descriptor.module}`);
+  }
+  return descriptor;
+}
+
+function closeView({ viewId }: ViewDescriptor): void {
+  callPlatform('app.close', { viewId }).catch(() => {}); // then main has closed it already
+}
+
+const pageOf = ({ module }: ViewDescriptor) => TRUSTED_UI_PAGES[module ?? ''];
+
+/** Keeps the native view over the element, and out of the way when the page needs the room. */
+function useNativePlace(
+  place: RefObject<HTMLElement | null>,
+  viewId: string | null,
+  active: boolean,
+  onFailure: () => void,
+): void {
+  const fail = useEffectEvent(onFailure);
+  useEffect(() => {
+    if (!viewId) return;
+    const element = place.current!;
+    const send = (visible: boolean) => callPlatform('app.layout', { viewId, bounds: boxOf(element), visible });
+    let isStopped = false;
+    const layOut = () => {
+      send(active && !BrowserViewsHiddenStore.getState()).catch(() => isStopped || fail());
+    };
+    const stopFollowing = followBox(element, layOut);
+    const unsubscribe = BrowserViewsHiddenStore.subscribe(layOut);
+    return () => {
+      isStopped = true;
+      stopFollowing();
+      unsubscribe();
+      send(false).catch(() => {}); // then it is closed
+    };
+  }, [place, viewId, active]);
+}
+
+function TrustedView({ descriptor }: { descriptor: ViewDescriptor }) {
+  const client = useMemo(() => viewClient(descriptor.viewId), [descriptor.viewId]);
+  const Page = pageOf(descriptor)!;
+  return (
+    <AppViewErrorBoundary onFailure={() => closeView(descriptor)}>
+      <Page client={client} />
+    </AppViewErrorBoundary>
+  );
+}
+
+const LOAD_FAILED = 'The app view could not load.';
+
+/** Keeps a page that cannot be drawn from taking the whole interface with it. */
+export class AppViewErrorBoundary extends Component<{ onFailure(): void; children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false };
+
+  static getDerivedStateFromError() {
+    return { failed: true };
+  }
+
+  override componentDidCatch() {
+    this.props.onFailure();
+  }
+
+  override render() {
+    return this.state.failed ? <AppViewAlert text={LOAD_FAILED} /> : this.props.children;
+  }
+}
+
+function AppViewAlert({ text }: { text: string }) {
+  return (
+    <p className="empty" role="alert">
+      {text}
+    </p>
+  );
+}

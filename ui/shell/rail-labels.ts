@@ -1,0 +1,30 @@
+import { type DOMAttributes, useRef } from 'react';
+import { usePathState } from './path-state.ts';
+import type { RailLabelControl } from './rail-flyout-label.tsx';
+
+/** Which item of the collapsed sidebar shows its name, as the pointer and the focus go over them. */
+export function useRailLabels(pathname: string) {
+  const [openId, setOpenId] = usePathState<string>(pathname);
+  const control = useRef<RailLabelControl>(null);
+  /** The pointer still lies on it: its label would be in the way. */
+  const clickedId = useRef<string | null>(null);
+
+  const showOrOpen = (id: string) => (openId === id ? control.current?.show() : setOpenId(id));
+
+  const handlersOf = (id: string): DOMAttributes<HTMLAnchorElement> => ({
+    onPointerEnter: () => clickedId.current !== id && showOrOpen(id),
+    onPointerMove: () => clickedId.current !== id && openId !== id && setOpenId(id),
+    onPointerLeave() {
+      if (clickedId.current === id) clickedId.current = null;
+      control.current?.leave();
+    },
+    onFocus: () => showOrOpen(id),
+    onBlur: () => control.current?.leave(),
+    onClick() {
+      clickedId.current = id;
+      setOpenId(null);
+    },
+  });
+
+  return { openId, control, close: () => setOpenId(null), handlersOf };
+}

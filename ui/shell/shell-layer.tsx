@@ -1,0 +1,32 @@
+import { type ReactNode, useEffect, useRef } from 'react';
+
+/** A panel that slides in over the screen, below the title bar. */
+export function ShellLayer({
+  side,
+  closeName,
+  onClose,
+  children,
+}: {
+  side: 'left' | 'right';
+  closeName: string;
+  onClose(): void;
+  children: ReactNode;
+}) {
+  const panel = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const before = document.activeElement;
+    panel.current!.focus();
+    return () => {
+      if (before instanceof HTMLElement && before.isConnected) before.focus();
+    };
+  }, []);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape closes it wherever the focus lies inside
+    <div className="layer" onKeyDown={({ key }) => key === 'Escape' && onClose()}>
+      <button type="button" className="layer-backdrop" aria-label={closeName} onClick={onClose} />
+      <div ref={panel} className={`layer-panel layer-${side}`} tabIndex={-1}>
+        {children}
+      </div>
+    </div>
+  );
+}
