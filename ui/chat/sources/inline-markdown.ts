@@ -7,10 +7,10 @@ export interface InlineToken {
 const KINDS = ['code', 'bold', 'italic', 'italic'] as const; // of the pattern's groups
 const INLINE_MARKDOWN_PATTERN = new RegExp(
   [
-    /`([^`\n]+)`/,
-    /\*\*(\S(?:[^\n]*?\S)??)\*\*/,
-    /\*([^\s*][^*\n]*?[^\s*])\*/, // two characters at least: 2*3*4 is a product
-    /(?<![p{L}p{N}_])_(\S[^_\n]*?\S)_(?![p{L}p{N}_])/,
+    /`([^`\n]+)`/u,
+    /\*\*(\S(?:[^\n]*?\S)??)\*\*/u,
+    /\*([^\s*][^*\n]*?[^\s*])\*/u, // two characters at least: 2*3*4 is a product
+    /(?<![\p{L}\p{N}_])_(\S[^_\n]*?\S)_(?![\p{L}\p{N}_])/u,
   ]
     .map(({ source }) => source)
     .join('|'),

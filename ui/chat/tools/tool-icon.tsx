@@ -15,6 +15,7 @@ import {
   Wrench,
 } from 'lucide-react';
 import type { ChatToolRow } from '../../../src/shared/sdk/index.ts';
+import { classNames, Spinner } from '../../kit/index.ts';
 
 const SERVICE_ICONS: Record<string, LucideIcon> = {
   Browser: Globe,
@@ -32,12 +33,11 @@ const SERVICE_ICONS: Record<string, LucideIcon> = {
 };
 
 /** The tile before a call. Takes the row as it is shown, not as it was recorded. */
-export function ToolIcon({ row }: { row: ChatToolRow }) {
-  const { service, state, details } = row;
+export function ToolIcon({ row: { service, state, details } }: { row: ChatToolRow }) {
   const Icon = details?.name === 'fs_write' ? FilePen : (SERVICE_ICONS[service] ?? Wrench);
   return (
-    <span className="tool-icon" data-service={service} data-state={state}>
-      <Icon aria-hidden />
+    <span className={classNames('tool-icon', service === 'Phone' && state === 'failed' && 'tone-red')} title={service}>
+      {service === 'Apps' && state === 'running' ? <Spinner /> : <Icon />}
     </span>
   );
 }
