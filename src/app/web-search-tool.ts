@@ -1,11 +1,11 @@
 import Type, { type Static } from 'typebox';
 import type { HostTool } from '../capabilities/harness/index.ts';
 import { CHAT_APP_ID } from '../platform/chat/index.ts';
-import { WEB_SEARCH_URL } from '../platform/config/index.ts';
 import type { ModelTool } from '../platform/tool-base/index.ts';
 import { sourceUrl, type WebSearchResult } from '../shared/chat/search.ts';
 import type { ExtractionResult, WebsiteRecipe } from '../shared/sdk/contracts/browser.ts';
 import { closed, integer, text } from '../shared/sdk/schemas.ts';
+import { WEB_SEARCH_URL } from '../shared/web/web-search-url.ts';
 import { assertChat } from './chat-only.ts';
 import { jsonResult } from './json-result.ts';
 

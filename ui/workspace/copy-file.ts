@@ -9,7 +9,6 @@ export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBu
   if (file.size > COPY_LIMIT_BYTES) throw new Error('Choose a file of 4 MiB or less.');
   const disk = capClient('chat');
   const directory = `/references/attachments/${crypto.randomUUID()}`;
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: no name on the disk may hold it
   const path = `${directory}/${file.name.replace(/[\0/\\]/g, '_') || 'attachment'}`;
   await disk.call('fs.mkdir', { path: directory, parents: true, requestKey: crypto.randomUUID() });
 

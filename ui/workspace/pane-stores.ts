@@ -1,12 +1,8 @@
+import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { ChatToolRow } from '../../src/shared/sdk/index.ts';
-
-interface FileChange {
-  path: string;
-  revision: string;
-  before: string | null;
-  after: string;
-}
+import type { FileChange } from '../chat/tools/file-changes.ts';
+import { setPaneCollapsed } from '../shell/layout-store.ts';
 
 /** How many opened files the file picker offers again. */
 const RECENT_FILES = 12;
@@ -24,7 +20,7 @@ interface ToolInspection {
   key: string | null;
   tool: ChatToolRow | null;
   /** What the call changed, if that is recorded. */
-  fileChange?: FileChange;
+  fileChange?: FileChange | undefined;
 }
 
 /** The tool call whose details the pane shows. */
@@ -41,6 +37,7 @@ export function closeToolInspection(): void {
 export const NewTabStore = createStore<{ open: boolean; key: string | null }>(() => ({ open: false, key: null }));
 
 export function openNewTab(key: string): void {
+  setPaneCollapsed(key, false);
   NewTabStore.setState({ open: true, key });
 }
 
@@ -109,4 +106,41 @@ export function askAboutFile(key: string, path: string): void {
 
 export function clearFileDraft(): void {
   WorkspaceFileSelection.setState({ draft: null });
+}
+
+/** Of one workspace: each store holds one thing for the whole interface. */
+export interface PseudoTabs {
+  tool: ChatToolRow | null;
+  fileChange: FileChange | undefined;
+  isNewTabOpen: boolean;
+  app: WorkspaceAppChoice | null;
+  isAppSelected: boolean;
+  /** The path of the open file. */
+  file: string | null;
+  isFileSelected: boolean;
+}
+
+/** The tabs that only the interface knows, next to the workspace's resources. */
+export function usePseudoTabs(workspaceKey: string): PseudoTabs {
+  const inspection = useStore(ToolInspectionStore);
+  const newTab = useStore(NewTabStore);
+  const app = useStore(WorkspaceAppSelection);
+  const file = useStore(WorkspaceFileSelection);
+  const isOwn = ({ key }: { key: string | null }) => key === workspaceKey;
+  return {
+    tool: isOwn(inspection) ? inspection.tool : null,
+    fileChange: isOwn(inspection) ? inspection.fileChange : undefined,
+    isNewTabOpen: isOwn(newTab) && newTab.open,
+    app: isOwn(app) ? app.app : null,
+    isAppSelected: isOwn(app) && app.selected,
+    file: isOwn(file) ? file.path : null,
+    isFileSelected: isOwn(file) && file.selected,
+  };
+}
+
+/** The open file and mini app stay in the strip, but neither is shown; the details of a tool call close. */
+export function leavePseudoTabs(): void {
+  setFileSelected(false);
+  setAppSelected(false);
+  closeToolInspection();
 }

@@ -1,6 +1,7 @@
 import type { UserProfile } from '../../../src/shared/sdk/index.ts';
 import { PrivateText } from '../private-text.tsx';
 import { RecordedReplyPrivacyNote } from './recorded-reply-privacy-note.tsx';
+import { recordedValueText } from './recorded-value-text.ts';
 
 export function ProfileReadCard({ profile }: { profile: UserProfile | null }) {
   const fields = (profile?.fields ?? []).map(({ id, label, value }) => ({ id, label, text: recordedValueText(value) }));
@@ -32,10 +33,4 @@ export function ProfileReadCard({ profile }: { profile: UserProfile | null }) {
       <RecordedReplyPrivacyNote texts={fields.flatMap(({ label, text }) => [label, text])} />
     </section>
   );
-}
-
-function recordedValueText(value: unknown): string {
-  if (value === null || value === undefined || value === '') return 'Not set';
-  if (typeof value === 'boolean') return value ? 'Yes' : 'No';
-  return typeof value === 'string' ? value : JSON.stringify(value, null, 2);
 }

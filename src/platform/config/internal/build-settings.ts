@@ -21,9 +21,6 @@ export const BUILD_SETTINGS = {
 /** Where the Help menu leads. */
 export const ZIVRA_HOMEPAGE_URL = 'https://zivra.invalid/';
 
-/** The public results page that the chat's web search reads; `{query}` is what was searched for. */
-export const WEB_SEARCH_URL = 'https://www.bing.com/search?q={query}';
-
 /**
  * The mail server for the sign-in codes while the program runs the account service by itself. With null the user reads
  * them in a notification. A password in here is known to everybody who has the build.

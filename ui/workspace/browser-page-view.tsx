@@ -1,0 +1,49 @@
+import { type ReactNode, useState } from 'react';
+import type { WorkspaceResource } from '../../src/shared/platform-contracts/workspace.ts';
+import { browserNavOps } from './browser-nav-ops.ts';
+import { BrowserToolbar } from './browser-toolbar.tsx';
+import { BrowserViewport } from './browser-viewport.tsx';
+import { LiveViewStrip } from './live-view-strip.tsx';
+
+/** An open web page with its bar. */
+export function BrowserPageView({
+  owner,
+  page,
+  busy,
+  actions,
+}: {
+  owner: string;
+  page: WorkspaceResource;
+  busy: boolean;
+  actions?: ReactNode;
+}) {
+  const url = page.url ?? '';
+  const place = `${page.id} ${url}`;
+  const [field, setField] = useState({ place: '', text: '' });
+  // Another page, or another address of this one, discards what was typed.
+  if (field.place !== place) setField({ place, text: url.replace(/^https?:\/\//, '') });
+
+  const onTab = (act: (tabId: string) => void) => () => {
+    if (page.live) act(page.live.tabId);
+  };
+  return (
+    <>
+      <BrowserToolbar
+        address={field.text}
+        onAddressChange={(text) => setField({ place, text })}
+        onSubmit={onTab((tabId) => {
+          const target = browserNavOps.resolveNavUrl(field.text);
+          if (target !== '' && !busy) browserNavOps.navigateTab(tabId, target);
+        })}
+        disabled={busy}
+        secure={url.startsWith('https://')}
+        onBack={onTab(browserNavOps.goBack)}
+        onForward={onTab(browserNavOps.goForward)}
+        onReload={onTab(browserNavOps.reloadTab)}
+        actions={actions}
+      />
+      <LiveViewStrip owner={owner} />
+      <BrowserViewport owner={owner} resourceId={page.id} />
+    </>
+  );
+}

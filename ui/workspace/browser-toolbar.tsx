@@ -1,0 +1,82 @@
+import { ArrowLeft, ArrowRight, Globe, Lock, type LucideIcon, RotateCw } from 'lucide-react';
+import type { ReactNode, Ref } from 'react';
+import { Button } from '../kit/index.ts';
+
+/** The bar over a web page: its history and its address. */
+export function BrowserToolbar({
+  address,
+  onAddressChange,
+  onSubmit,
+  placeholder = 'Search or enter a URL',
+  disabled = false,
+  secure = false,
+  canNavigate = true,
+  onBack,
+  onForward,
+  onReload,
+  onAddressFocus,
+  autoFocus,
+  inputRef,
+  actions,
+}: {
+  address: string;
+  onAddressChange(text: string): void;
+  onSubmit(): void;
+  placeholder?: string;
+  disabled?: boolean;
+  /** Whether the page came over an encrypted connection. */
+  secure?: boolean;
+  canNavigate?: boolean;
+  onBack?(): void;
+  onForward?(): void;
+  onReload?(): void;
+  onAddressFocus?(): void;
+  autoFocus?: boolean;
+  inputRef?: Ref<HTMLInputElement>;
+  actions?: ReactNode;
+}) {
+  const historyButton = (name: string, Icon: LucideIcon, onClick?: () => void) => (
+    <Button
+      variant="ghost"
+      size="sm"
+      className="button-icon"
+      aria-label={name}
+      title={name}
+      disabled={disabled || !canNavigate}
+      icon={<Icon />}
+      onClick={onClick}
+    />
+  );
+  return (
+    <div className="browser-bar">
+      {historyButton('Back', ArrowLeft, onBack)}
+      {historyButton('Forward', ArrowRight, onForward)}
+      {historyButton('Reload', RotateCw, onReload)}
+      <form
+        className="address"
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSubmit();
+        }}
+      >
+        {secure ? <Lock /> : <Globe />}
+        <input
+          ref={inputRef}
+          aria-label="Page address"
+          placeholder={placeholder}
+          value={address}
+          disabled={disabled}
+          // biome-ignore lint/a11y/noAutofocus: a new tab is opened to type an address
+          autoFocus={autoFocus}
+          spellCheck={false}
+          onChange={(event) => onAddressChange(event.target.value)}
+          onFocus={(event) => {
+            event.target.select();
+            onAddressFocus?.();
+          }}
+        />
+      </form>
+      {actions}
+    </div>
+  );
+}

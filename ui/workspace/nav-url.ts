@@ -1,0 +1,32 @@
+import { parseUrl } from '../../src/shared/web/parse-url.ts';
+import { WEB_SEARCH_URL } from '../../src/shared/web/web-search-url.ts';
+import { UiLogger } from '../app/ui-logger.ts';
+
+const log = UiLogger('nav-url');
+
+/** The address that a user means with what he typed: itself, or the web search for it. Empty for blanks. */
+export function resolveNavUrl(typed: string): string {
+  const text = typed.trim();
+  if (text === '') return '';
+  if (isSearchText(text)) {
+    log.debug('nav input resolved as: search');
+    return WEB_SEARCH_URL.replace('{query}', () => encodeURIComponent(text));
+  }
+  if (!hasScheme(text)) {
+    log.debug('nav input resolved as: scheme-prefixed url');
+    return `https://${text}`;
+  }
+  log.debug('nav input resolved as: qualified url');
+  return text;
+}
+
+/** Words, also when a dot is among them, as in "what is node.js". */
+function isSearchText(text: string): boolean {
+  if (hasScheme(text)) return false;
+  const looksLikeAddress = text.startsWith('localhost') || text.includes('.');
+  return !looksLikeAddress || !parseUrl(`https://${text}`);
+}
+
+function hasScheme(text: string): boolean {
+  return text.startsWith('http://') || text.startsWith('https://');
+}

@@ -1,0 +1,90 @@
+import { Globe } from 'lucide-react';
+import { useState } from 'react';
+import type { WorkspaceResource, WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
+import { browserNavOps } from './browser-nav-ops.ts';
+import { BrowserToolbar } from './browser-toolbar.tsx';
+import { PaneButton } from './pane-button.tsx';
+import { closeNewTab } from './pane-stores.ts';
+import { workspaceStore } from './workspace-store.ts';
+
+const RECENT_PAGES = 4;
+
+interface RecentPage {
+  id: string;
+  title: string;
+  url: string;
+}
+
+/** Opens a page by its address, or one of the last pages again. */
+export function NewTabView({
+  workspaceKey,
+  job,
+  snapshot,
+}: {
+  workspaceKey: string;
+  job: WorkspaceResource | null;
+  snapshot: WorkspaceSnapshot;
+}) {
+  const [address, setAddress] = useState('');
+  const recent = snapshot.resources
+    .flatMap(({ kind, id, title, url, updatedAt }) =>
+      kind === 'browser' && url ? [{ id, title, url, updatedAt }] : [],
+    )
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
+    .slice(0, RECENT_PAGES);
+
+  /** A failure leaves the tab open, for another try. */
+  function closeAfter(opened: Promise<unknown>): void {
+    opened.then(closeNewTab, () => {});
+  }
+
+  function open(url: string): void {
+    closeAfter(workspaceStore.openPage(workspaceKey, url, job?.id ?? null));
+  }
+
+  return (
+    <>
+      <BrowserToolbar
+        address={address}
+        onAddressChange={setAddress}
+        onSubmit={() => {
+          const url = browserNavOps.resolveNavUrl(address);
+          if (url !== '') open(url);
+        }}
+        canNavigate={false}
+        autoFocus
+      />
+      <NewTabBody
+        recent={recent}
+        onOpen={(id) => {
+          const page = snapshot.resources.find((it) => it.id === id);
+          if (page?.live) closeAfter(workspaceStore.selectResource(workspaceKey, id));
+          else if (page?.url) open(page.url);
+        }}
+      />
+    </>
+  );
+}
+
+export function NewTabBody({ recent = [], onOpen }: { recent?: RecentPage[]; onOpen(id: string): void }) {
+  return (
+    <div className="pane-body">
+      <header className="pane-empty">
+        <h2>No page open yet</h2>
+        <p>Enter a URL above to open a page next to your chat.</p>
+      </header>
+      {recent.length > 0 && (
+        <section>
+          <h3 className="list-label">Recent pages</h3>
+          <ul className="list">
+            {recent.map(({ id, title, url }) => (
+              <li key={id}>
+                <PaneButton icon={<Globe />} title={title || url} line={url} onClick={() => onOpen(id)} />
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import { AppWindow, File, Globe, ListTodo, type LucideIcon, Plus, X } from 'lucide-react';
+import { type ComponentProps, type ReactNode, type Ref, useId } from 'react';
+import { Button, SelectionIndicator, Spinner } from '../kit/index.ts';
+
+export interface StripTab {
+  id: string;
+  title: string;
+  /** Chooses the icon. */
+  kind?: string;
+  active?: boolean;
+  loading?: boolean;
+  onClose?: () => void;
+  closeLabel?: string;
+  closeDisabled?: boolean;
+  /** More attributes of the tab's button. */
+  attrs?: ComponentProps<'button'>;
+}
+
+const ICONS: Record<string, LucideIcon> = { tasks: ListTodo, job: ListTodo, file: File, app: AppWindow };
+
+export function TabStrip({
+  tabs,
+  onSelect,
+  onNewTab,
+  newTabButtonRef,
+  label = 'Tabs',
+  actions,
+}: {
+  tabs: StripTab[];
+  onSelect(id: string): void;
+  onNewTab(): void;
+  newTabButtonRef?: Ref<HTMLButtonElement>;
+  label?: string;
+  actions?: ReactNode;
+}) {
+  const strip = useId();
+  const elementId = (index: number) => `${strip}-${index}`;
+  return (
+    <div className="tabs">
+      <div className="tab-list">
+        {/* A tab list may hold nothing but tabs, so it owns them from outside: their close buttons stand beside them. */}
+        <div role="tablist" aria-label={label} aria-owns={tabs.map((_, index) => elementId(index)).join(' ')} />
+        {tabs.map(
+          ({ id, title, kind = '', active = false, loading = false, closeLabel = 'Close tab', ...tab }, index) => {
+            const Icon = ICONS[kind] ?? Globe;
+            return (
+              <div className="tab" key={id}>
+                {active && <SelectionIndicator id={strip} />}
+                <button
+                  type="button"
+                  {...tab.attrs}
+                  role="tab"
+                  id={elementId(index)}
+                  aria-selected={active}
+                  aria-busy={loading}
+                  title={title}
+                  onClick={() => onSelect(id)}
+                >
+                  {loading ? <Spinner /> : <Icon />}
+                  <span className="ellipsis">{title}</span>
+                </button>
+                {tab.onClose && (
+                  <button
+                    type="button"
+                    className="tab-close"
+                    aria-label={closeLabel}
+                    title={closeLabel}
+                    disabled={tab.closeDisabled}
+                    onClick={tab.onClose}
+                  >
+                    <X />
+                  </button>
+                )}
+              </div>
+            );
+          },
+        )}
+      </div>
+      <Button
+        ref={newTabButtonRef}
+        variant="ghost"
+        size="sm"
+        className="button-icon"
+        aria-label="New tab"
+        title="New tab"
+        icon={<Plus />}
+        onClick={onNewTab}
+      />
+      <span className="space" />
+      {actions}
+    </div>
+  );
+}

@@ -1,0 +1,130 @@
+import { File } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button, inputClass } from '../kit/index.ts';
+import { setChatFocus } from '../shell/layout-store.ts';
+import type { FilePreview } from './file-preview.ts';
+import { withLineEndsOf } from './line-ends.ts';
+import { askAboutFile } from './pane-stores.ts';
+import { fileNameOf } from './pane-tabs.ts';
+import { useVirtualFile } from './use-virtual-file.ts';
+
+/** A file of the virtual disk. A small text can be edited in place. */
+export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string; path: string }) {
+  const { file, error, isSaving, clearError, retry, save, undo } = useVirtualFile(path);
+  const [draft, setDraft] = useState<string | null>(null); // null while nobody edits
+  const name = fileNameOf(path);
+
+  return (
+    <article className="pane-body file-view">
+      <header className="pane-head">
+        <span className="tile">
+          <File />
+        </span>
+        <div className="row-text">
+          <h2 className="ellipsis" title={name}>
+            {name}
+          </h2>
+          <p className="row-line ellipsis" title={path}>
+            {path}
+          </p>
+        </div>
+      </header>
+      {!file && !error && <p className="muted">Loading file…</p>}
+      {file && <FileNotes file={file} />}
+      {file && draft === null && <FileContent file={file} name={name} />}
+      {draft !== null && (
+        <textarea
+          className={`${inputClass} file-text`}
+          aria-label="File contents"
+          value={draft}
+          disabled={isSaving}
+          spellCheck={false}
+          onChange={(event) => setDraft(event.target.value)}
+        />
+      )}
+      {error && (
+        <div className="failure" role="alert">
+          {error}
+          {!file && (
+            <Button size="sm" onClick={retry}>
+              Try again
+            </Button>
+          )}
+        </div>
+      )}
+      {file && (
+        <footer className="buttons">
+          {draft !== null ? (
+            <>
+              <Button
+                variant="primary"
+                disabled={isSaving}
+                onClick={async () => {
+                  if (await save(withLineEndsOf(file.content, draft))) setDraft(null);
+                }}
+              >
+                {isSaving ? 'Saving…' : 'Save'}
+              </Button>
+              <Button
+                disabled={isSaving}
+                onClick={() => {
+                  setDraft(null);
+                  clearError();
+                }}
+              >
+                Cancel
+              </Button>
+            </>
+          ) : (
+            <>
+              <Button
+                disabled={file.readOnly || file.truncated || file.preview !== 'text'}
+                onClick={() => setDraft(file.content)}
+              >
+                Edit
+              </Button>
+              <Button
+                onClick={() => {
+                  askAboutFile(workspaceKey, path);
+                  setChatFocus('none');
+                }}
+              >
+                Ask about this file
+              </Button>
+              {undo && (
+                <Button variant="ghost" disabled={isSaving} onClick={undo}>
+                  Undo edit
+                </Button>
+              )}
+            </>
+          )}
+        </footer>
+      )}
+    </article>
+  );
+}
+
+function FileNotes({ file }: { file: FilePreview }) {
+  return (
+    <div className="small muted">
+      <p>Saved on this computer{file.readOnly && ' · Read only'}</p>
+      {file.truncated && file.preview === 'text' && <p>This preview shows the first 64 KiB. Editing is disabled.</p>}
+    </div>
+  );
+}
+
+function FileContent({ file, name }: { file: FilePreview; name: string }) {
+  if (file.image) return <ImagePreview image={file.image} name={name} />;
+  if (file.preview === 'text') return <pre className="file-text">{file.content}</pre>;
+  return <p className="muted">No preview is available for this file. You can still ask Chat to use it.</p>;
+}
+
+function ImagePreview({ image, name }: { image: Blob; name: string }) {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    const made = URL.createObjectURL(image);
+    setAddress(made);
+    return () => URL.revokeObjectURL(made);
+  }, [image]);
+  return address && <img className="file-image" src={address} alt={name} />;
+}
