@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { reuseEqual } from './reuse-equal.ts';
 
 export interface Watched<Value> {
   /** The last one, also after the stream has ended. */
@@ -12,7 +13,10 @@ type Open<Value> = (onValue: (value: Value) => void, onEnd: () => void) => () =>
 
 const NOTHING = { watch: '', value: undefined, hasEnded: false };
 
-/** Follows one stream while the view is shown. Another key opens another stream; null opens none. */
+/**
+ * Follows one stream while the view is shown. Another key opens another stream; null opens none. What a new value has
+ * in common with the last keeps its identity.
+ */
 export function useWatched<Value>(key: string | null, open: Open<Value>): Watched<Value> {
   const [attempt, setAttempt] = useState(0);
   const [latest, setLatest] = useState<{ watch: string; value: Value | undefined; hasEnded: boolean }>(NOTHING);
@@ -22,7 +26,7 @@ export function useWatched<Value>(key: string | null, open: Open<Value>): Watche
   useEffect(() => {
     if (!watch) return;
     return open(
-      (value) => setLatest({ watch, value, hasEnded: false }),
+      (value) => setLatest((last) => reuseEqual(last, { watch, value, hasEnded: false })),
       () => setLatest((last) => ({ watch, value: last.watch === watch ? last.value : undefined, hasEnded: true })),
     );
   }, [watch]);

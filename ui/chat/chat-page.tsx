@@ -1,25 +1,97 @@
-import { useEffect } from 'react';
-import { Navigate, useParams } from 'react-router';
-import { ChatThread } from './chat-thread.tsx';
-import { useConversation } from './conversations.ts';
-import { isConversationId, NEW_CHAT_ID, writeOpenChat } from './open-chat.ts';
+import { useEffect, useRef, useState } from 'react';
+import { Navigate, useNavigate, useParams } from 'react-router';
+import { useStore } from 'zustand';
+import type { ThinkingLevel } from '../../src/shared/models/thinking-levels.ts';
+import { callPlatform } from '../bridge/calls.ts';
+import { classNames } from '../kit/index.ts';
+import { usePendingInteractions } from '../shell/activity/index.ts';
+import { ShellLayoutStore, setChatFocus, setChatListHidden } from '../shell/layout-store.ts';
+import { useChatModels } from './composer/use-chat-models.ts';
+import { Conversation } from './conversation.tsx';
+import { ConversationList } from './conversation-list.tsx';
+import { useConversationList } from './conversations.ts';
+import { type ChatSlot, chatPath, isConversationId, NEW_CHAT_ID, writeOpenChat } from './open-chat.ts';
+import { useCompact } from './use-compact.ts';
 
 export function ChatPage() {
   const { conversationId: slot = '' } = useParams();
   if (slot !== NEW_CHAT_ID && !isConversationId(slot)) return <Navigate to="/chat" replace />;
-  return <OpenChat slot={slot} />;
+  return <Chats slot={slot} />;
 }
 
-function OpenChat({ slot }: { slot: string }) {
-  const conversationId = slot === NEW_CHAT_ID ? null : slot;
-  const { status, view } = useConversation(conversationId);
+/** The list of chats beside the open one. What the user chose for a chat lasts as long as the page. */
+function Chats({ slot }: { slot: ChatSlot }) {
+  const navigate = useNavigate();
+  const page = useRef<HTMLDivElement>(null);
+  const showButton = useRef<HTMLButtonElement>(null);
+  const hideButton = useRef<HTMLButtonElement>(null);
+  const { list } = useConversationList();
+  const pending = usePendingInteractions();
+  const models = useChatModels();
+  const [picks, setPicks] = useState<Record<ChatSlot, string>>({});
+  const [effort, setEffort] = useState<ThinkingLevel>('medium');
+
+  const isCompact = useCompact(page);
+  const [isOverlayOpen, setOverlayOpen] = useState(false);
+  const { chatFocus, chatListHidden } = useStore(ShellLayoutStore);
+  const isListShown = chatFocus === 'none' && (isCompact ? isOverlayOpen : !chatListHidden);
+
   useEffect(() => writeOpenChat(slot), [slot]);
+
+  function open(next: ChatSlot) {
+    setOverlayOpen(false);
+    navigate(chatPath(next));
+  }
+
+  function showList() {
+    setChatFocus('none');
+    setChatListHidden(false);
+    setOverlayOpen(true);
+    requestAnimationFrame(() => hideButton.current?.focus());
+  }
+
+  function hideList() {
+    setOverlayOpen(false);
+    setChatListHidden(true);
+    requestAnimationFrame(() => showButton.current?.focus());
+  }
+
+  async function remove(conversationId: string) {
+    await callPlatform('conversations.remove', { conversationId });
+    const isOpen = window.location.pathname === chatPath(conversationId); // the user may have gone on meanwhile
+    if (isOpen) navigate(list ? chatPath(list.mainId) : '/chat', { replace: true });
+  }
+
   return (
-    <div className="conversation">
-      <header className="conversation-head">
-        <h1 className="ellipsis">{conversationId ? view?.title : 'New chat'}</h1>
-      </header>
-      <ChatThread view={view} loading={conversationId !== null && status === 'loading'} />
+    <div ref={page} className={classNames('chat', isCompact && 'chat-compact')}>
+      {isListShown && (
+        <ConversationList
+          list={list}
+          openId={slot === NEW_CHAT_ID ? null : slot}
+          onOpen={open}
+          onNew={() => open(NEW_CHAT_ID)}
+          onHide={hideList}
+          onRemove={remove}
+          hideButton={hideButton}
+        />
+      )}
+      <Conversation
+        key={slot}
+        slot={slot}
+        isMain={slot === list?.mainId}
+        pending={pending}
+        models={models}
+        pick={picks[slot]}
+        onPick={(ref) => setPicks((last) => ({ ...last, [slot]: ref }))}
+        effort={effort}
+        onEffort={setEffort}
+        onShowList={isListShown ? null : showList}
+        showButton={showButton}
+        onStarted={(conversationId) => {
+          setPicks(({ [NEW_CHAT_ID]: pick, ...others }) => (pick ? { ...others, [conversationId]: pick } : others));
+          navigate(chatPath(conversationId), { replace: true });
+        }}
+      />
     </div>
   );
 }

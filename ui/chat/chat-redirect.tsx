@@ -1,4 +1,5 @@
 import { Navigate } from 'react-router';
+import { Button } from '../kit/index.ts';
 import { useConversationList } from './conversations.ts';
 import { chatPath, openChatId, readOpenChat } from './open-chat.ts';
 
@@ -7,14 +8,20 @@ export function ChatRedirect() {
   const { list, failed, retry } = useConversationList();
   if (failed) {
     return (
-      <div className="empty" role="alert">
+      <div className="chat empty" role="alert">
         <p>Zivra could not load the chats.</p>
-        <button type="button" className="button button-small" onClick={retry}>
+        <Button size="sm" onClick={retry}>
           Try again
-        </button>
+        </Button>
       </div>
     );
   }
-  if (!list) return <p role="status">Loading Chat…</p>;
+  if (!list) {
+    return (
+      <p className="chat empty loading" role="status">
+        Loading Chat…
+      </p>
+    );
+  }
   return <Navigate to={chatPath(openChatId(readOpenChat(), list))} replace />;
 }

@@ -1,15 +1,61 @@
-import type { ConversationView } from '../../src/shared/sdk/index.ts';
-import { PrivateText } from './private-text.tsx';
+import { useMemo, useRef } from 'react';
+import type { ConversationView, InteractionView, MessageView } from '../../src/shared/sdk/index.ts';
+import { reuseEqual } from '../bridge/reuse-equal.ts';
+import { ChatMessage } from './chat-message.tsx';
+import { ChatWelcome } from './chat-welcome.tsx';
+import { isConversationBusy } from './conversations.ts';
+import { useStayAtEnd } from './stay-at-end.ts';
+import { fileChangesFromTools } from './tools/file-changes.ts';
 
-export function ChatThread({ view, loading }: { view: ConversationView | undefined; loading: boolean }) {
-  if (loading) return <p role="status">Loading the chat…</p>;
+interface ChatThreadProps {
+  view: ConversationView | undefined;
+  loading: boolean;
+  pending: InteractionView[];
+  onSuggest(text: string): void;
+}
+
+export function ChatThread({ view, loading, pending, onSuggest }: ChatThreadProps) {
+  if (loading) {
+    return (
+      <p className="thread loading" role="status">
+        Loading the chat…
+      </p>
+    );
+  }
+  if (!view?.messages.length) return <ChatWelcome onSuggest={onSuggest} />;
+  return <Messages view={view} pending={pending} />;
+}
+
+function Messages({ view, pending }: { view: ConversationView; pending: InteractionView[] }) {
+  const { id, messages } = view;
+  const thread = useStayAtEnd(messages.findLast(({ role }) => role === 'user')?.id);
+  const changes = useFileChanges(messages);
+  const workingId = isConversationBusy(view) ? messages.at(-1)?.id : undefined;
   return (
-    <div className="thread">
-      {view?.messages.map(({ id, role, redactedText, text }) => (
-        <article key={id} className={role === 'user' ? 'message message-user' : 'message'}>
-          <PrivateText text={redactedText ?? text} />
-        </article>
-      ))}
+    <div ref={thread} className="thread">
+      <div>
+        {messages.map((message) => (
+          <ChatMessage
+            key={message.id}
+            message={message}
+            conversationId={id}
+            pending={pending}
+            working={message.id === workingId}
+            changes={changes}
+          />
+        ))}
+      </div>
     </div>
   );
+}
+
+/** Reads the recorded calls again when one of them changed, not with each word of an answer. */
+function useFileChanges(messages: MessageView[]) {
+  const last = useRef<Pick<MessageView, 'id' | 'tools'>[]>([]);
+  const calls = reuseEqual(
+    last.current,
+    messages.map(({ id, tools }) => ({ id, tools })),
+  );
+  last.current = calls;
+  return useMemo(() => fileChangesFromTools(calls), [calls]);
 }

@@ -1,52 +1,28 @@
-import { useCallback, useEffect, useState } from 'react';
 import type { ConversationView } from '../../src/shared/sdk/index.ts';
 import { watchPlatform } from '../bridge/calls.ts';
+import { useWatched } from '../bridge/use-watched.ts';
 import type { ConversationListValue } from './open-chat.ts';
-import { reuseEqual } from './reuse-equal.ts';
 
 export type ConversationResult =
   { status: 'loading' | 'gone'; view?: undefined } | { status: 'ready'; view: ConversationView };
-
-const LOADING: ConversationResult = { status: 'loading' };
-const GONE: ConversationResult = { status: 'gone' };
 
 export function isConversationBusy({ state }: ConversationView): boolean {
   return state === 'running' || state === 'waiting';
 }
 
-/** Follows the list of chats. After a failure the last list stays, and `retry` asks again. */
+/** After a failure the last list stays. */
 export function useConversationList() {
-  const [list, setList] = useState<ConversationListValue>();
-  const [failed, setFailed] = useState(false);
-  const [attempt, setAttempt] = useState(0);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt opens a new watch
-  useEffect(() => {
-    const onList = (value: ConversationListValue) => {
-      setList((last) => reuseEqual(last, value));
-      setFailed(false);
-    };
-    return watchPlatform('conversations.watch', {}, onList, () => setFailed(true));
-  }, [attempt]);
-
-  const retry = useCallback(() => setAttempt((last) => last + 1), []);
-  return { list, failed, retry };
+  const { value, hasEnded, watchAgain } = useWatched<ConversationListValue>('conversations', (onValue, onEnd) =>
+    watchPlatform('conversations.watch', {}, onValue, onEnd),
+  );
+  return { list: value, failed: hasEnded, retry: watchAgain };
 }
 
-/** Follows one conversation. What did not change keeps its identity, so that only the growing answer is drawn again. */
+/** A chat that has not been sent yet has no id, and stays loading. */
 export function useConversation(conversationId: string | null): ConversationResult {
-  const [latest, setLatest] = useState({ conversationId, result: LOADING });
-
-  useEffect(() => {
-    if (!conversationId) return;
-    const show = (result: ConversationResult) => setLatest((last) => reuseEqual(last, { conversationId, result }));
-    return watchPlatform(
-      'conversations.get',
-      { conversationId },
-      ({ conversation }) => show(conversation ? { status: 'ready', view: conversation } : GONE),
-      () => show(GONE),
-    );
-  }, [conversationId]);
-
-  return latest.conversationId === conversationId ? latest.result : LOADING;
+  const { value, hasEnded } = useWatched<{ conversation: ConversationView | null }>(conversationId, (onValue, onEnd) =>
+    watchPlatform('conversations.get', { conversationId: conversationId! }, onValue, onEnd),
+  );
+  if (hasEnded || value?.conversation === null) return { status: 'gone' };
+  return value ? { status: 'ready', view: value.conversation } : { status: 'loading' };
 }

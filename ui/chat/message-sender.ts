@@ -1,3 +1,5 @@
+import { failureText } from '../bridge/failure-text.ts';
+
 /** The largest message in UTF-8; the chat service refuses a longer one. */
 export const MESSAGE_LIMIT_BYTES = 16 * 1024;
 
@@ -40,8 +42,7 @@ export class MessageSender {
       this.#report(IDLE);
       return 'sent';
     } catch (error) {
-      const reason = error instanceof Error && error.message;
-      this.#report({ sending: false, error: reason || 'The message was not sent. Try again.' });
+      this.#report({ sending: false, error: failureText(error, 'The message was not sent. Try again.') });
       return 'failed';
     } finally {
       this.#sending = false;

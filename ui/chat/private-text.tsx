@@ -1,16 +1,15 @@
-import { Fragment } from 'react';
 import { PII_PLACEHOLDER_PATTERN } from './hidden-details.ts';
+import { inPlace } from './in-place.tsx';
 
 /** A text in which black bars stand for the values that the AI never saw. */
 export function PrivateText({ text }: { text: string }) {
   const shown = text.split(PII_PLACEHOLDER_PATTERN);
   if (shown.length === 1) return text;
-  return shown.map((piece, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: the pieces of one text never change places
-    <Fragment key={index}>
+  return inPlace(shown, (piece, index) => (
+    <>
       {index > 0 && <HiddenDetail />}
       {piece}
-    </Fragment>
+    </>
   ));
 }
 

@@ -84,6 +84,12 @@ export const setChatListHidden = (chatListHidden: boolean) => setState({ chatLis
 export const setPaneCollapsed = (key: string, collapsed: boolean) => changePane(key, { collapsed });
 export const setPaneWidth = (key: string, width: number) => changePane(key, { width });
 
+/** Makes room for the workspace beside what the window shows. */
+export function showWorkspace(key: string): void {
+  setChatFocus('none');
+  setPaneCollapsed(key, false);
+}
+
 function changePane(key: string, change: Partial<PaneState>): void {
   const { panes } = getState();
   setState({ panes: { ...panes, [paneKey(key)]: { ...paneFor(panes, key), ...change } } });

@@ -42,7 +42,7 @@ export function fileChangeKey(path: string, revision: string): string {
  * The changes of which the calls recorded both texts, by message id, ":" and row id. The text before a write is known
  * from an earlier call that read the whole file or wrote it.
  */
-export function fileChangesFromTools(messages: MessageView[]): Map<string, FileChange> {
+export function fileChangesFromTools(messages: Pick<MessageView, 'id' | 'tools'>[]): Map<string, FileChange> {
   const changes = new Map<string, FileChange>();
   const texts = new Map<string, string>(); // by `fileChangeKey`
   for (const message of messages) {

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { capClient } from '../../bridge/calls.ts';
+import { failureText } from '../../bridge/failure-text.ts';
 import { type FileChange, fileChangeKey, undoFileChange } from './file-changes.ts';
-import { refusalText } from './refusal-text.ts';
 
 export interface UndoAction {
   state: 'busy' | 'done' | 'conflict' | 'error';
@@ -32,6 +32,6 @@ export async function undo(change: FileChange): Promise<void> {
     const { state } = await undoFileChange(change, operations, requestKey);
     show(state === 'ok' ? 'done' : 'conflict');
   } catch (error) {
-    show('error', refusalText(error, 'Could not undo this change.'));
+    show('error', failureText(error, 'Could not undo this change.'));
   }
 }

@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { parsePayload } from '../../../src/shared/chat/payload.ts';
 import { isPlainObject } from '../../../src/shared/plain-object.ts';
 import { capClient } from '../../bridge/calls.ts';
+import { failureText } from '../../bridge/failure-text.ts';
 import { Button } from '../../kit/index.ts';
 import { PrivateText } from '../private-text.tsx';
 import type { ScriptRunTarget } from './parsers.ts';
 import { RecordedText } from './recorded-text.tsx';
-import { refusalText } from './refusal-text.ts';
 import { isScriptRunActive, SCRIPT_RUN_CARD_LABELS } from './row-state.ts';
 import type { ScriptRunLoad } from './use-script-run.ts';
 
@@ -87,7 +87,7 @@ function StopScript({ appId, runId, isStopping }: { appId: string; runId: string
     try {
       await capClient('chat').call('scripts.cancel', { appId, runId });
     } catch (error) {
-      setFailure(refusalText(error, 'Could not stop this mini app.'));
+      setFailure(failureText(error, 'Could not stop this mini app.'));
     } finally {
       setCalling(false);
     }

@@ -1,0 +1,132 @@
+import { ChevronRight } from 'lucide-react';
+import { memo, useState } from 'react';
+import { splitAttachments } from '../../src/shared/chat/attachments.ts';
+import type { InteractionView, MessageView } from '../../src/shared/sdk/index.ts';
+import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
+import { Spinner } from '../kit/index.ts';
+import { InteractionCard } from './interaction-card.tsx';
+import { PrivateText } from './private-text.tsx';
+import { validatedCitations } from './sources/citations.ts';
+import { StepImage } from './step-image.tsx';
+import { TinyMarkdown } from './tiny-markdown.tsx';
+import { ToolRow } from './tool-row.tsx';
+import type { FileChange } from './tools/file-changes.ts';
+import { UserAttachments } from './user-attachments.tsx';
+
+/** Up to so many tool calls are shown without a disclosure around them. */
+const TOOL_ROW_COLLAPSE_COUNT = 3;
+
+interface ChatMessageProps {
+  message: MessageView;
+  conversationId: string;
+  /** Every request that waits for the user, also those of other messages. */
+  pending: InteractionView[];
+  /** The answer still grows. */
+  working: boolean;
+  /** By message id, ":" and row id. */
+  changes: Map<string, FileChange>;
+}
+
+export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
+  return props.message.role === 'user' ? <UserMessage {...props} /> : <Answer {...props} />;
+});
+
+function UserMessage({ message, conversationId }: ChatMessageProps) {
+  const { text, files } = splitAttachments(message.redactedText ?? message.text);
+  const workspaceKey = chatWorkspaceKey(conversationId);
+  return (
+    <article className="message message-user" aria-label="You">
+      {text && (
+        <div className="bubble">
+          <TinyMarkdown text={text} workspaceKey={workspaceKey} />
+        </div>
+      )}
+      {files.length > 0 && <UserAttachments files={files} workspaceKey={workspaceKey} />}
+      {message.redactedText !== undefined && <p className="message-note">Profile values replaced before sending</p>}
+    </article>
+  );
+}
+
+function Answer({ message, conversationId, pending, working, changes }: ChatMessageProps) {
+  const { thinking, text, error } = message;
+  return (
+    <article className="message" aria-label="Zivra">
+      {thinking && (
+        <details className="thinking">
+          <summary>
+            <ChevronRight className="turn" />
+            {working ? 'Thinking…' : 'Thinking'}
+          </summary>
+          <p className="thinking-text">
+            <PrivateText text={thinking} />
+          </p>
+        </details>
+      )}
+      <ToolCalls {...{ message, conversationId, changes }} />
+      {text && (
+        <div className={working ? 'answer answer-growing' : 'answer'}>
+          <TinyMarkdown
+            text={text}
+            citations={validatedCitations(message)}
+            workspaceKey={chatWorkspaceKey(conversationId)}
+          />
+        </div>
+      )}
+      {working && !text && (
+        <p className="message-working" role="status">
+          <Spinner />
+          Working…
+        </p>
+      )}
+      {interactionsOfMessage(message, pending).map((interaction) => (
+        <InteractionCard key={interaction.id} interaction={interaction} />
+      ))}
+      {error && <p className="message-error">{error}</p>}
+    </article>
+  );
+}
+
+function ToolCalls({
+  message: { id, tools, images = [] },
+  conversationId,
+  changes,
+}: Pick<ChatMessageProps, 'message' | 'conversationId' | 'changes'>) {
+  const [choice, setChoice] = useState<boolean | null>(null);
+  if (tools.length === 0) return null;
+  const rows = (
+    <div className="tool-list">
+      {tools.map((row) => (
+        <div key={row.id}>
+          <ToolRow row={row} conversationId={conversationId} fileChange={changes.get(`${id}:${row.id}`)} />
+          {images
+            .filter(({ tool }) => tool === row.id)
+            .map((image) => (
+              <StepImage key={image.id} conversationId={conversationId} image={image} />
+            ))}
+        </div>
+      ))}
+    </div>
+  );
+  if (tools.length <= TOOL_ROW_COLLAPSE_COUNT) return rows;
+
+  const isOpen = choice ?? tools.some(({ state }) => state === 'running' || state === 'waiting');
+  return (
+    <details
+      className="tools"
+      open={isOpen}
+      onToggle={({ currentTarget: { open } }) => {
+        if (open !== isOpen) setChoice(open); // the user's doing, not ours
+      }}
+    >
+      <summary>
+        <ChevronRight className="turn" />
+        {tools.length} tool calls
+      </summary>
+      {rows}
+    </details>
+  );
+}
+
+function interactionsOfMessage({ interactionIds }: MessageView, pending: InteractionView[]): InteractionView[] {
+  return interactionIds.flatMap((id) => pending.filter((interaction) => interaction.id === id));
+}

@@ -1,0 +1,57 @@
+import { Maximize2, Minimize2, PanelLeft, PanelRightOpen } from 'lucide-react';
+import type { ReactNode, Ref } from 'react';
+import { useStore } from 'zustand';
+import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
+import { Badge, Button } from '../kit/index.ts';
+import { ShellLayoutStore, setChatFocus, setPaneCollapsed, usePane } from '../shell/layout-store.ts';
+import { countHiddenDetails } from './hidden-details.ts';
+
+interface ConversationHeadProps {
+  title: string;
+  /** Null for a chat that has not been sent yet. */
+  conversationId: string | null;
+  hiddenTexts: string[];
+  /** Null while the list is shown. */
+  onShowList: (() => void) | null;
+  showButton: Ref<HTMLButtonElement>;
+}
+
+export function ConversationHead(props: ConversationHeadProps) {
+  const { title, conversationId, hiddenTexts, onShowList, showButton } = props;
+  const isMaximised = useStore(ShellLayoutStore, ({ chatFocus }) => chatFocus === 'conversation');
+  const workspaceKey = conversationId && chatWorkspaceKey(conversationId);
+  const pane = usePane(workspaceKey);
+  const hidden = countHiddenDetails(hiddenTexts);
+
+  return (
+    <header className="conversation-head">
+      {onShowList && <IconButton ref={showButton} label="Show chat list" icon={<PanelLeft />} onClick={onShowList} />}
+      <h1 className="ellipsis" title={title}>
+        {title}
+      </h1>
+      {hidden > 0 && (
+        <Badge className="hidden-count">
+          {hidden} {hidden === 1 ? 'detail hidden' : 'details hidden'}
+        </Badge>
+      )}
+      <span className="space" />
+      {workspaceKey && pane.collapsed && !isMaximised && (
+        <IconButton
+          label="Open workspace"
+          icon={<PanelRightOpen />}
+          onClick={() => setPaneCollapsed(workspaceKey, false)}
+        />
+      )}
+      <IconButton
+        label={isMaximised ? 'Restore conversation' : 'Maximize conversation'}
+        icon={isMaximised ? <Minimize2 /> : <Maximize2 />}
+        onClick={() => setChatFocus(isMaximised ? 'none' : 'conversation')}
+      />
+    </header>
+  );
+}
+
+function IconButton(props: { label: string; icon: ReactNode; onClick(): void; ref?: Ref<HTMLButtonElement> }) {
+  const { label, ...rest } = props;
+  return <Button {...rest} variant="ghost" size="sm" className="button-icon" aria-label={label} title={label} />;
+}

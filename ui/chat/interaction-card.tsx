@@ -1,0 +1,131 @@
+import { type FormEvent, useId, useState } from 'react';
+import type { InteractionReply, InteractionView } from '../../src/shared/sdk/index.ts';
+import { callPlatform } from '../bridge/calls.ts';
+import { Badge, Button, inputClass, labelClass } from '../kit/index.ts';
+import { PrivateText } from './private-text.tsx';
+
+/** A request of the agent that waits for the user. It leaves when the request is no longer pending. */
+export function InteractionCard({ interaction }: { interaction: InteractionView }) {
+  const Card = interaction.kind === 'approval' ? ApprovalCard : QuestionCard;
+  return <Card interaction={interaction} />;
+}
+
+function ApprovalCard({ interaction: { id, title, summary, connection } }: { interaction: InteractionView }) {
+  const { resolve, isBusy, problem } = useResolve(id);
+  const headingId = useId();
+  return (
+    <section className="request" aria-labelledby={headingId}>
+      <header>
+        <h3 id={headingId}>
+          <PrivateText text={title} />
+        </h3>
+        <Badge tone="amber">Needs your OK</Badge>
+      </header>
+      <dl className="facts">
+        <dt>Tool</dt>
+        <dd>{connection}</dd>
+        {summary && (
+          <>
+            <dt>Will do</dt>
+            <dd>
+              <PrivateText text={summary} />
+            </dd>
+          </>
+        )}
+        <dt>Why ask</dt>
+        <dd>Access asks for confirmation before this action.</dd>
+      </dl>
+      <footer>
+        <Button size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'denied' })}>
+          Don't allow
+        </Button>
+        <Button variant="primary" size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'approved' })}>
+          Allow once
+        </Button>
+      </footer>
+      {problem}
+    </section>
+  );
+}
+
+function QuestionCard({ interaction: { id, title, summary, options } }: { interaction: InteractionView }) {
+  const { resolve, isBusy, problem } = useResolve(id);
+  const [answer, setAnswer] = useState('');
+  const headingId = useId();
+  const fieldId = useId();
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (answer.trim() && !isBusy) resolve({ answer });
+  }
+
+  return (
+    <section className="request" aria-labelledby={headingId}>
+      <h3 id={headingId}>
+        <PrivateText text={title} />
+      </h3>
+      {summary && (
+        <p className="muted">
+          <PrivateText text={summary} />
+        </p>
+      )}
+      <form onSubmit={submit}>
+        {options.length > 0 && (
+          <div role="radiogroup" aria-labelledby={headingId}>
+            {options.map((option) => (
+              <label key={option} className="choice">
+                <input
+                  type="radio"
+                  className="check"
+                  name={fieldId}
+                  checked={answer === option}
+                  onChange={() => setAnswer(option)}
+                />
+                <PrivateText text={option} />
+              </label>
+            ))}
+          </div>
+        )}
+        <label className={labelClass} htmlFor={fieldId}>
+          Your answer
+        </label>
+        <div className="request-answer">
+          <input
+            id={fieldId}
+            className={inputClass}
+            value={answer}
+            onChange={(event) => setAnswer(event.target.value)}
+          />
+          <Button type="submit" variant="primary" disabled={isBusy || !answer.trim()}>
+            Answer
+          </Button>
+        </div>
+      </form>
+      {problem}
+    </section>
+  );
+}
+
+function useResolve(interactionId: string) {
+  const [isBusy, setBusy] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+
+  async function resolve(reply: Pick<InteractionReply, 'answer' | 'decision'>): Promise<void> {
+    setBusy(true);
+    setFailed(false);
+    try {
+      await callPlatform('interactions.resolve', { interactionId, requestKey: crypto.randomUUID(), ...reply });
+    } catch {
+      setFailed(true);
+    } finally {
+      setBusy(false);
+    }
+  }
+
+  const problem = hasFailed && (
+    <p className="field-error" role="alert">
+      This request is already answered or expired.
+    </p>
+  );
+  return { resolve, isBusy, problem };
+}

@@ -1,0 +1,55 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+
+/** How far above its end a reader still counts as being there. */
+const AT_END_PX = 24;
+
+/**
+ * Keeps the end of a growing thread in view while the reader is there; whoever reads further up is left alone. The
+ * reader's own next message, named by its id, leads back to the end.
+ */
+export function useStayAtEnd(ownMessageId: string | undefined): RefObject<HTMLDivElement | null> {
+  const thread = useRef<HTMLDivElement>(null);
+  const isFollowing = useRef(true);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message is the reason to follow again
+  useLayoutEffect(() => {
+    isFollowing.current = true;
+    thread.current?.scrollTo({ top: thread.current.scrollHeight });
+  }, [ownMessageId]);
+
+  useEffect(() => {
+    const element = thread.current;
+    if (!element) return;
+    let lastTop = element.scrollTop;
+    const isAtEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < AT_END_PX;
+
+    const onScroll = () => {
+      // What grows below is no sign that the reader has left; only going up is.
+      if (isAtEnd()) isFollowing.current = true;
+      else if (element.scrollTop < lastTop) isFollowing.current = false;
+      lastTop = element.scrollTop;
+    };
+    // Whoever opens a part of the thread wants to read it, not to be led past it.
+    const onClick = () => {
+      if (!isFollowing.current) return;
+      isFollowing.current = false;
+      requestAnimationFrame(() => {
+        isFollowing.current = isAtEnd();
+      });
+    };
+    const sizes = new ResizeObserver(() => {
+      if (isFollowing.current) element.scrollTop = element.scrollHeight;
+    });
+
+    element.addEventListener('scroll', onScroll, { passive: true });
+    element.addEventListener('click', onClick, { capture: true });
+    for (const part of [element, ...element.children]) sizes.observe(part);
+    return () => {
+      element.removeEventListener('scroll', onScroll);
+      element.removeEventListener('click', onClick, { capture: true });
+      sizes.disconnect();
+    };
+  }, []);
+
+  return thread;
+}
