@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startApp } from './driver/index.ts';
+
+test('every address leads to a screen without a step in the history', async () => {
+  await using app = await startApp({ mode: 'demo' });
+  const ui = await app.view('http://localhost:');
+  const chat = /^\/chat\/[\w-]+$/;
+  const cases = [
+    { from: '/', to: chat },
+    { from: '/phone-chat', to: chat },
+    { from: '/items/42', to: chat },
+    { from: '/no/such/page', to: chat },
+    { from: '/profile', to: /^\/apps\/profile\/main$/ },
+    { from: '/access', to: /^\/access\/resources$/ },
+  ];
+  const steps = await ui.evaluate('history.length');
+  for (const { from, to } of cases) {
+    await ui.evaluate(`void location.replace(${JSON.stringify(from)})`);
+    await ui.waitFor(`${to}.test(location.pathname)`);
+  }
+  assert.equal(await ui.evaluate('history.length'), steps);
+});
+
+test('the page follows the theme of the system until the user chooses one', async () => {
+  await using app = await startApp({ mode: 'demo' });
+  const ui = await app.view('http://localhost:');
+  const systemTheme = (value: string) =>
+    ui.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
+  const choose = async (theme: string) => {
+    await ui.evaluate(`platform.call('settings.update', { settings: { theme: '${theme}', keepAwake: true } })`);
+    await ui.evaluate('location.reload()');
+    await ui.waitFor(`localStorage.getItem('zivra-theme') === '${theme}'`);
+  };
+  const showsTheme = (theme: string) => ui.waitFor(`document.documentElement.className === '${theme}'`);
+
+  await systemTheme('dark');
+  await choose('system');
+  await showsTheme('dark');
+  await systemTheme('light');
+  await showsTheme('light');
+  await choose('dark');
+  await showsTheme('dark');
+});
