@@ -1,5 +1,7 @@
 import '@fontsource-variable/dm-sans';
 import '../styles/tokens.css';
+import '../styles/base.css';
+import '../styles/rail-flyout.css';
 import './rail-overlay.css';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';

@@ -1,26 +1,6 @@
-import {
-  Box,
-  Clock,
-  LayoutGrid,
-  type LucideIcon,
-  MessageCircle,
-  Settings,
-  ShieldCheck,
-  Smartphone,
-  User,
-} from 'lucide-react';
-import type { RailOverlayIcon, RailOverlayLabel } from '../../src/shared/interface/rail-overlay.ts';
+import type { RailOverlayLabel } from '../../src/shared/interface/rail-overlay.ts';
+import { RAIL_ICONS } from '../shell/rail-icons.ts';
 
-const ICONS: Record<RailOverlayIcon, LucideIcon> = {
-  chat: MessageCircle,
-  apps: LayoutGrid,
-  user: User,
-  clock: Clock,
-  box: Box,
-  access: ShieldCheck,
-  phone: Smartphone,
-  settings: Settings,
-};
 const BORDER = 1;
 
 export function RailLabel({
@@ -32,11 +12,11 @@ export function RailLabel({
   onEnter(): void;
   onActivate(): void;
 }) {
-  const Icon = ICONS[icon];
+  const Icon = RAIL_ICONS[icon];
   return (
     <button
       type="button"
-      className="rail-label"
+      className="rail-flyout"
       style={{ paddingLeft: iconInset - BORDER }}
       aria-current={active ? 'page' : undefined}
       onPointerEnter={onEnter}
@@ -44,7 +24,7 @@ export function RailLabel({
       onMouseDown={(event) => event.preventDefault()} // the focus stays where it is
       onClick={onActivate}
     >
-      <Icon size={18} aria-hidden />
+      <Icon aria-hidden />
       {label}
     </button>
   );
