@@ -11,6 +11,8 @@ import { startTheme } from './app/settings-store.ts';
 import { MotionRoot } from './kit/index.ts';
 
 startTheme();
+// Otherwise the engine asks for it only with the first text, which would then change its shape before the user's eyes.
+void document.fonts.load('1em "DM Sans Variable"');
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

@@ -2,6 +2,7 @@ import { createBrowserRouter, Navigate, type RouteObject } from 'react-router';
 import { ChatPage } from '../chat/chat-page.tsx';
 import { ChatRedirect } from '../chat/chat-redirect.tsx';
 import { AppShell } from '../shell/app-shell.tsx';
+import { FailedPage } from './failed-page.tsx';
 import { OnboardingGate } from './onboarding-gate.tsx';
 import { UnbuiltPage } from './unbuilt-page.tsx';
 
@@ -24,5 +25,9 @@ const screens: RouteObject[] = [
 ];
 
 export const appRouter = createBrowserRouter([
-  { element: <OnboardingGate />, children: [{ element: <AppShell />, children: screens }] },
+  {
+    element: <OnboardingGate />,
+    errorElement: <FailedPage />,
+    children: [{ element: <AppShell />, children: [{ errorElement: <FailedPage />, children: screens }] }],
+  },
 ]);
