@@ -1,0 +1,45 @@
+import { type AiConnection, aiConnectionLabel } from '../../../src/shared/models/ai-connection.ts';
+import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
+import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
+
+/** A connected AI account that no longer works, with the way to mend it. */
+export interface ReconnectRow {
+  connectionId: string;
+  provider: ProviderStatus;
+  label: string;
+  fix: 'sign-in' | 'access';
+}
+
+/** The model that a message without a new pick goes to, as the chat service will decide it. */
+export function pickModel(
+  picked: string | undefined,
+  stored: string | null | undefined,
+  models: ChatModelList | undefined,
+): string | null | undefined {
+  if (!models) return undefined;
+  const offered = models.connections.flatMap((group) => group.models.map(({ ref }) => ref));
+  return [picked, stored].find((ref) => ref && offered.includes(ref)) ?? models.default;
+}
+
+/** The accounts whose models can be used, and those that need the user first. */
+export function reconnectRows(
+  models: ChatModelList,
+  providers: ProviderStatus[],
+  aiConnections: AiConnection[],
+): { groups: ChatModelList['connections']; reconnect: ReconnectRow[] } {
+  const labelOf = (connectionId: string, provider: ProviderStatus) =>
+    models.connections.find((it) => it.connection === connectionId)?.label ??
+    aiConnectionLabel(aiConnections.find((it) => it.id === connectionId) ?? { id: connectionId, name: provider.name });
+  const reconnect = providers.flatMap((provider) =>
+    provider.connectionErrors.map(
+      ({ connectionId }): ReconnectRow => ({
+        connectionId,
+        provider,
+        label: labelOf(connectionId, provider),
+        fix: provider.authKinds.includes('oauth') ? 'sign-in' : 'access',
+      }),
+    ),
+  );
+  const isBroken = (connectionId: string) => reconnect.some((it) => it.connectionId === connectionId);
+  return { groups: models.connections.filter((it) => !isBroken(it.connection)), reconnect };
+}
