@@ -11,8 +11,20 @@ export function moveFocusInto(panel: HTMLElement): () => void {
   };
 }
 
+/** In the order of Tab. */
 export function focusableIn(panel: HTMLElement): HTMLElement[] {
-  return [...panel.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(isRendered);
+  return [...panel.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(isRendered).filter(isTabStop);
+}
+
+/** Of a group of radio buttons Tab reaches only the chosen one. */
+function isTabStop(element: HTMLElement, _position: number, all: HTMLElement[]): boolean {
+  if (!isRadio(element)) return true;
+  const group = all.filter(isRadio).filter(({ name }) => name === element.name);
+  return element === (group.find((it) => it.checked || it === document.activeElement) ?? group[0]);
+}
+
+function isRadio(element: HTMLElement): element is HTMLInputElement {
+  return element instanceof HTMLInputElement && element.type === 'radio';
 }
 
 function isRendered(element: HTMLElement): boolean {
