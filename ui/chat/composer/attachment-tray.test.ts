@@ -13,6 +13,7 @@ function openTray({ broken = new Set<string>(), check = async () => READY } = {}
     return `/references/attachments/1/${name}`;
   };
   const tray = new AttachmentTray({ copy, check });
+  tray.open();
   return { tray, broken, names: () => tray.state.getState().list.items.map(({ name }) => name) };
 }
 
@@ -50,7 +51,6 @@ test('a check that ends after the removal still counts once the image is back', 
   await new Promise(setImmediate);
   tray.restore();
   assert.deepEqual(tray.state.getState().list.items[0]?.check, READY);
-  tray.close();
 });
 
 test('a long pasted text becomes a file, and text again', async () => {

@@ -50,17 +50,20 @@ export class AttachmentTray {
   readonly #deps: TrayDeps;
   readonly #previews = new Set<string>();
   #toasts = 0;
-  #isClosed = false;
+  #isOpen = false;
 
   constructor(deps: TrayDeps) {
     this.#deps = deps;
   }
 
-  /** Lets go of what the page holds of the images. */
-  close(): void {
-    this.#isClosed = true;
-    for (const preview of this.#previews) URL.revokeObjectURL(preview);
-    this.#previews.clear();
+  /** Until the returned call, which lets go of what the page holds of the images. */
+  open(): () => void {
+    this.#isOpen = true;
+    return () => {
+      this.#isOpen = false;
+      for (const preview of this.#previews) URL.revokeObjectURL(preview);
+      this.#previews.clear();
+    };
   }
 
   add(files: Iterable<File>): Promise<void> {
@@ -123,7 +126,7 @@ export class AttachmentTray {
     for (const [index, { id, request }] of batch.entries()) {
       try {
         const item = await this.#copy(request);
-        if (this.#isClosed) return;
+        if (!this.#isOpen) return;
         this.#change((list) => addAttachment(list, item));
         this.state.setState(({ adding }) => ({ adding: adding.filter((it) => it.id !== id) }));
         if (item.check) void this.#check(item.path);

@@ -1,9 +1,27 @@
-import { ArrowUp, Square } from 'lucide-react';
-import { useState } from 'react';
+import { ArrowUp, Plus, Square, X } from 'lucide-react';
+import { AnimatePresence } from 'motion/react';
+import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { useStore } from 'zustand';
 import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.ts';
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
+import { callPlatform } from '../../bridge/calls.ts';
+import { Button, Toast } from '../../kit/index.ts';
+import { copyFileToDisk } from '../../workspace/copy-file.ts';
+import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
 import type { MessageSender, SendStatus } from '../message-sender.ts';
+import { AttachmentPreviewDialog } from './attachment-preview-dialog.tsx';
+import { AttachmentTiles } from './attachment-tiles.tsx';
+import { AttachmentTray } from './attachment-tray.ts';
+import { imageCheckNotice } from './image-check.ts';
+import { pickModel } from './model-choice.ts';
+import { ModelEffortPicker } from './model-effort-picker.tsx';
+import { PrivacyLine } from './privacy-line.tsx';
+import { addChip, chipKey, composeMessage, type SourceChip } from './source-chips.ts';
+import { SourceChips } from './source-chips-row.tsx';
+import { SourcePicker } from './source-picker.tsx';
+import { useOfferedTabs } from './use-offered-tabs.ts';
 
 export interface ChatComposerProps {
   /** None for a chat that has not been sent yet. */
@@ -24,33 +42,161 @@ export interface ChatComposerProps {
   onStop(): void;
 }
 
-/** The box in which the user writes a message. */
-export function ChatComposer({ view, disabled, sender, status, onStop }: ChatComposerProps) {
-  const [text, setText] = useState('');
+/** The box in which the user writes a message. A chat has one of its own, so nothing passes from chat to chat. */
+export function ChatComposer(props: ChatComposerProps) {
+  const { view, models, disabled, sender, status, onStop } = props;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+  const navigate = useNavigate();
+  const [text, setText] = useDraftText(view);
+  const [chips, setChips] = useState<SourceChip[]>([]);
+  const [isPickingSource, setIsPickingSource] = useState(false);
+  const [openedPath, setOpenedPath] = useState<string | null>(null);
+  const [isDragging, setIsDragging] = useState(false);
+  const tray = useAttachmentTray();
+  const { list, adding, failed, toast } = useStore(tray.state);
+  const { items } = list;
+  const tabs = useOfferedTabs(view?.id);
+
   const isBusy = view !== undefined && isConversationBusy(view);
+  const hasNoModels = models?.connections.length === 0;
+  const isTrayBusy = adding.length > 0 || items.some(({ check }) => check?.state === 'checking');
+  const isBlocked = disabled || isBusy || hasNoModels || status.sending || isTrayBusy;
+  const isEmpty = !text.trim() && chips.length === 0 && items.length === 0;
+  const opened = items.find(({ path }) => path === openedPath);
+  const notice = imageCheckNotice(items.flatMap(({ check }) => check ?? []));
+
+  useEffect(() => field.current?.focus(), []);
 
   async function send() {
-    if ((await sender.submit(text)) === 'sent') setText('');
+    if (isBlocked) return;
+    const sent = text.trim();
+    if ((await sender.submit(composeMessage(sent, chips, items))) !== 'sent') return;
+    // What was written or added meanwhile stays for the next message.
+    setText((now) => (now.trim() === sent ? '' : now));
+    setChips((now) => now.filter((chip) => !chips.includes(chip)));
+    tray.clearSent(items.map(({ path }) => path));
   }
 
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void send();
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    if (tray.paste(event.clipboardData.getData('text/plain'))) event.preventDefault();
+  }
+
+  function showText(path: string) {
+    const pasted = tray.takeText(path);
+    if (pasted === undefined) return;
+    setText((now) => (now && !now.endsWith('\n') ? `${now}\n${pasted}` : now + pasted));
+    field.current?.focus();
+  }
+
+  const takesDrag = ({ dataTransfer }: DragEvent) => !disabled && dataTransfer.types.includes('Files');
+
   return (
-    <div className="composer">
+    // biome-ignore lint/a11y/noStaticElementInteractions: files can also be chosen
+    <div
+      className="composer"
+      onDragEnter={(event) => {
+        if (!takesDrag(event)) return;
+        event.preventDefault();
+        setIsDragging(true);
+      }}
+      onDragOver={(event) => {
+        if (!takesDrag(event)) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'copy';
+      }}
+      onDragLeave={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsDragging(false);
+      }}
+      onDrop={(event) => {
+        if (!takesDrag(event)) return;
+        event.preventDefault();
+        setIsDragging(false);
+        void tray.add(event.dataTransfer.files);
+      }}
+    >
       <div className="composer-box">
+        {isDragging && (
+          <div className="drop-zone">
+            <b>Drop files to add them</b>
+            <small>Names and addresses in files are hidden from the AI</small>
+          </div>
+        )}
+        <AttachmentTiles
+          attachments={items}
+          adding={adding}
+          onOpen={setOpenedPath}
+          onRemove={(path) => tray.remove(path)}
+          onShowText={showText}
+        />
+        <SourceChips chips={chips} onRemove={(key) => setChips((now) => now.filter((it) => chipKey(it) !== key))} />
         <textarea
+          ref={field}
           rows={1}
           aria-label="Message"
           placeholder="Ask me anything"
           disabled={disabled}
           value={text}
           onChange={(event) => setText(event.target.value)}
-          onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            void send();
-          }}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
         />
         <div className="composer-actions">
+          <div className="composer-anchor">
+            <Button
+              variant="ghost"
+              size="sm"
+              className="button-icon"
+              aria-label={isPickingSource ? 'Close sources' : 'Add a source'}
+              title={isPickingSource ? 'Close sources' : 'Add a source'}
+              aria-haspopup="dialog"
+              aria-expanded={isPickingSource}
+              disabled={disabled}
+              icon={isPickingSource ? <X /> : <Plus />}
+              onClick={() => setIsPickingSource(!isPickingSource)}
+            />
+            {isPickingSource && (
+              <SourcePicker
+                tabs={tabs}
+                chips={chips}
+                onFiles={() => chooser.current?.click()}
+                onChip={(chip) => setChips((now) => addChip(now, chip))}
+                onClose={() => setIsPickingSource(false)}
+              />
+            )}
+          </div>
+          <input
+            ref={chooser}
+            type="file"
+            multiple
+            hidden
+            aria-label="Add photos and files"
+            onChange={({ target }) => {
+              void tray.add(target.files ?? []);
+              target.value = ''; // the same file can be chosen again
+            }}
+          />
           <span className="space" />
+          {hasNoModels && (
+            <Button variant="ghost" size="sm" onClick={() => navigate('/access')}>
+              Connect an AI account.
+            </Button>
+          )}
+          {models && !hasNoModels && (
+            <ModelEffortPicker
+              models={models}
+              model={pickModel(props.pick, view?.model, models) ?? null}
+              effort={props.effort}
+              onPick={props.onPick}
+              onEffort={props.onEffort}
+            />
+          )}
           {isBusy ? (
             <button type="button" className="button send stop" aria-label="Stop" title="Stop" onClick={onStop}>
               <Square />
@@ -61,19 +207,80 @@ export function ChatComposer({ view, disabled, sender, status, onStop }: ChatCom
               className="button button-primary send"
               aria-label="Send message"
               title="Send message"
-              disabled={disabled || status.sending || !text.trim()}
+              disabled={isBlocked || isEmpty}
               onClick={send}
             >
               <ArrowUp />
             </button>
           )}
         </div>
+        {notice && <p className="composer-notice">{notice}</p>}
       </div>
-      {status.error && (
-        <p className="field-error" role="alert">
-          {status.error}
-        </p>
+      {items.some(({ pasted }) => pasted) && (
+        <p className="composer-bar">Long pasted text is attached as a text file. Nothing is cut.</p>
       )}
+      {failed.length > 0 && (
+        <div className="composer-bar failure" role="alert">
+          <span>The file could not be added. It may be open in another app.</span>
+          <Button variant="ghost" size="sm" disabled={adding.length > 0} onClick={() => tray.retry()}>
+            Try again
+          </Button>
+          <Button variant="ghost" size="sm" onClick={() => tray.dismissError()}>
+            Dismiss
+          </Button>
+        </div>
+      )}
+      {status.error && (
+        <div className="composer-bar failure" role="alert">
+          <span>{status.error}</span>
+          {!hasNoModels && !isEmpty && (
+            <Button variant="ghost" size="sm" disabled={isBlocked} onClick={send}>
+              Try again
+            </Button>
+          )}
+        </div>
+      )}
+      <PrivacyLine texts={props.hiddenTexts} />
+      <AnimatePresence>
+        {opened && (
+          <AttachmentPreviewDialog
+            file={opened}
+            onRemove={(path) => tray.remove(path)}
+            onClose={() => setOpenedPath(null)}
+          />
+        )}
+      </AnimatePresence>
+      <Toast
+        visible={toast !== null}
+        id={String(toast?.id)}
+        message={toast?.message}
+        tone="dark"
+        duration={5000}
+        action={{ label: 'Undo', onAction: () => tray.restore() }}
+        ondismiss={() => tray.dismissToast()}
+      />
     </div>
   );
+}
+
+/** The field's text. A question about a file that was asked in the workspace takes its place. */
+function useDraftText(view: ConversationView | undefined) {
+  const state = useState('');
+  const [, setText] = state;
+  const draft = useStore(WorkspaceFileSelection, (it) => it.draft);
+  const isOwn = view !== undefined && draft?.key === `chat/${view.id}`;
+  useEffect(() => {
+    if (!isOwn) return;
+    setText(draft.text);
+    clearFileDraft();
+  }, [isOwn, draft]);
+  return state;
+}
+
+function useAttachmentTray(): AttachmentTray {
+  const [tray] = useState(
+    () => new AttachmentTray({ copy: copyFileToDisk, check: (path) => callPlatform('imageCheck.check', { path }) }),
+  );
+  useEffect(() => tray.open(), [tray]);
+  return tray;
 }

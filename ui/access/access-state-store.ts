@@ -1,0 +1,42 @@
+import { createStore } from 'zustand/vanilla';
+import type { AccessLevel, AccessState } from '../../src/shared/access-state.ts';
+import { callPlatform, watchPlatform } from '../bridge/calls.ts';
+
+/** Null until a screen has watched it; the last snapshot stays. */
+export const AccessStateStore = createStore<{ state: AccessState | null }>(() => ({ state: null }));
+
+/** What the next edit builds on. Main refuses an edit of an older state. */
+let highestPolicyVersion = 0;
+
+export function watchAccessState(onSnapshot: (state: AccessState) => void): () => void {
+  return watchPlatform('access.state', {}, (state) => {
+    highestPolicyVersion = state.policyVersion; // also a lower one: all data may have been deleted
+    onSnapshot(state);
+  });
+}
+
+/** Keeps the store current until the returned call. Several screens may do so at once. */
+export function startAccessState(): () => void {
+  return watchAccessState((state) => AccessStateStore.setState({ state }));
+}
+
+export interface AccessEdit {
+  appId: string;
+  connectionId: string;
+  actionId?: string;
+  level: AccessLevel;
+}
+
+export async function setAccessLevel(edit: AccessEdit): Promise<void> {
+  const request = { ...edit, expectedVersion: highestPolicyVersion, requestKey: crypto.randomUUID() };
+  raise((await callPlatform('access.setLevel', request)).policyVersion);
+}
+
+/** `expectedVersion` is that of the snapshot that the user saw. */
+export async function setDefaultConnection(connectionId: string, expectedVersion: number): Promise<void> {
+  raise((await callPlatform('access.setDefault', { connectionId, expectedVersion })).policyVersion);
+}
+
+function raise(policyVersion: number): void {
+  highestPolicyVersion = Math.max(highestPolicyVersion, policyVersion);
+}

@@ -1,0 +1,117 @@
+import { Check, ChevronDown } from 'lucide-react';
+import { useEffect, useId, useState } from 'react';
+import { useNavigate } from 'react-router';
+import { useStore } from 'zustand';
+import {
+  THINKING_LEVEL_DESCRIPTIONS,
+  THINKING_LEVEL_LABELS,
+  THINKING_LEVELS,
+  type ThinkingLevel,
+} from '../../../src/shared/models/thinking-levels.ts';
+import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
+import { AccessStateStore, startAccessState } from '../../access/access-state-store.ts';
+import { loadProvidersQuietly, ProviderStore } from '../../access/provider-store.ts';
+import { Button, SegmentedControl } from '../../kit/index.ts';
+import { ComposerPopover } from './composer-popover.tsx';
+import { type ReconnectRow, reconnectRows } from './model-choice.ts';
+
+interface ModelEffortPickerProps {
+  models: ChatModelList;
+  /** The model that the next message goes to. */
+  model: string | null;
+  effort: ThinkingLevel;
+  onPick(ref: string): void;
+  onEffort(level: ThinkingLevel): void;
+}
+
+export function ModelEffortPicker(props: ModelEffortPickerProps) {
+  const { models, model, effort } = props;
+  const [isOpen, setIsOpen] = useState(false);
+  const chosen = models.connections.flatMap((group) => group.models).find(({ ref }) => ref === model);
+  const name = chosen?.name ?? 'Choose a model';
+  const effortLabel = THINKING_LEVEL_LABELS[effort];
+  return (
+    <div className="composer-anchor model-anchor">
+      <Button
+        variant="ghost"
+        size="sm"
+        className="model"
+        aria-label={`Model and effort: ${chosen ? `${name}, ${effortLabel}` : name}`}
+        title={name}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      >
+        <span className="ellipsis">{name}</span>
+        <span className="effort">{effortLabel}</span>
+        <ChevronDown />
+      </Button>
+      {isOpen && <Choices {...props} onClose={() => setIsOpen(false)} />}
+    </div>
+  );
+}
+
+function Choices({ models, model, effort, onPick, onEffort, onClose }: ModelEffortPickerProps & { onClose(): void }) {
+  const name = useId();
+  const providers = useStore(ProviderStore, ({ providers }) => providers);
+  const access = useStore(AccessStateStore, ({ state }) => state);
+  const accounts = access?.connectors.find(({ id }) => id === 'ai')?.connections ?? [];
+  const { groups, reconnect } = reconnectRows(models, providers, accounts);
+  useEffect(() => {
+    loadProvidersQuietly();
+    return startAccessState();
+  }, []);
+  return (
+    <ComposerPopover label="Model and effort" className="picker" onClose={onClose}>
+      <h3 className="menu-label">Model</h3>
+      <div role="radiogroup" aria-label="Model" className="source-rows">
+        {groups.flatMap(({ label, models }) =>
+          models.map(({ ref, name: modelName }) => (
+            <label key={ref} className="menu-item">
+              <span className="row-text">
+                <b className="row-title ellipsis">{modelName}</b>
+                <span className="row-line ellipsis">{label}</span>
+              </span>
+              <input
+                type="radio"
+                className="sr-only"
+                name={name}
+                checked={ref === model}
+                onChange={() => onPick(ref)}
+              />
+              {ref === model && <Check />}
+            </label>
+          )),
+        )}
+      </div>
+      {reconnect.map((row) => (
+        <Reconnect key={row.connectionId} {...row} />
+      ))}
+      <h3 className="menu-label">Effort</h3>
+      <SegmentedControl
+        aria-label="Effort"
+        name={`${name}-effort`}
+        value={effort}
+        options={THINKING_LEVELS.map((value) => ({ value, label: THINKING_LEVEL_LABELS[value] }))}
+        onChange={onEffort}
+      />
+      <p className="small muted">{THINKING_LEVEL_DESCRIPTIONS[effort]}</p>
+    </ComposerPopover>
+  );
+}
+
+function Reconnect({ provider, label }: ReconnectRow) {
+  const navigate = useNavigate();
+  return (
+    <div className="menu-item">
+      <span className="row-text">
+        <b className="row-title">{provider.name}</b>
+        <span className="row-line">{label} · needs reconnect</span>
+        <span className="row-line warning">Sign in again to use</span>
+      </span>
+      <Button size="sm" aria-label={`Fix ${label} in Access`} onClick={() => navigate('/access')}>
+        Fix in Access
+      </Button>
+    </div>
+  );
+}
