@@ -11,16 +11,16 @@ const screens: RouteObject[] = [
   { path: '/chat', element: <ChatRedirect /> },
   { path: '/chat/:conversationId', element: <ChatPage /> },
   { path: '/phone-chat', element: <Navigate to="/chat" replace /> },
-  { path: '/apps', element: <UnbuiltPage name="The list of apps" /> },
-  { path: '/apps/scripts', element: <UnbuiltPage name="The list of functions" /> },
-  { path: '/apps/marketplace', element: <UnbuiltPage name="The marketplace" /> },
-  { path: '/apps/:appId', element: <UnbuiltPage name="The page of an app" /> },
+  { path: '/apps', element: <UnbuiltPage title="Apps" /> },
+  { path: '/apps/scripts', element: <UnbuiltPage title="Functions" /> },
+  { path: '/apps/marketplace', element: <UnbuiltPage title="Marketplace" /> },
+  { path: '/apps/:appId', element: <UnbuiltPage title="App" /> },
   { path: '/apps/:appId/:view', element: null }, // the shell itself shows the views of apps
   { path: '/profile', element: <Navigate to="/apps/profile/main" replace /> },
-  { path: '/settings', element: <UnbuiltPage name="The settings page" /> },
-  { path: '/remote-access', element: <UnbuiltPage name="The phone page" /> },
+  { path: '/settings', element: <UnbuiltPage title="Settings" /> },
+  { path: '/remote-access', element: <UnbuiltPage title="Phone" /> },
   { path: '/access', element: <Navigate to="/access/resources" replace /> },
-  { path: '/access/*', element: <UnbuiltPage name="The access page" /> },
+  { path: '/access/*', element: <UnbuiltPage title="Access" /> },
   { path: '*', element: <Navigate to="/" replace /> },
 ];
 

@@ -9,6 +9,6 @@ export function OnboardingGate() {
   const status = useStore(OnboardingStore, (it) => it.status);
   useEffect(startOnboarding, []);
   if (!status) return <div className="blank-window" />;
-  if (needsOnboarding(status)) return <UnbuiltPage name="The first run" />;
+  if (needsOnboarding(status)) return <UnbuiltPage title="Sign in" />;
   return <Outlet />;
 }
