@@ -1,7 +1,7 @@
 import { Link } from 'lucide-react';
 import { type MouseEvent, useRef, useState } from 'react';
 import { sourceUrl } from '../../../src/shared/chat/search.ts';
-import { setChatFocus, setPaneCollapsed } from '../../shell/layout-store.ts';
+import { showWorkspace } from '../../shell/layout-store.ts';
 import {
   clearWorkspaceApp,
   clearWorkspaceFile,
@@ -48,7 +48,7 @@ export function SourceLink({ url, title, workspaceKey, onOpen, inline = false, c
           <PrivateText text={title} />
         ) : (
           <>
-            <Link aria-hidden />
+            {!compact && <Link />}
             <b>
               <PrivateText text={title} />
             </b>
@@ -98,6 +98,5 @@ function showPage(key: string): void {
   closeNewTab();
   clearWorkspaceApp();
   clearWorkspaceFile();
-  setChatFocus('none');
-  setPaneCollapsed(key, false);
+  showWorkspace(key);
 }

@@ -1,5 +1,6 @@
 import { useStore } from 'zustand';
 import { Button } from '../../kit/index.ts';
+import { inPlace } from '../in-place.tsx';
 import { counted } from './counted.ts';
 import { type FileChange, fileChangeKey, lineDiff } from './file-changes.ts';
 import { FileUndoStore, type UndoAction, undo } from './file-undo-store.ts';
@@ -23,9 +24,8 @@ export function FileChangeCard({ change }: { change: FileChange }) {
       <div>
         <p className="muted">{before === null ? 'Created file' : 'Changed lines'}</p>
         <ScrollingText className="diff" aria-label="Recorded file change">
-          {diff.map(({ kind, text }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the lines of one change never change places
-            <span key={index} className={kind}>{`${MARKS[kind]} ${text || ' '}`}</span>
+          {inPlace(diff, ({ kind, text }) => (
+            <span className={kind}>{`${MARKS[kind]} ${text || ' '}`}</span>
           ))}
         </ScrollingText>
       </div>

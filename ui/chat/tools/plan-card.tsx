@@ -1,6 +1,7 @@
 import { CircleCheck, CircleDashed, CircleDot } from 'lucide-react';
 import type { ChatPlan } from '../../../src/shared/chat/plan.ts';
 import { Button } from '../../kit/index.ts';
+import { inPlace } from '../in-place.tsx';
 import { PrivateText } from '../private-text.tsx';
 
 type StepStatus = ChatPlan['plan'][number]['status'];
@@ -58,13 +59,12 @@ export function PlanCard({
         <progress className="progress" value={done} max={steps.length} aria-label="Reported completed plan steps" />
       </div>
       <ol className="plan">
-        {steps.map(({ step, status }, index) => {
+        {inPlace(steps, ({ step, status }, index) => {
           const { Icon, className } = STEP_LOOKS[status];
           const isMeasured = compact && status === 'in_progress';
           return (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two steps may read alike
-            <li key={index} className={className}>
-              <Icon aria-hidden />
+            <li className={className}>
+              <Icon />
               <span className="row-text">
                 {compact ? (
                   <b>

@@ -1,3 +1,4 @@
+import { Fragment } from 'react';
 import type { UserProfile } from '../../../src/shared/sdk/index.ts';
 import { PrivateText } from '../private-text.tsx';
 import { RecordedReplyPrivacyNote } from './recorded-reply-privacy-note.tsx';
@@ -19,14 +20,14 @@ export function ProfileReadCard({ profile }: { profile: UserProfile | null }) {
       {fields.length > 0 && (
         <dl className="facts recorded-values">
           {fields.map(({ id, label, text }) => (
-            <div key={id}>
+            <Fragment key={id}>
               <dt>
                 <PrivateText text={label} />
               </dt>
               <dd>
                 <PrivateText text={text} />
               </dd>
-            </div>
+            </Fragment>
           ))}
         </dl>
       )}

@@ -52,7 +52,7 @@ export function ToolDetailsPanel(props: ToolDetailsPanelProps) {
       {card ? (
         <details className="thinking">
           <summary>
-            <ChevronRight className="turn" aria-hidden />
+            <ChevronRight className="turn" />
             Tool details
           </summary>
           {record}
