@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react';
+import { moveFocusInto } from '../kit/index.ts';
 
 /** A panel that slides in over the screen, below the title bar. */
 export function ShellLayer({
@@ -13,13 +14,7 @@ export function ShellLayer({
   children: ReactNode;
 }) {
   const panel = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const before = document.activeElement;
-    panel.current!.focus();
-    return () => {
-      if (before instanceof HTMLElement && before.isConnected) before.focus();
-    };
-  }, []);
+  useEffect(() => moveFocusInto(panel.current!), []);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape closes it wherever the focus lies inside
     <div className="layer" onKeyDown={({ key }) => key === 'Escape' && onClose()}>

@@ -2,6 +2,7 @@ import { Menu, PanelRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { buttonClass } from '../kit/index.ts';
+import { ActiveScriptsButton, PendingRequestsButton, SourceReviewNotice } from './activity/index.ts';
 import { FullscreenStore } from './fullscreen-store.ts';
 
 interface Toggle {
@@ -28,6 +29,9 @@ export function TitleBar({
         </ToggleButton>
       )}
       <span className="space" />
+      <SourceReviewNotice />
+      <ActiveScriptsButton />
+      <PendingRequestsButton />
       {workspace && (
         <ToggleButton {...workspace} name={workspace.isOpen ? workspace.closeName : 'Open workspace'}>
           <PanelRight aria-hidden />
