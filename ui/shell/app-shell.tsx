@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import { useStore } from 'zustand';
-import { SCROLLBAR_CSS } from '../../src/shared/interface/scrollbar-style.ts';
 import { workspaceStore } from '../workspace/workspace-store.ts';
 import { AppNavHideContext, AppNavShowButton } from './app-nav.tsx';
 import { AppViewKeeper } from './app-view-keeper.tsx';
@@ -85,7 +84,6 @@ export function AppShell() {
 
   return (
     <div className="window">
-      <style>{SCROLLBAR_CSS}</style>
       <TitleBar
         drawer={isWide ? null : { isOpen: isDrawerOpen, onToggle: () => setDrawerOpen(!isDrawerOpen) }}
         workspace={
