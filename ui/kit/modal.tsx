@@ -57,9 +57,9 @@ export function Modal({
       onKeyDown={onKeyDown}
       onMouseDown={onMouseDown}
     >
-      <motion.div {...itemMotion()} ref={panel} tabIndex={-1} className={panelClassName} style={panelStyle}>
+      <motion.section {...itemMotion()} ref={panel} tabIndex={-1} className={panelClassName} style={panelStyle}>
         {children}
-      </motion.div>
+      </motion.section>
     </motion.div>,
     document.body,
   );

@@ -10,12 +10,12 @@ export function ActivityPopover({ title, onClose, children }: { title: string; o
   useEffect(() => moveFocusInto(panel.current!), []);
   return (
     <div ref={panel} role="dialog" aria-labelledby={titleId} tabIndex={-1} className="popover activity">
-      <header>
+      <div className="activity-head">
         <h2 id={titleId}>{title}</h2>
         <Button variant="ghost" size="sm" onClick={onClose}>
           Close
         </Button>
-      </header>
+      </div>
       {children}
     </div>
   );

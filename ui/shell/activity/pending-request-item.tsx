@@ -27,9 +27,7 @@ export function PendingRequestItem({ item }: { item: InteractionView }) {
 
   return (
     <section className="activity-request">
-      <p className="small muted ellipsis">
-        {item.appId} · {item.connection}
-      </p>
+      <p className="small muted ellipsis">{[item.appId, item.connection].filter(Boolean).join(' · ')}</p>
       <h3>{item.title}</h3>
       {item.summary && <p>{item.summary}</p>}
       {item.kind === 'approval' ? (
@@ -48,13 +46,15 @@ export function PendingRequestItem({ item }: { item: InteractionView }) {
             resolve({ answer });
           }}
         >
-          <div className="buttons">
-            {item.options.map((option) => (
-              <Button key={option} size="sm" aria-pressed={answer === option} onClick={() => setAnswer(option)}>
-                {option}
-              </Button>
-            ))}
-          </div>
+          {item.options.length > 0 && (
+            <div className="buttons">
+              {item.options.map((option) => (
+                <Button key={option} size="sm" aria-pressed={answer === option} onClick={() => setAnswer(option)}>
+                  {option}
+                </Button>
+              ))}
+            </div>
+          )}
           <div className="line">
             <input
               className={inputClass}

@@ -11,19 +11,20 @@ export function PendingRequestsButton() {
   return (
     <>
       {interactions.length > 0 && (
-        <Button
-          variant="ghost"
-          size="sm"
-          className="button-icon counted"
-          aria-label="Open pending requests"
-          title="Open pending requests"
-          aria-haspopup="dialog"
-          aria-expanded={isOpen}
-          icon={<Bell />}
-          onClick={() => setIsOpen(true)}
-        >
+        <span className="counted">
+          <Button
+            variant="ghost"
+            size="sm"
+            className="button-icon"
+            aria-label="Open pending requests"
+            title="Open pending requests"
+            aria-haspopup="dialog"
+            aria-expanded={isOpen}
+            icon={<Bell />}
+            onClick={() => setIsOpen(true)}
+          />
           <span className="count">{interactions.length}</span>
-        </Button>
+        </span>
       )}
       {isOpen && (
         <ActivityPopover title="Pending requests" onClose={() => setIsOpen(false)}>
