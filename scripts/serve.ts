@@ -18,6 +18,6 @@ mkdirSync(folder, { recursive: true });
 const { code } = await run(packagedNode, [...program.args, `--driver=${folder}/${mode}.sock`, ...rest], {
   ...env,
   ...program.env,
-  ...(isDemo && { ZIVRA_DEMO: '1' }),
+  ...(isDemo && { ZIVRA_DEMO: '1', ZIVRA_TEST_MODEL: 'demo' }),
 });
 process.exit(code ?? 1);

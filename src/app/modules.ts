@@ -76,9 +76,6 @@ interface LateBindings {
   appViews?: AppViews;
 }
 
-/** What the model of the test mode does in place of an AI provider. */
-const TEST_MODEL = { delayMs: 400, fail: false, platformTools: true, phoneChatTools: true };
-
 type Liveness = (appId: string, runId: string) => boolean;
 
 /**
@@ -161,7 +158,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     (ctx) =>
       installHarness(ctx, {
         resolveDbKeyHex: platform.resolveDbKeyHex,
-        models: testing ? testing.createEchoModelSource(models.access, TEST_MODEL) : models.access,
+        models: testing ? testing.createOfflineModelSource(models.access) : models.access,
         redactor: {
           redact: (text) => interactions.redact(redactor.redact(text)),
           restore: (text) => redactor.restore(interactions.restore(text)),

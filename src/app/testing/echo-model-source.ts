@@ -6,10 +6,10 @@ import {
   type Context,
   createAssistantMessageEventStream,
   type Model,
-  type Models,
 } from '@earendil-works/pi-ai';
 import type { ModelSource } from '../../capabilities/harness/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
+import { answeredBy } from './answered-by.ts';
 import { phoneChatStep, platformStep } from './chat-steps.ts';
 import { lastUserMessage } from './last-user-message.ts';
 
@@ -39,19 +39,9 @@ const ZERO_USAGE: AssistantMessage['usage'] = {
 
 /** The user's real models, except that each answers with what it was told, and without a network. */
 export function createEchoModelSource(inner: ModelSource, knobs: EchoKnobs): ModelSource {
-  return {
-    async resolve(ref) {
-      const selection = await inner.resolve(ref);
-      return { ...selection, models: echoModels(selection.models, knobs) };
-    },
-    workloadModels: () => inner.workloadModels(),
-  };
-}
-
-function echoModels(models: Models, knobs: EchoKnobs): Models {
-  const streamSimple: Models['streamSimple'] = (model, context, options) =>
-    echoStream(model, echo(model, context, knobs, options?.signal));
-  return Object.assign(Object.create(models), { streamSimple });
+  return answeredBy(inner, (model, context, options) =>
+    echoStream(model, echo(model, context, knobs, options?.signal)),
+  );
 }
 
 function echoStream(model: Model<Api>, answer: Promise<AssistantMessage>): AssistantMessageEventStream {

@@ -1,2 +1,2 @@
 export { wireAppTestMode } from './app-test-mode.ts';
-export { createEchoModelSource } from './echo-model-source.ts';
+export { createOfflineModelSource } from './offline-model-source.ts';
