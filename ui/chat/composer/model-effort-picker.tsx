@@ -1,4 +1,5 @@
 import { Check, ChevronDown } from 'lucide-react';
+import { AnimatePresence } from 'motion/react';
 import { useEffect, useId, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { useStore } from 'zustand';
@@ -8,8 +9,11 @@ import {
   THINKING_LEVELS,
   type ThinkingLevel,
 } from '../../../src/shared/models/thinking-levels.ts';
+import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
 import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
 import { AccessStateStore, startAccessState } from '../../access/access-state-store.ts';
+import { aiConnections } from '../../access/ai-providers.ts';
+import { ProviderSignInDialog } from '../../access/provider-sign-in-dialog.tsx';
 import { loadProvidersQuietly, ProviderStore } from '../../access/provider-store.ts';
 import { Button, SegmentedControl } from '../../kit/index.ts';
 import { ComposerPopover } from './composer-popover.tsx';
@@ -27,6 +31,7 @@ interface ModelEffortPickerProps {
 export function ModelEffortPicker(props: ModelEffortPickerProps) {
   const { models, model, effort } = props;
   const [isOpen, setIsOpen] = useState(false);
+  const [signingIn, setSigningIn] = useState<ProviderStatus | null>(null);
   const chosen = models.connections.flatMap((group) => group.models).find(({ ref }) => ref === model);
   const name = chosen?.name ?? 'Choose a model';
   const effortLabel = THINKING_LEVEL_LABELS[effort];
@@ -46,17 +51,32 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
         <span className="effort">{effortLabel}</span>
         <ChevronDown />
       </Button>
-      {isOpen && <Choices {...props} onClose={() => setIsOpen(false)} />}
+      {isOpen && <Choices {...props} onSignIn={setSigningIn} onClose={() => setIsOpen(false)} />}
+      <AnimatePresence>
+        {signingIn && (
+          <ProviderSignInDialog
+            provider={signingIn}
+            onClose={() => {
+              setSigningIn(null);
+              loadProvidersQuietly();
+            }}
+          />
+        )}
+      </AnimatePresence>
     </div>
   );
 }
 
-function Choices({ models, model, effort, onPick, onEffort, onClose }: ModelEffortPickerProps & { onClose(): void }) {
+interface ChoicesProps extends ModelEffortPickerProps {
+  onSignIn(provider: ProviderStatus): void;
+  onClose(): void;
+}
+
+function Choices({ models, model, effort, onPick, onEffort, onSignIn, onClose }: ChoicesProps) {
   const name = useId();
   const providers = useStore(ProviderStore, ({ providers }) => providers);
   const access = useStore(AccessStateStore, ({ state }) => state);
-  const accounts = access?.connectors.find(({ id }) => id === 'ai')?.connections ?? [];
-  const { groups, reconnect } = reconnectRows(models, providers, accounts);
+  const { groups, reconnect } = reconnectRows(models, providers, aiConnections(access));
   useEffect(() => {
     loadProvidersQuietly();
     return startAccessState();
@@ -85,7 +105,14 @@ function Choices({ models, model, effort, onPick, onEffort, onClose }: ModelEffo
         )}
       </div>
       {reconnect.map((row) => (
-        <Reconnect key={row.connectionId} {...row} />
+        <Reconnect
+          key={row.connectionId}
+          row={row}
+          onSignIn={() => {
+            onClose();
+            onSignIn(row.provider);
+          }}
+        />
       ))}
       <h3 className="menu-label">Effort</h3>
       <SegmentedControl
@@ -100,7 +127,7 @@ function Choices({ models, model, effort, onPick, onEffort, onClose }: ModelEffo
   );
 }
 
-function Reconnect({ provider, label }: ReconnectRow) {
+function Reconnect({ row: { provider, label, fix }, onSignIn }: { row: ReconnectRow; onSignIn(): void }) {
   const navigate = useNavigate();
   return (
     <div className="menu-item">
@@ -109,9 +136,15 @@ function Reconnect({ provider, label }: ReconnectRow) {
         <span className="row-line">{label} · needs reconnect</span>
         <span className="row-line warning">Sign in again to use</span>
       </span>
-      <Button size="sm" aria-label={`Fix ${label} in Access`} onClick={() => navigate('/access')}>
-        Fix in Access
-      </Button>
+      {fix === 'sign-in' ? (
+        <Button size="sm" aria-label={`Reconnect ${label}`} onClick={onSignIn}>
+          Reconnect
+        </Button>
+      ) : (
+        <Button size="sm" aria-label={`Fix ${label} in Access`} onClick={() => navigate('/access')}>
+          Fix in Access
+        </Button>
+      )}
     </div>
   );
 }

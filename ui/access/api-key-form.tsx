@@ -1,0 +1,51 @@
+import { type FormEvent, useState } from 'react';
+import type { ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
+import { callPlatform } from '../bridge/calls.ts';
+import { failureText } from '../bridge/failure-text.ts';
+import { Button, classNames, inputClass } from '../kit/index.ts';
+import { loadProvidersQuietly } from './provider-store.ts';
+
+export function ApiKeyForm({ provider: { id, name }, onClose }: { provider: ProviderStatus; onClose(): void }) {
+  const [key, setKey] = useState('');
+  const [error, setError] = useState<string | null>(null);
+  const canSave = key.trim() !== '';
+
+  async function save(event: FormEvent) {
+    event.preventDefault();
+    if (!canSave) return;
+    try {
+      await callPlatform('models.saveApiKey', { provider: id, key });
+      onClose();
+    } catch (failure) {
+      setError(failureText(failure, 'The key was not saved.'));
+    }
+    loadProvidersQuietly();
+  }
+
+  return (
+    <form className="api-key" onSubmit={save}>
+      <input
+        className={classNames(inputClass, 'mono')}
+        type="password"
+        autoComplete="off"
+        placeholder="Paste API key"
+        aria-label={`${name} API key`}
+        // biome-ignore lint/a11y/noAutofocus: the form was opened to paste a key
+        autoFocus
+        value={key}
+        onChange={(event) => setKey(event.target.value)}
+      />
+      <Button variant="primary" size="sm" type="submit" disabled={!canSave}>
+        Save
+      </Button>
+      <Button size="sm" onClick={onClose}>
+        Cancel
+      </Button>
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+    </form>
+  );
+}

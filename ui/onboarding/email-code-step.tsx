@@ -1,0 +1,140 @@
+import { type ClipboardEvent, type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { OnboardingStore, onboardingActions } from '../app/onboarding-store.ts';
+import { Button, inputClass, Spinner } from '../kit/index.ts';
+import {
+  type CodeBoxes,
+  type CodeEdit,
+  EMPTY_CODE,
+  eraseCodeDigit,
+  joinCode,
+  parsePastedCode,
+  typeCodeDigits,
+} from './code-boxes.ts';
+import { OnboardingNotice } from './onboarding-notice.tsx';
+import { SIGN_IN_ERROR_TEXTS, type SignInError } from './sign-in-errors.ts';
+
+const CODE_MINUTES = 60;
+
+interface EmailCodeStepProps {
+  onAnotherEmail(): void;
+  /** The sign-in that waited for this code is over. */
+  onLost(): void;
+  onTrouble(): void;
+}
+
+export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeStepProps) {
+  const group = useRef<HTMLFieldSetElement>(null);
+  const { signIn, config } = useStore(OnboardingStore);
+  const [boxes, setBoxes] = useState<CodeBoxes>(EMPTY_CODE);
+  const [isVerifying, setIsVerifying] = useState(false);
+  const [isRejected, setIsRejected] = useState(false);
+  const [isResending, setIsResending] = useState(false);
+  const [localError, setLocalError] = useState<SignInError | null>(null);
+  const error = signIn.pending === 'email' && signIn.error ? signIn.error : localError;
+  const isLost = signIn.pending === null && signIn.error !== null;
+  const lose = useEffectEvent(onLost);
+
+  const focus = (index: number) => group.current?.querySelectorAll('input')[index]?.focus();
+  useEffect(() => group.current?.querySelector('input')?.focus(), []);
+  useEffect(() => {
+    if (isLost) lose();
+  }, [isLost]);
+
+  function edit({ boxes, focus: index }: CodeEdit) {
+    setBoxes(boxes);
+    setIsRejected(false);
+    setLocalError(null);
+    focus(index);
+  }
+
+  function paste(event: ClipboardEvent) {
+    event.preventDefault();
+    const code = parsePastedCode(event.clipboardData.getData('text'));
+    if (code) edit(code);
+  }
+
+  async function verify(event: FormEvent) {
+    event.preventDefault();
+    const code = joinCode(boxes);
+    if (!code || isVerifying || isRejected) return;
+    setIsVerifying(true);
+    try {
+      setIsRejected((await onboardingActions.verifyCode(code)).error !== null);
+    } catch {
+      setIsRejected(true);
+      setLocalError('exchange_failed');
+    }
+    setIsVerifying(false);
+  }
+
+  async function resend() {
+    if (!signIn.email) return;
+    edit({ boxes: EMPTY_CODE, focus: 0 });
+    setIsResending(true);
+    try {
+      await onboardingActions.startEmailSignIn(signIn.email);
+    } catch {
+      setLocalError('send_failed');
+    }
+    setIsResending(false);
+    focus(0);
+  }
+
+  return (
+    <>
+      <h2>Check your email</h2>
+      {error ? (
+        <OnboardingNotice tone="red">{SIGN_IN_ERROR_TEXTS[error]}</OnboardingNotice>
+      ) : (
+        <p className="muted">
+          We sent a 6-digit code to {signIn.email}. It works for {config?.codeMinutes ?? CODE_MINUTES} minutes.
+        </p>
+      )}
+      <form onSubmit={verify}>
+        <fieldset ref={group} className="code" aria-label="Sign-in code">
+          {boxes.map((digit, index) => (
+            <input
+              // biome-ignore lint/suspicious/noArrayIndexKey: a box is its place
+              key={index}
+              className={inputClass}
+              inputMode="numeric"
+              autoComplete={index === 0 ? 'one-time-code' : 'off'}
+              aria-label={`Digit ${index + 1}`}
+              value={digit}
+              onChange={(event) => edit(typeCodeDigits(boxes, index, event.target.value))}
+              onKeyDown={(event) => {
+                if (event.key !== 'Backspace' || digit) return;
+                event.preventDefault();
+                edit(eraseCodeDigit(boxes, index));
+              }}
+              onPaste={paste}
+            />
+          ))}
+        </fieldset>
+        <Button
+          variant="primary"
+          type="submit"
+          className="button-wide"
+          disabled={joinCode(boxes) === null || isVerifying || isRejected}
+        >
+          {isVerifying && <Spinner />}
+          Continue
+        </Button>
+      </form>
+      <p className="links">
+        <button type="button" className="button-link" disabled={isResending} onClick={resend}>
+          Send a new code
+        </button>
+        <button type="button" className="button-link" onClick={onAnotherEmail}>
+          Use another email
+        </button>
+      </p>
+      <p className="links">
+        <button type="button" className="button-link" onClick={onTrouble}>
+          Trouble signing in?
+        </button>
+      </p>
+    </>
+  );
+}
