@@ -100,7 +100,8 @@ export class DrivenPage {
     const modifiers = names.reduce((sum, name) => sum + (MODIFIERS[name] ?? 0), 0);
     const text = key === 'Enter' ? '\r' : key.length === 1 && !(modifiers & ~8) ? key : undefined;
     const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : key.length > 1 ? key : '';
-    const windowsVirtualKeyCode = KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0);
+    // The codes of other characters are those of keys like Delete.
+    const windowsVirtualKeyCode = KEY_CODES[key] ?? (/^[a-z\d ]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0);
     const event = { key, code, modifiers, windowsVirtualKeyCode };
     await this.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...event, text });
     await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
