@@ -1,4 +1,4 @@
-import { X } from 'lucide-react';
+import { ChevronRight, X } from 'lucide-react';
 import { type FormEvent, useEffect, useEffectEvent, useId, useState } from 'react';
 import { useStore } from 'zustand';
 import type { LoginPrompt, ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
@@ -121,17 +121,22 @@ function Prompt({ prompt, onAnswer }: { prompt: LoginPrompt; onAnswer(value: str
   const [answer, setAnswer] = useState('');
   if (prompt.type === 'select') {
     return (
-      <div className="sign-in-options">
+      <>
         <p>{prompt.message}</p>
-        {prompt.options.map(({ id, label, description }) => (
-          <button key={id} type="button" className="row row-button" onClick={() => onAnswer(id)}>
-            <span className="row-text">
-              <b className="row-title">{label}</b>
-              {description && <span className="row-line">{description}</span>}
-            </span>
-          </button>
-        ))}
-      </div>
+        <ul className="list">
+          {prompt.options.map(({ id, label, description }) => (
+            <li key={id}>
+              <button type="button" className="row row-button" onClick={() => onAnswer(id)}>
+                <span className="row-text">
+                  <b className="row-title">{label}</b>
+                  {description && <span className="row-line">{description}</span>}
+                </span>
+                <ChevronRight className="row-more" />
+              </button>
+            </li>
+          ))}
+        </ul>
+      </>
     );
   }
   const canSend = prompt.type === 'text' || answer.trim() !== '';
