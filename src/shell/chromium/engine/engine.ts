@@ -163,6 +163,7 @@ function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: Hos
   };
   list('enable-features', FEATURES);
   list('disable-features', UNWANTED);
+  list('disable-blink-features', ['AutomationControlled']); // to a site, the pages are those of a browser
   return [
     ...[...own].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
     '--remote-debugging-pipe',

@@ -34,7 +34,7 @@ globalThis.host = {
   },
 
   // A view is made under an address of its own, by which main finds its target.
-  addView(id, address, partition, transparent) {
+  async addView(id, address, { partition, transparent, isForSites }) {
     const view = document.createElement('controlledframe');
     view.id = id;
     view.partition = partition;
@@ -43,6 +43,11 @@ globalThis.host = {
     view.src = address;
     views.set(id, view);
     stage.append(view);
+    if (!isForSites) return;
+    // The engine would name this element to sites, beside the browser. To stop that, it loads the page once more.
+    await nextLoad(view);
+    view.setClientHintsUABrandEnabled(false);
+    await nextLoad(view);
   },
   /** An unseen view may go on painting, so it is only made transparent. Raising it by its element would reload it. */
   showView(id, isShown, order) {
@@ -102,6 +107,10 @@ globalThis.host = {
 /** The boxes and notices above a view. */
 function layersOf(id) {
   return stage.querySelectorAll(`[data-view="${id}"]`);
+}
+
+function nextLoad(view) {
+  return new Promise((resolve) => view.addEventListener('loadstop', resolve, { once: true }));
 }
 
 /** The engine takes the commands of a view in order, so once it answers it has taken those before. */

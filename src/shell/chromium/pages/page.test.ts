@@ -17,12 +17,12 @@ before(async () => {
 });
 after(() => shell.close());
 
-function answer({ url = '' }: IncomingMessage, response: ServerResponse): void {
+function answer({ url = '', headers }: IncomingMessage, response: ServerResponse): void {
   if (url === '/silent') return;
   if (url === '/redirect') response.writeHead(302, { location: '/landed' }).end();
   else if (url === '/nothing') response.writeHead(204).end();
   else if (url === '/file') response.writeHead(200, { 'content-disposition': 'attachment' }).end('text');
-  else if (url === '/worker.js') response.writeHead(200, { 'content-type': 'text/javascript' }).end('');
+  else if (url === '/brands') response.end(headers['sec-ch-ua']);
   else {
     const frames = url === '/frames' ? `<iframe src="${other}/inner"></iframe>` : '';
     response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><body>${frames}`);
@@ -243,6 +243,20 @@ test('the program works in a world of its own, on the document of the page', asy
     ['1'],
   ]);
   await assert.rejects(page.runScript('missing()'), /missing is not defined/);
+  page.close();
+});
+
+test('to a site, a page is one of an ordinary browser', async () => {
+  const page = shell.openPage();
+  await page.load(`${other}/a`); // a site with a secure connection is told more
+  const seen = `fetch('/brands').then((it) => it.text())
+    .then((told) => [navigator.webdriver, navigator.userAgentData.brands.map((it) => it.brand).join(), told])`;
+  const [isDriven, brands, told] = (await evaluate(page, seen)) as [boolean, string, string];
+  assert.equal(isDriven, false);
+  for (const names of [brands, told]) {
+    assert.match(names, /Chromium/);
+    assert.doesNotMatch(names, /ControlledFrame/);
+  }
   page.close();
 });
 

@@ -306,6 +306,9 @@ export class ChromiumPage implements Page {
       steps.push(
         this.#cancelFileDialogs(sessionId),
         send('Page.enable'),
+        // A site's service worker would answer requests for documents before the layer hears of them.
+        send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+        send('Network.setBypassServiceWorker', { bypass: true }),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: PRINT_SCRIPT }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: WORLD_SCRIPT, worldName: WORLD }),
@@ -328,8 +331,7 @@ export class ChromiumPage implements Page {
   async #applyRulesTo(sessionId: string): Promise<void> {
     const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
     const type = this.#sessions.get(sessionId)?.type;
-    const patterns = type === 'service_worker' ? [{ urlPattern: '*' }] : this.#session.patterns;
-    const steps = [send('Fetch.enable', { patterns, handleAuthRequests: true })];
+    const steps = [send('Fetch.enable', { patterns: this.#session.patterns, handleAuthRequests: true })];
     if (this.#session.isCutOff) {
       const offline = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
       steps.push(send('Network.enable'), send('Network.emulateNetworkConditions', offline));
@@ -430,7 +432,7 @@ export class ChromiumPage implements Page {
     const answer = (method: string, more: object = {}) => {
       return this.#protocol.send(method, { requestId, ...more }, sessionId);
     };
-    // A service worker would answer requests, those for documents among them, before the layer hears of them.
+    // One that outlives its page would go on unwatched, so there is none where the program watches more than documents.
     if (this.#sessions.get(sessionId)?.type === 'service_worker') {
       return answer('Fetch.failRequest', { errorReason: 'AccessDenied' });
     }

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { SchemeResponse } from '../../types.ts';
 import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumSession } from './session.ts';
 
 let shell: TestPages;
 
@@ -14,12 +15,21 @@ before(async () => {
   shell = await startTestPages(({ url }, response) => {
     const type = url?.endsWith('.js') ? 'text/javascript' : 'text/html';
     response.writeHead(200, { 'content-type': type, 'access-control-allow-origin': '*' });
-    response.end(type === 'text/html' ? `<title>${url}</title><body>` : '');
+    response.end(type === 'text/html' ? `<title>${url}</title><body>` : WORKER);
   });
 });
 after(() => shell.close());
 
 const html = { 'content-type': 'text/html' };
+
+/** Answers every request of its site itself. */
+const WORKER = `addEventListener('install', () => skipWaiting());
+  addEventListener('activate', (event) => event.waitUntil(clients.claim()));
+  addEventListener('fetch', (event) => event.respondWith(
+    new Response('<title>worker</title>', { headers: { 'content-type': 'text/html' } }),
+  ));`;
+const REGISTER = `navigator.serviceWorker.register('/worker.js')
+  .then(() => navigator.serviceWorker.ready).then(() => 'registered', () => 'refused')`;
 
 test('a private scheme is answered by the program, and reads as itself everywhere', async () => {
   const session = shell.session('private');
@@ -121,7 +131,7 @@ test('storage belongs to a partition, and clearing it leaves the others alone', 
   again.close();
 });
 
-test('a page gets no permission, no device, no download and no service worker', async () => {
+test('a page gets no permission and no device', async () => {
   const page = shell.openPage({ partition: 'strict' });
   await page.load(shell.site.replace('127.0.0.1', 'localhost'));
   const cases: Record<string, string> = {
@@ -134,12 +144,56 @@ test('a page gets no permission, no device, no download and no service worker', 
     serial: 'navigator.serial.requestPort()',
     hid: 'navigator.hid.requestDevice({ filters: [] }).then((it) => it.length || Promise.reject())',
     passkey: 'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16), timeout: 1 } })',
-    worker: `navigator.serviceWorker.register('/worker.js')`,
   };
   for (const [name, request] of Object.entries(cases)) {
     assert.equal(await evaluate(page, `${request}.then(() => 'granted', () => 'refused')`), 'refused', name);
   }
   page.close();
+});
+
+test('a site may have a service worker, which answers no document before the program is asked', async () => {
+  const page = shell.openPage({ partition: 'persist:worker' });
+  await page.load(shell.site.replace('127.0.0.1', 'localhost'));
+  assert.equal(await evaluate(page, REGISTER), 'registered');
+  const asked: string[] = [];
+  page.on('navigationRequested', ({ url }) => asked.push(new URL(url).pathname));
+  await evaluate(page, `location.href = '/next'; 0`);
+  await until(() => page.title === '/next');
+  const frame = `new Promise((resolve) => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '/frame' });
+    frame.onload = () => resolve(frame.contentDocument.title);
+    document.body.append(frame);
+  })`;
+  assert.equal(await evaluate(page, frame), '/frame');
+  assert.deepEqual(asked, ['/next', '/frame']);
+  page.close();
+});
+
+test('a page whose every request the program watches gets no service worker', async () => {
+  const site = shell.site.replace('127.0.0.1', 'localhost');
+  const files = ({ url }: { url: string }) =>
+    url.endsWith('.js')
+      ? { status: 200, headers: { 'content-type': 'text/javascript' }, body: WORKER }
+      : { status: 200, headers: html, body: '' };
+  const cases: { name: string; url: string; prepare: (session: ChromiumSession) => void }[] = [
+    { name: 'filtered', url: site, prepare: (session) => session.filterRequests(() => true) },
+    { name: 'private', url: 'app://local/', prepare: (session) => session.handleScheme('app', files) },
+    {
+      name: 'alone',
+      url: 'app://local/',
+      prepare: (session) => {
+        session.handleScheme('app', files);
+        session.cutOff();
+      },
+    },
+  ];
+  for (const { name: partition, url, prepare } of cases) {
+    prepare(shell.session(partition));
+    const page = shell.openPage({ partition });
+    await page.load(url);
+    assert.equal(await evaluate(page, REGISTER), 'refused', partition);
+    page.close();
+  }
 });
 
 test('what a page asks the user for is up to the program', async () => {

@@ -11,7 +11,7 @@ let lastBoxId = 0;
 export interface WindowPlaceOptions {
   partition: string;
   transparent?: boolean;
-  /** An empty page. The first one that follows needs no new process if it is of the same site. */
+  /** An empty page of the program. The first one that follows needs no new process if it is of the same site. */
   startPage?: string;
 }
 
@@ -44,15 +44,15 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   async #open(): Promise<Target> {
     const { protocol, host, keyboard } = this.#engine;
-    const { partition, transparent = false, startPage = 'about:blank' } = this.#options;
-    const url = `${startPage}#${this.id}`;
+    const { partition, transparent = false, startPage } = this.#options;
+    const url = `${startPage ?? 'about:blank'}#${this.id}`;
     const { promise: found, resolve } = Promise.withResolvers<string>();
     const stop = protocol.listen(undefined, (method, { targetInfo }) => {
       if (method === 'Target.targetInfoChanged' && targetInfo.url === url && targetInfo.type !== 'tab') {
         resolve(targetInfo.targetId);
       }
     });
-    await host.call('addView', this.id, url, partition, transparent);
+    await host.call('addView', this.id, url, { partition, transparent, isForSites: !startPage });
     const targetId = await Promise.race([found, protocol.closed]);
     stop();
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
