@@ -20,14 +20,25 @@ export function ComposerPopover({
   const panel = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
   useEffect(hideBrowserViewsWhileOpen, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another label is another page, and took the focus with it
+  useEffect(() => moveFocusInto(panel.current!), [label]);
   useEffect(() => {
     const anchor = panel.current!.parentElement!;
-    moveFocusInto(panel.current!);
     const onPointerDown = (event: PointerEvent) => {
       if (!anchor.contains(event.target as Node)) close();
     };
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.stopPropagation();
+      close();
+      anchor.querySelector('button')?.focus();
+    };
     document.addEventListener('pointerdown', onPointerDown);
-    return () => document.removeEventListener('pointerdown', onPointerDown);
+    document.addEventListener('keydown', onKeyDown, true);
+    return () => {
+      document.removeEventListener('pointerdown', onPointerDown);
+      document.removeEventListener('keydown', onKeyDown, true);
+    };
   }, []);
   return (
     <div
@@ -36,12 +47,6 @@ export function ComposerPopover({
       aria-label={label}
       tabIndex={-1}
       className={classNames('popover', 'composer-popover', className)}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.stopPropagation();
-        onClose();
-        panel.current?.parentElement?.querySelector('button')?.focus();
-      }}
     >
       {children}
     </div>

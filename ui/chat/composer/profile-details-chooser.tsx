@@ -78,7 +78,7 @@ function useProfileDetails(): ProfileDetail[] | 'refused' | null {
   const [rows, setRows] = useState<ProfileDetail[] | 'refused' | null>(null);
   useEffect(() => {
     let isShown = true;
-    capClient('chat')
+    capClient('profile')
       .call('profile.get', {})
       .then(
         ({ profile }) => isShown && setRows(profileDetailRows(profile?.fields ?? [])),
