@@ -16,9 +16,9 @@ function ApprovalCard({ interaction: { id, title, summary, connection } }: { int
   return (
     <section className="request" aria-labelledby={headingId}>
       <header>
-        <h3 id={headingId}>
+        <h2 id={headingId}>
           <PrivateText text={title} />
-        </h3>
+        </h2>
         <Badge tone="amber">Needs your OK</Badge>
       </header>
       <dl className="facts">
@@ -61,9 +61,9 @@ function QuestionCard({ interaction: { id, title, summary, options } }: { intera
 
   return (
     <section className="request" aria-labelledby={headingId}>
-      <h3 id={headingId}>
+      <h2 id={headingId}>
         <PrivateText text={title} />
-      </h3>
+      </h2>
       {summary && (
         <p className="muted">
           <PrivateText text={summary} />

@@ -20,7 +20,7 @@ export function AppViewKeeper({ children }: { children: ReactNode }) {
       {!appId && children}
       {appId && !shown && (
         <div className="empty">
-          <p>App unavailable.</p>
+          <h1>App unavailable.</h1>
           <Link className="button-link" to={`/apps/${appId}`}>
             Open app details
           </Link>

@@ -37,7 +37,7 @@ export function PaneDivider({
       className="divider"
       role="separator"
       tabIndex={0}
-      aria-label="Workspace width"
+      title="Workspace width"
       aria-orientation="vertical"
       aria-valuenow={width}
       aria-valuemin={PANE_MIN_WIDTH}

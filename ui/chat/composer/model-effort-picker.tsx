@@ -47,8 +47,7 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
       >
-        <span className="ellipsis">{name}</span>
-        <span className="effort">{effortLabel}</span>
+        <span className="ellipsis">{name}</span> <span className="effort">{effortLabel}</span>
         <ChevronDown />
       </Button>
       {isOpen && <Choices {...props} onSignIn={setSigningIn} onClose={() => setIsOpen(false)} />}
