@@ -140,7 +140,7 @@ export function FilePicker({ onOpen, onBack }: { onOpen(path: string): void; onB
   );
 }
 
-/** What lies in a folder of the disk. The entries stay until those of the next folder are there. */
+/** What lies in a folder of the disk. The entries stay until it is known what the next folder holds. */
 function useFolder(place: string) {
   const [entries, setEntries] = useState<Listed[]>([]);
   const [isLoading, setLoading] = useState(true);
@@ -152,7 +152,11 @@ function useFolder(place: string) {
     listFolder(place)
       .then(
         (found) => isGone || setEntries(found),
-        (failure) => isGone || setError(errorMessage(failure) || 'Files could not load.'),
+        (failure) => {
+          if (isGone) return;
+          setEntries([]);
+          setError(errorMessage(failure) || 'Files could not load.');
+        },
       )
       .finally(() => isGone || setLoading(false));
     return () => {

@@ -1,6 +1,7 @@
 import { Globe } from 'lucide-react';
 import { useState } from 'react';
 import type { WorkspaceResource, WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
+import { Spinner } from '../kit/index.ts';
 import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { PaneButton } from './pane-button.tsx';
@@ -33,9 +34,12 @@ export function NewTabView({
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
     .slice(0, RECENT_PAGES);
 
+  const [isOpening, setOpening] = useState(false);
+
   /** A failure leaves the tab open, for another try. */
   function closeAfter(opened: Promise<unknown>): void {
-    opened.then(closeNewTab, () => {});
+    setOpening(true); // a slow page takes its time until it shows
+    opened.then(closeNewTab, () => setOpening(false));
   }
 
   function open(url: string): void {
@@ -53,6 +57,7 @@ export function NewTabView({
         }}
         canNavigate={false}
         autoFocus
+        actions={isOpening && <Spinner aria-label="Opening the page" />}
       />
       <NewTabBody
         recent={recent}

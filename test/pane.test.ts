@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openTestDisplay, type TestDisplay } from '../src/shell/chromium/testing/display.ts';
+import { startApp } from './driver/index.ts';
+import type { DrivenPage } from './driver/page.ts';
+
+/** A new page may need a new process, for which a busy machine takes seconds. */
+const LIMIT_MS = 40_000;
+
+const skip = process.platform !== 'linux';
+
+test('a web page lies exactly in its pane, and out of the way of what opens over it', { skip }, async () => {
+  const site = createServer((_request, response) =>
+    response.setHeader('content-type', 'text/html').end('<title>Site</title>'),
+  );
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const display = await openTestDisplay();
+  try {
+    await using app = await startApp({ mode: 'demo', headless: false, env: { DISPLAY: display.name } });
+    const window = await app.window();
+    const ui = await app.view('Zivra');
+    await openChat(ui);
+    await ui.click('button', 'New tab');
+    await ui.click('[role="menuitem"]', 'Web page');
+    await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
+    await ui.type(address);
+    await ui.press('Enter');
+    await ui.waitFor('document.querySelector(".web-page")', LIMIT_MS);
+
+    const press = (name: string, selector = 'button') => ui.click(selector, name);
+    const divider = await onScreen(ui, display, '.divider');
+    const dragTo = (x: number) => display.input('mousemove', divider.x + x, divider.y);
+    const enlarge = async () => {
+      await display.input('keydown', 'ctrl', 'click', '--repeat', 2, 4, 'keyup', 'ctrl');
+      await ui.waitFor('devicePixelRatio === 1.25');
+    };
+    const steps: [name: string, act: () => unknown, place: Place][] = [
+      ['opened', () => {}, 'in its pane'],
+      ['before the drag', () => dragTo(0).then(() => display.input('mousedown', 1)), 'in its pane'],
+      ['while the pane grows', () => dragTo(-90).then(() => paneIs(ui, 550)), 'in its pane'],
+      ['while the pane shrinks', () => dragTo(10).then(() => paneIs(ui, 450)), 'in its pane'],
+      ['after the drag', () => display.input('mouseup', 1), 'in its pane'],
+      ['under the menu', () => press('New tab'), 'hidden'],
+      ['after the menu', () => ui.press('Escape'), 'in its pane'],
+      ['behind the tasks', () => press('Tasks', '[role="tab"]'), 'hidden'],
+      ['in front again', () => press('Site', '[role="tab"]'), 'in its pane'],
+      ['without the chat', () => press('Maximize workspace'), 'in its pane'],
+      ['beside the chat', () => press('Restore workspace'), 'in its pane'],
+      ['in a collapsed pane', () => press('Collapse workspace'), 'hidden'],
+      ['in an open pane', () => press('Open workspace'), 'in its pane'],
+      ['enlarged', enlarge, 'in its pane'],
+      ['under the navigation', () => press('Open navigation menu'), 'hidden'],
+      ['after the navigation', () => press('Close navigation menu'), 'in its pane'],
+    ];
+    for (const [name, act, place] of steps) {
+      await act();
+      const deadline = Date.now() + LIMIT_MS;
+      for (let found = ''; found !== place; await sleep(20)) {
+        found = await placeOf(address, window, ui);
+        assert.ok(Date.now() < deadline, `${name}: the page is ${found}`);
+      }
+    }
+  } finally {
+    display.end();
+    site.close();
+  }
+});
+
+type Place = 'in its pane' | 'elsewhere' | 'hidden';
+
+/** Where the user sees the page and can click it. */
+async function placeOf(address: string, window: DrivenPage, ui: DrivenPage): Promise<Place> {
+  const pane = await ui.evaluate('document.querySelector(".web-page")?.getBoundingClientRect().toJSON()');
+  return window.evaluate(`(() => {
+    const page = document.querySelector('[src="${address}"]');
+    const box = page.getBoundingClientRect();
+    if (document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2) !== page) return 'hidden';
+    const pane = ${JSON.stringify(pane ?? null)};
+    const isSame = (side) => Math.abs(box[side] - pane[side]) <= 1;
+    return pane && ['x', 'y', 'width', 'height'].every(isSame) ? 'in its pane' : 'elsewhere';
+  })()`);
+}
+
+async function openChat(ui: DrivenPage): Promise<void> {
+  await ui.evaluate(`void (async () => {
+    const message = { conversationId: null, text: 'Hello', model: null, requestKey: crypto.randomUUID() };
+    const { result } = await platform.call('chat.send', message);
+    location.href = '/chat/' + result.conversationId;
+  })()`);
+  await ui.waitFor('location.pathname.length > 40 && document.querySelector(".tabs")');
+}
+
+/** Where the middle of an element lies on the screen: the window has a frame. */
+async function onScreen(ui: DrivenPage, display: TestDisplay, selector: string): Promise<{ x: number; y: number }> {
+  await ui.evaluate(`addEventListener('pointermove', ({ clientX: x, clientY: y }) => (globalThis.pointer = { x, y }))`);
+  await display.input('mousemove', 399, 400, 'mousemove', 400, 400);
+  return ui.waitFor(`globalThis.pointer && (() => {
+    const box = document.querySelector('${selector}').getBoundingClientRect();
+    return { x: 400 - pointer.x + box.x + box.width / 2, y: 400 - pointer.y + box.y + box.height / 2 };
+  })()`);
+}
+
+function paneIs(ui: DrivenPage, width: number): Promise<unknown> {
+  return ui.waitFor(`document.querySelector('.pane').offsetWidth === ${width}`);
+}
