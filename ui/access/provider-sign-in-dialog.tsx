@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useEffectEvent, useId, useState } from 'reac
 import { useStore } from 'zustand';
 import type { LoginPrompt, ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
+import { copyToClipboard } from '../bridge/copy-to-clipboard.ts';
 import { Button, inputClass, labelClass, Modal, Spinner } from '../kit/index.ts';
 import { ProviderSignIn, type SignInLink } from './provider-sign-in.ts';
 
@@ -110,10 +111,6 @@ function LinkText({ link, providerName }: { link: SignInLink; providerName: stri
       )}
     </>
   );
-}
-
-function copyToClipboard(text: string): void {
-  navigator.clipboard.writeText(text).catch(() => {});
 }
 
 function Prompt({ prompt, onAnswer }: { prompt: LoginPrompt; onAnswer(value: string): void }) {

@@ -1,0 +1,4 @@
+/** Nobody waits for it. */
+export function copyToClipboard(text: string): void {
+  navigator.clipboard.writeText(text).catch(() => {});
+}
