@@ -26,7 +26,7 @@ test('a chat reads and uses a page, and keeps pictures of it, while the user typ
   const env = { DISPLAY: display.name, NODE_OPTIONS: `--import=${join(import.meta.dirname, 'scripted-model.ts')}` };
   try {
     await using app = await startApp({ mode: 'demo', headless: false, env });
-    const ui = await app.view('Zivra');
+    const ui = await app.view('http://localhost:');
     await focusNewField(ui, display);
     const answered = ask(ui, null, [
       `open_page ${JSON.stringify({ url })}`,
@@ -52,6 +52,7 @@ test('a chat reads and uses a page, and keeps pictures of it, while the user typ
 
 /** Puts a text field over the interface, and the user's keyboard into it. */
 async function focusNewField(ui: DrivenPage, display: TestDisplay): Promise<void> {
+  await ui.waitFor('document.activeElement.matches("textarea")'); // the chat takes the focus once it is there
   await ui.evaluate(`globalThis.field = document.body.appendChild(document.createElement('textarea'));
     field.style = 'position: fixed; inset: 0; z-index: 1000'`);
   while (!(await ui.evaluate('field.matches(":focus") && document.hasFocus() && field.value'))) {

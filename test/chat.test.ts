@@ -53,7 +53,7 @@ async function chatUntilKilled(userData: string): Promise<{ conversationId: stri
 }
 
 async function send(app: App, message: object) {
-  const page = await app.view('Zivra');
+  const page = await app.view('http://localhost:');
   return page.evaluate<{ ok: boolean; message?: string; result: { conversationId: string } }>(
     `platform.call('chat.send', ${JSON.stringify(message)})`,
   );
@@ -61,7 +61,7 @@ async function send(app: App, message: object) {
 
 /** Settles once an open view of the conversation has heard that it is gone. */
 async function deleteAllWhileOpen(app: App, conversationId: string): Promise<void> {
-  const page = await app.view('Zivra');
+  const page = await app.view('http://localhost:');
   await page.evaluate(`new Promise((resolve) => {
     platform.watch('conversations.get', ${JSON.stringify({ conversationId })}, ({ conversation }) => {
       if (conversation === null) resolve();
@@ -72,7 +72,7 @@ async function deleteAllWhileOpen(app: App, conversationId: string): Promise<voi
 
 /** The conversation as soon as nothing of it runs. */
 async function settledChat(app: App, conversationId: string): Promise<Conversation> {
-  const page = await app.view('Zivra');
+  const page = await app.view('http://localhost:');
   return page.evaluate(`new Promise((resolve) => {
     platform.watch('conversations.get', ${JSON.stringify({ conversationId })}, ({ conversation }) => {
       if (conversation.state !== 'running') resolve(conversation);

@@ -1,10 +1,24 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { readFileSync } from 'node:fs';
+import { after, test } from 'node:test';
+import { gzipSync } from 'node:zlib';
 import { startApp } from './driver/index.ts';
 
+const app = await startApp({ mode: 'demo' });
+after(() => app.stop());
+const ui = await app.view('http://localhost:');
+
+test('the first screen needs less than 400 KB of compressed script', async () => {
+  await ui.waitFor('document.querySelector("textarea")');
+  const scripts = await ui.evaluate<string[]>(`performance.getEntriesByType('resource')
+    .map(({ name }) => new URL(name).pathname)
+    .filter((path) => path.endsWith('.js'))`);
+  const sizes = scripts.map((path) => gzipSync(readFileSync(new URL(`../ui/build${path}`, import.meta.url))).length);
+  const size = sizes.reduce((sum, it) => sum + it, 0);
+  assert.ok(size > 0 && size < 400_000, `${size} bytes`);
+});
+
 test('every address leads to a screen without a step in the history', async () => {
-  await using app = await startApp({ mode: 'demo' });
-  const ui = await app.view('http://localhost:');
   const chat = /^\/chat\/[\w-]+$/;
   const cases = [
     { from: '/', to: chat },
@@ -23,8 +37,6 @@ test('every address leads to a screen without a step in the history', async () =
 });
 
 test('the page follows the theme of the system until the user chooses one', async () => {
-  await using app = await startApp({ mode: 'demo' });
-  const ui = await app.view('http://localhost:');
   const systemTheme = (value: string) =>
     ui.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
   const choose = async (theme: string) => {

@@ -23,7 +23,7 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
   try {
     await using app = await startApp({ mode: 'demo', headless: false, env: { DISPLAY: display.name } });
     const window = await app.window();
-    const ui = await app.view('Zivra');
+    const ui = await app.view('http://localhost:');
     await openChat(ui);
     await ui.click('button', 'New tab');
     await ui.click('[role="menuitem"]', 'Web page');

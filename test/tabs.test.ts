@@ -25,7 +25,7 @@ after(() => site.close());
 test('a page opens in a workspace, goes on, outlives a reload of the interface and closes', async () => {
   await using app = await startApp({ mode: 'start' });
   const window = await app.window();
-  const ui = await app.view('Zivra');
+  const ui = await app.view('app://local/');
 
   const resource = { kind: 'browser', url: `${address}/first` };
   const { resourceId } = await call(ui, 'workspace.attach', { key: KEY, resource });

@@ -4,7 +4,7 @@ import { startApp } from './driver/index.ts';
 
 test('the window opens a form, reads what was filled in, and closes it with a reset', async () => {
   await using app = await startApp({ mode: 'demo' });
-  const ui = await app.view('Zivra');
+  const ui = await app.view('http://localhost:');
   const invoke = <Answer>(...values: string[]) => ui.evaluate<Answer>(`api.invoke(...${JSON.stringify(values)})`);
 
   const form = new URL('../ui/public/fixtures/greenhouse-datastack.html', import.meta.url);
