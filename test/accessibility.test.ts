@@ -23,6 +23,12 @@ async function problemsInBothThemes(): Promise<string[]> {
   return problems;
 }
 
+/** Does nothing in a chat, since its page would be drawn anew. */
+const openChat = async () => {
+  if (await ui.evaluate(`!location.pathname.startsWith('/chat/')`)) await ui.click('nav a', 'Chat');
+  await ui.waitFor('document.querySelector("textarea")');
+};
+
 const send = async (text: string) => {
   await ui.click('textarea');
   await ui.type(text);
@@ -47,7 +53,7 @@ for (const { link, path } of screens) {
 const popovers = ['Add a source', 'Model and effort', 'New tab'];
 for (const name of popovers) {
   test(`what “${name}” opens is accessible`, async () => {
-    await ui.click('nav a', 'Chat');
+    await openChat();
     await ui.click(`button[aria-label^="${name}"]`);
     await ui.waitFor('document.querySelector(":is(.popover, .menu)")');
     assert.deepEqual(await problemsInBothThemes(), []);
@@ -56,8 +62,17 @@ for (const name of popovers) {
   });
 }
 
+test('an answer is accessible with its tool calls opened', async () => {
+  await openChat();
+  await send('Record the chat plan.');
+  await ui.waitFor(`document.body.innerText.includes('Recorded the chat plan.')`);
+  await ui.click('.tool summary');
+  await ui.waitFor(`document.querySelector('.tool[open]')`);
+  assert.deepEqual(await problemsInBothThemes(), []);
+});
+
 test('requests that wait are answered from the title bar, by keyboard', async () => {
-  await ui.click('nav a', 'Chat');
+  await openChat();
   await send('Ask a question and save a profile note.');
   await ui.click('button', 'Open pending requests');
   await ui.waitFor(`document.activeElement.textContent === 'Close'`);
