@@ -8,6 +8,8 @@ export interface CaughtKey extends Pick<KeyPress, 'key' | 'code' | 'modifiers'> 
   location: number;
   repeat: boolean;
   isShortcut: boolean;
+  /** It was pressed before the frame had the focus. */
+  isForOtherFrame: boolean;
   text?: string;
 }
 

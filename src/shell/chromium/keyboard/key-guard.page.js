@@ -14,6 +14,7 @@
   let isRegaining = false;
   let caught = 0;
   let twin = null; // the last one, until its key comes
+  let focusedAt = 0;
   let isComposing = false; // an accented letter, or a word with the system's input method
   let early = []; // reports from before main listens
   let claims = 0;
@@ -110,12 +111,13 @@
   }
 
   function describe(event) {
-    const { type, key, code, keyCode, location, repeat, altKey, ctrlKey, metaKey, shiftKey } = event;
+    const { type, key, code, keyCode, location, repeat, altKey, ctrlKey, metaKey, shiftKey, timeStamp } = event;
     const isCommand = ctrlKey || metaKey || (altKey && !isMac);
     const isText = key.length === 1 && (!isCommand || event.getModifierState('AltGraph'));
     return {
       ...{ type, key, code, keyCode, location, repeat },
       isShortcut: isShortcut(event),
+      isForOtherFrame: timeStamp < focusedAt,
       modifiers: { alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey },
       text: isText ? key : key === 'Enter' ? '\r' : undefined,
     };
@@ -137,11 +139,16 @@
     addEventListener('compositionend', endComposing, true);
     addEventListener('pointerdown', reportPress, true);
     addEventListener('focusin', reportFocus, true);
+    addEventListener('focus', noteFocus, true);
   }
 
   const startComposing = (event) => event.isTrusted && compose(true);
   const endComposing = (event) => event.isTrusted && compose(false);
   const reportPress = (event) => event.isTrusted && tell({ isPressed: true, at: timeOf(event) });
+
+  const noteFocus = ({ target }) => {
+    if (target === window) focusedAt = performance.now();
+  };
 
   /** A page may move the focus about without end, and main need not hear of it each time. */
   function reportFocus() {

@@ -27,6 +27,8 @@ export class KeyGuard {
   readonly #protocol: Protocol;
   readonly #sessionId: string;
   readonly #contextId: number;
+  /** When its document was made, by which it is known from others. */
+  bornAt = 0;
   #caught = 0;
 
   constructor(protocol: Protocol, sessionId: string, contextId: number) {
@@ -36,17 +38,20 @@ export class KeyGuard {
   }
 
   /** Lets the user's typing through, unless it has caught a key that main has not heard of. */
-  open(): Promise<void> {
-    return this.#call(`openKeyGuard(${this.#caught})`);
+  async open(): Promise<void> {
+    await this.#call(`openKeyGuard(${this.#caught})`);
   }
 
-  close(): Promise<void> {
-    return this.#call('closeKeyGuard()');
+  async close(): Promise<void> {
+    await this.#call('closeKeyGuard()');
   }
 
-  /** Settles when the page does something. */
-  answer(): Promise<void> {
-    return this.#call('');
+  /**
+   * Settles when the page does something. False when its document has been left by then. The engine asks the process of
+   * the next one, which may have a context with the same number.
+   */
+  async answer(): Promise<boolean> {
+    return (await this.#call('performance.timeOrigin')) === this.bornAt;
   }
 
   /** Settles when the page has had all input until now, and main has heard what was caught of it. */
@@ -61,9 +66,10 @@ export class KeyGuard {
     this.#caught = count ?? this.#caught;
   }
 
-  async #call(expression: string): Promise<void> {
+  async #call(expression: string): Promise<unknown> {
     const params = { expression, contextId: this.#contextId };
-    await this.#protocol.send('Runtime.evaluate', params, this.#sessionId).catch(() => {}); // the page has gone elsewhere
+    const answer = await this.#protocol.send('Runtime.evaluate', params, this.#sessionId).catch(() => null);
+    return answer?.result.value; // null: the page has gone elsewhere
   }
 }
 
@@ -87,7 +93,11 @@ export async function guardFrames(protocol: Protocol, sessionId: string, listene
     ]);
     const guard = guards.get(contextId) ?? new KeyGuard(protocol, sessionId, contextId);
     guards.set(contextId, guard);
-    await send('Runtime.evaluate', { expression: 'connectKeyGuard()', contextId });
+    const { result } = await send('Runtime.evaluate', {
+      expression: 'connectKeyGuard(), performance.timeOrigin',
+      contextId,
+    });
+    guard.bornAt = result.value;
     if (!frame.parentId) listener.onDocument(guard);
   };
   const [{ frameTree }] = await Promise.all([

@@ -94,9 +94,10 @@ test('the user presses the same key at the moment at which the program does', as
   const { sessionId } = tab.target;
   const turn = { type: 'mousePressed', x: 0, y: 0, button: 'none', clickCount: 0 };
   await protocol.send('Input.dispatchMouseEvent', turn, sessionId);
-  const press = (key: string) =>
-    ({ type: 'keyDown', key, text: key, windowsVirtualKeyCode: key.charCodeAt(0) }) as const;
-  const keys = ['A', 'B'].map(press); // pressed after the program's key was announced
+  const now = performance.timeOrigin + performance.now();
+  const press = (key: string, timestamp: number) =>
+    ({ type: 'keyDown', key, text: key, windowsVirtualKeyCode: key.charCodeAt(0), timestamp }) as const;
+  const keys = [press('A', now / 1000), press('B', (now + 5) / 1000)]; // they come after the program's is announced
   const disturbed = {
     ...protocol,
     send(method: string, params: object) {
@@ -105,7 +106,8 @@ test('the user presses the same key at the moment at which the program does', as
       return sent;
     },
   };
-  await sendKey(disturbed, press('A'), sessionId);
+  await sleep(5);
+  await sendKey(disturbed, press('A', 0), sessionId);
   await until(async () => String(await user.value()).length === 2);
   assert.equal(await user.value(), 'AB');
   assert.equal(await tab.value(), 'A');

@@ -40,8 +40,11 @@ interface WaitingKey {
   shortcut: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'> | null;
 }
 
-/** What an input does with the keyboard: it types, it presses the pointer, which turns the keyboard, or neither. */
-export type InputKind = 'typing' | 'press' | 'other';
+/**
+ * What an input does with the keyboard: it types, it lets go of a key, it presses the pointer, which turns the keyboard,
+ * or nothing of this.
+ */
+export type InputKind = 'typing' | 'release' | 'press' | 'other';
 
 interface Loan {
   view: KeyboardView;
@@ -49,6 +52,8 @@ interface Loan {
   since: number;
   /** Settles once the engine has passed the input on; after a press, once the page has had it. */
   use: () => Promise<void>;
+  /** The page that it was for has been left. */
+  drop: () => void;
 }
 
 /**
@@ -130,7 +135,7 @@ export class Keyboard {
     this.#prefer(view.id);
     this.#turn();
     return new Promise((resolve) => {
-      this.#lendSoon({ view, kind: 'other', since: Date.now(), use: async () => resolve() });
+      this.#lendSoon({ view, kind: 'other', since: Date.now(), use: async () => resolve(), drop: resolve });
     });
   }
 
@@ -147,7 +152,7 @@ export class Keyboard {
   }
 
   /** Sends one input of the program to this view. A view's inputs keep their order. */
-  input<Result>(view: KeyboardView, kind: InputKind, send: () => Promise<Result>): Promise<Result> {
+  input(view: KeyboardView, kind: InputKind, send: () => Promise<unknown>): Promise<unknown> {
     if (kind === 'other' && !this.#loans.some((loan) => loan.view === view)) return send();
     return new Promise((resolve, reject) => {
       const use = async () => {
@@ -155,7 +160,9 @@ export class Keyboard {
         sent.then(resolve, reject);
         if (kind === 'press') await this.#expectPress(view, sent);
       };
-      this.#lendSoon({ view, kind, since: Date.now(), use });
+      // A key that the next page never heard of needs no release there.
+      const drop = () => (kind === 'release' ? resolve({}) : reject(new Error('the page has gone elsewhere')));
+      this.#lendSoon({ view, kind, since: Date.now(), use, drop });
     });
   }
 
@@ -320,15 +327,23 @@ export class Keyboard {
   }
 
   /** False for a page that hangs. It gets no keyboard until it answers, and its inputs wait. */
-  async #isAnswered(view: KeyboardView, answer: Promise<void> | undefined): Promise<boolean> {
+  async #isAnswered(view: KeyboardView, answer: Promise<unknown> | undefined): Promise<boolean> {
     if (await settled(answer)) return true;
-    const goOn = () => {
+    const goOn = (isStillThere?: unknown) => {
       this.#hanging.delete(view);
+      if (isStillThere === false) this.#dropLoans(view);
       void this.#work();
     };
     this.#hanging.add(view);
-    answer?.then(goOn, goOn);
+    answer?.then(goOn, () => goOn());
     return false;
+  }
+
+  /** What was meant for a page that hung until it was left must not happen in the next one. */
+  #dropLoans(view: KeyboardView): void {
+    const dropped = this.#loans.filter((loan) => loan.view === view);
+    this.#loans = this.#loans.filter((loan) => loan.view !== view);
+    for (const loan of dropped) loan.drop();
   }
 
   /** Settles once the page has had the press. It tells of it as of one of the user's, perhaps a little later. */
@@ -346,7 +361,8 @@ export class Keyboard {
   }
 
   /** A page that moves its focus at the wrong moment has the program's key caught as if it were the user's. */
-  #isOwnKey(view: KeyboardView, { type, key }: CaughtKey, at: number): boolean {
+  #isOwnKey(view: KeyboardView, { type, key, isForOtherFrame }: CaughtKey, at: number): boolean {
+    if (!isForOtherFrame) return false;
     return [...this.#sent].some(({ view: target, event, at: sentAt }) => {
       const isSame = event.key === key && (event.type === 'keyUp') === (type === 'keyup');
       return target === view && isSame && Math.abs(at - sentAt) < CLOCK_ERROR_MS;

@@ -370,6 +370,24 @@ test('a page that hangs holds up no other and can still be left', async () => {
   neighbour.close();
 });
 
+test('input for a page that hangs does not reach the next one', async () => {
+  const [page, neighbour] = [shell.openPage(), shell.openPage({ partition: 'other' })];
+  await Promise.all([page.load(`${shell.site}/a`), neighbour.load(`${other}/b`)]);
+  await Promise.all([page.debugger.attach(), neighbour.debugger.attach()]);
+  const press = ({ debugger: client }: ChromiumPage, key: string) =>
+    client.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+  page.debugger.send('Runtime.evaluate', { expression: 'for (;;);' }).catch(() => {});
+  const lost = assert.rejects(press(page, 'x'), /gone elsewhere/);
+  await press(neighbour, 'z'); // its turn comes when the page has been given up
+  await page.load(`${other}/c`);
+  await lost;
+  await page.runScript(`addEventListener('keydown', ({ key }) => (document.title += key))`);
+  await press(page, 'y');
+  await until(() => page.title === '/cy');
+  page.close();
+  neighbour.close();
+});
+
 test('closing settles everything that is open, once', async () => {
   const page = shell.openPage();
   const told = record(page, 'destroyed');

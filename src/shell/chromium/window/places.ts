@@ -213,6 +213,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
 }
 
 function kindOf(method: string, { type }: { type?: string }): InputKind {
+  if (type === 'keyUp') return 'release';
   if (/^Input\.(dispatchKeyEvent|insertText|imeSetComposition)$/.test(method)) return 'typing';
   return type === 'mousePressed' || type === 'touchStart' || method === 'Input.synthesizeTapGesture'
     ? 'press'

@@ -61,8 +61,11 @@ export class DebuggerInput {
   }
 
   async mouseClick(x: number, y: number): Promise<void> {
-    await this.mouseMove(x, y);
-    await this.#dispatchMouse({ type: 'mousePressed', x, y, button: 'left', clickCount: 1 });
+    // Together, or a page that hangs would have the move and the next one the press.
+    await Promise.all([
+      this.mouseMove(x, y),
+      this.#dispatchMouse({ type: 'mousePressed', x, y, button: 'left', clickCount: 1 }),
+    ]);
     await this.#dispatchMouse({ type: 'mouseReleased', x, y, button: 'left', clickCount: 1 });
   }
 
