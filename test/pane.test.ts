@@ -35,9 +35,9 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     const press = (name: string, selector = 'button') => ui.click(selector, name);
     const divider = await onScreen(ui, display, '.divider');
     const dragTo = (x: number) => display.input('mousemove', divider.x + x, divider.y);
-    const enlarge = async () => {
+    const enlargeTo = async (zoom: number) => {
       await display.input('keydown', 'ctrl', 'click', '--repeat', 2, 4, 'keyup', 'ctrl');
-      await ui.waitFor('devicePixelRatio === 1.25');
+      await ui.waitFor(`devicePixelRatio === ${zoom}`);
     };
     const steps: [name: string, act: () => unknown, place: Place][] = [
       ['opened', () => {}, 'in its pane'],
@@ -53,9 +53,11 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       ['beside the chat', () => press('Restore workspace'), 'in its pane'],
       ['in a collapsed pane', () => press('Collapse workspace'), 'hidden'],
       ['in an open pane', () => press('Open workspace'), 'in its pane'],
-      ['enlarged', enlarge, 'in its pane'],
+      ['enlarged', () => enlargeTo(1.25), 'in its pane'],
       ['under the navigation', () => press('Open navigation menu'), 'hidden'],
       ['after the navigation', () => press('Close navigation menu'), 'in its pane'],
+      ['without room beside the chat', () => enlargeTo(1.75), 'hidden'],
+      ['over the chat', () => press('Open workspace'), 'in its pane'],
     ];
     for (const [name, act, place] of steps) {
       await act();

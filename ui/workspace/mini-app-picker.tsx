@@ -1,6 +1,7 @@
 import { Box, ChevronRight } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
+import { AccessStateStore, startAccessState } from '../access/access-state-store.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import { isHiddenApp } from '../shell/hidden-apps.ts';
 import { PaneButton } from './pane-button.tsx';
@@ -11,6 +12,8 @@ import { matchesSearch, PickerSection } from './picker-section.tsx';
 export function MiniAppPicker({ onOpen, onBack }: { onOpen(app: WorkspaceAppChoice): void; onBack(): void }) {
   const [search, setSearch] = useState('');
   const { apps, error } = useStore(AppsStore);
+  const access = useStore(AccessStateStore, ({ state }) => state);
+  useEffect(startAccessState, []);
   const shown = apps.filter(
     ({ id, name, state, views }) =>
       state === 'ready' && views.length > 0 && !isHiddenApp(id) && matchesSearch(name, search),
@@ -41,7 +44,7 @@ export function MiniAppPicker({ onOpen, onBack }: { onOpen(app: WorkspaceAppChoi
                   aria-label={`${name} · ${view}`}
                   icon={<Box />}
                   title={views.length > 1 ? `${name} · ${view}` : name}
-                  line={source}
+                  line={access?.apps.find(({ id }) => id === appId)?.description || source}
                   more={<ChevronRight className="row-more" />}
                   onClick={() => onOpen({ appId, name, revision, view, runtime })}
                 />

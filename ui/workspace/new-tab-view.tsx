@@ -6,15 +6,10 @@ import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { PaneButton } from './pane-button.tsx';
 import { closeNewTab } from './pane-stores.ts';
+import { showPage } from './show-page.ts';
 import { workspaceStore } from './workspace-store.ts';
 
 const RECENT_PAGES = 4;
-
-interface RecentPage {
-  id: string;
-  title: string;
-  url: string;
-}
 
 /** Opens a page by its address, or one of the last pages again. */
 export function NewTabView({
@@ -28,22 +23,17 @@ export function NewTabView({
 }) {
   const [address, setAddress] = useState('');
   const recent = snapshot.resources
-    .flatMap(({ kind, id, title, url, updatedAt }) =>
-      kind === 'browser' && url ? [{ id, title, url, updatedAt }] : [],
-    )
-    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
+    .filter(({ kind, url }) => kind === 'browser' && url)
+    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
     .slice(0, RECENT_PAGES);
 
+  const context = job?.id ?? null;
   const [isOpening, setOpening] = useState(false);
 
   /** A failure leaves the tab open, for another try. */
   function closeAfter(opened: Promise<unknown>): void {
     setOpening(true); // a slow page takes its time until it shows
     opened.then(closeNewTab, () => setOpening(false));
-  }
-
-  function open(url: string): void {
-    closeAfter(workspaceStore.openPage(workspaceKey, url, job?.id ?? null));
   }
 
   return (
@@ -53,7 +43,7 @@ export function NewTabView({
         onAddressChange={setAddress}
         onSubmit={() => {
           const url = browserNavOps.resolveNavUrl(address);
-          if (url !== '') open(url);
+          if (url !== '') closeAfter(workspaceStore.openPage(workspaceKey, url, context));
         }}
         canNavigate={false}
         autoFocus
@@ -62,16 +52,21 @@ export function NewTabView({
       <NewTabBody
         recent={recent}
         onOpen={(id) => {
-          const page = snapshot.resources.find((it) => it.id === id);
-          if (page?.live) closeAfter(workspaceStore.selectResource(workspaceKey, id));
-          else if (page?.url) open(page.url);
+          const page = recent.find((it) => it.id === id);
+          if (page) closeAfter(showPage(page, context));
         }}
       />
     </>
   );
 }
 
-export function NewTabBody({ recent = [], onOpen }: { recent?: RecentPage[]; onOpen(id: string): void }) {
+export function NewTabBody({
+  recent = [],
+  onOpen,
+}: {
+  recent?: Pick<WorkspaceResource, 'id' | 'title' | 'url'>[];
+  onOpen(id: string): void;
+}) {
   return (
     <div className="pane-body">
       <header className="pane-empty">
@@ -84,7 +79,7 @@ export function NewTabBody({ recent = [], onOpen }: { recent?: RecentPage[]; onO
           <ul className="list">
             {recent.map(({ id, title, url }) => (
               <li key={id}>
-                <PaneButton icon={<Globe />} title={title || url} line={url} onClick={() => onOpen(id)} />
+                <PaneButton icon={<Globe />} title={title || url || ''} line={url} onClick={() => onOpen(id)} />
               </li>
             ))}
           </ul>

@@ -19,7 +19,7 @@ import { FilePicker } from './file-picker.tsx';
 import { MiniAppPicker } from './mini-app-picker.tsx';
 import { PaneButton } from './pane-button.tsx';
 import { inspectTool, openWorkspaceFile, type WorkspaceAppChoice } from './pane-stores.ts';
-import { workspaceStore } from './workspace-store.ts';
+import { showPage } from './show-page.ts';
 
 /** What the agent has done in this chat, and where its last answer came from. */
 export function TasksView({
@@ -36,13 +36,15 @@ export function TasksView({
 }) {
   const { workspaceKey } = snapshot;
   const [picker, setPicker] = useState<'app' | 'file' | null>(null);
-  const messages = useConversation(workspaceKey.slice('chat/'.length)).view?.messages ?? [];
+  const { status, view } = useConversation(workspaceKey.slice('chat/'.length));
+  const messages = view?.messages ?? [];
 
   if (picker === 'app') return <MiniAppPicker onOpen={onApp} onBack={() => setPicker(null)} />;
   if (picker === 'file') {
     return <FilePicker onOpen={(path) => openWorkspaceFile(workspaceKey, path)} onBack={() => setPicker(null)} />;
   }
 
+  if (status === 'loading') return <div className="pane-body" />; // for a moment, in which nothing should jump
   const plan = latestPlan(messages);
   const answer = messages.findLast(({ role }) => role === 'assistant');
   const hasCalls = answer !== undefined && answer.tools.length > 0;
@@ -138,7 +140,7 @@ function AnswerSources({
         <section>
           <h3>Where this came from</h3>
           <p className="small muted">Answer attribution with recorded page quotes</p>
-          <ul className="sources">
+          <ul className="source-list">
             {citations.map((citation) => (
               <li key={citation.answer}>
                 <SourceLink
@@ -147,7 +149,7 @@ function AnswerSources({
                   workspaceKey={workspaceKey}
                   onOpen={onOpen}
                 />
-                <blockquote className="small muted">
+                <blockquote className="source-note">
                   <PrivateText text={citation.quote} />
                 </blockquote>
               </li>
@@ -159,11 +161,11 @@ function AnswerSources({
         <section>
           <h3>Sources</h3>
           <p className="small muted">From the latest answer's tool calls</p>
-          <ul className="sources">
+          <ul className="source-list">
             {sources.map(({ url, title, kind }) => (
               <li key={url}>
                 <SourceLink url={url} title={title} workspaceKey={workspaceKey} onOpen={onOpen} />
-                <p className="small muted">{kind === 'search' ? 'Search result' : 'Page read'}</p>
+                <p className="source-note">{kind === 'search' ? 'Search result' : 'Page read'}</p>
               </li>
             ))}
           </ul>
@@ -193,22 +195,22 @@ function AboutYou({ workspaceKey, messages }: { workspaceKey: string; messages: 
   );
 }
 
-function Pages({ snapshot: { workspaceKey, resources }, onOpen }: { snapshot: WorkspaceSnapshot; onOpen(): void }) {
-  const pages = resources.filter(({ kind }) => kind === 'browser');
+function Pages({ snapshot, onOpen }: { snapshot: WorkspaceSnapshot; onOpen(): void }) {
+  const pages = snapshot.resources.filter(({ kind }) => kind === 'browser');
   if (pages.length === 0) return null;
   return (
     <section>
       <h3>Pages in this workspace</h3>
       <ul className="list">
-        {pages.map(({ id, title, url }) => (
-          <li key={id}>
+        {pages.map((page) => (
+          <li key={page.id}>
             <PaneButton
               icon={<Globe />}
-              title={title || url || ''}
-              line={url}
+              title={page.title || page.url || ''}
+              line={page.url}
               onClick={() => {
                 onOpen();
-                workspaceStore.selectResource(workspaceKey, id).catch(() => {}); // the tasks stay
+                showPage(page).catch(() => {}); // the tasks stay
               }}
             />
           </li>

@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { accessibilityProblems } from './driver/accessibility.ts';
+import { startApp } from './driver/index.ts';
+import type { DrivenPage } from './driver/page.ts';
+
+test('a file of this computer is copied, edited in the pane and handed to the chat', async () => {
+  await using app = await startApp({ mode: 'demo' });
+  const ui = await app.view('Zivra');
+  await allowFiles(ui);
+  await ui.click('button', 'Open a file');
+
+  const file = join(app.userData, 'reply.md');
+  await writeFile(file, '\uFEFFDear team,\r\nthank you.\r\n');
+  const { root } = await ui.send('DOM.getDocument');
+  const { nodeId } = await ui.send('DOM.querySelector', { nodeId: root.nodeId, selector: '.pane [type="file"]' });
+  await ui.send('DOM.setFileInputFiles', { nodeId, files: [file] });
+  await ui.click('.pane button', 'Edit');
+  assert.deepEqual(await accessibilityProblems(ui), []);
+
+  const path = await ui.evaluate<string>('document.querySelector(".pane h2 + p").textContent');
+  const append = async (text: string) => {
+    await ui.click('.pane textarea');
+    await ui.press('Control+End');
+    await ui.type(text);
+    await ui.click('.pane button', 'Save');
+  };
+  await append('Sam');
+  await ui.click('.pane button', 'Undo edit');
+  await ui.waitFor('!document.querySelector(".pane").innerText.includes("Sam")');
+  await ui.click('.pane button', 'Edit');
+  await append('Kim');
+  await ui.waitFor('document.querySelector(".pane pre")?.innerText.includes("Kim")');
+  const { revision, content } = await readFile(ui, path);
+  assert.equal(content, '\uFEFFDear team,\r\nthank you.\r\nKim');
+
+  await ui.click('.pane button', 'Edit');
+  await call(ui, 'fs.write', { path, content: 'Changed', expectedRevision: revision, requestKey: 'other' });
+  await append('!');
+  await ui.waitFor('document.querySelector(".pane [role=alert]")?.innerText.startsWith("This file changed.")');
+  assert.equal(await ui.evaluate('document.querySelector(".pane textarea").value.endsWith("Kim!")'), true);
+  assert.equal((await readFile(ui, path)).content, 'Changed');
+
+  await ui.click('.pane button', 'Cancel');
+  await ui.click('.pane button', 'Ask about this file');
+  await ui.waitFor(`document.querySelector('main textarea').value.startsWith('Read the file ${path} ')`);
+});
+
+/** The user's choice on the Access screen; without it each call asks. */
+async function allowFiles(ui: DrivenPage): Promise<void> {
+  await ui.evaluate(`(async () => {
+    const { policyVersion } = await new Promise((resolve) => platform.watch('access.state', {}, resolve, resolve));
+    const resource = { appId: 'chat', connectionId: 'fs:mount:references', level: 'allow' };
+    const request = { ...resource, expectedVersion: policyVersion, requestKey: crypto.randomUUID() };
+    await platform.call('access.setLevel', request);
+  })()`);
+}
+
+async function readFile(ui: DrivenPage, path: string): Promise<{ revision: string; content: string }> {
+  const { entry, content } = await call(ui, 'fs.read', { path });
+  return { revision: entry.revision, content };
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: what each entry answers is checked where it is used
+async function call(ui: DrivenPage, name: string, args: object): Promise<any> {
+  const reply = await ui.evaluate<{ ok: boolean; result: unknown }>(
+    `cap.app('chat').call('${name}', ${JSON.stringify(args)})`,
+  );
+  assert.equal(reply.ok, true, `${name}: ${JSON.stringify(reply)}`);
+  return reply.result;
+}
