@@ -29,6 +29,7 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
       ...contracts['conversations.get'],
       kind: 'subscribe',
       delivery: 'latest',
+      changesOnly: true,
       owner,
       open({ conversationId }, caller, emit) {
         requireUserInterface(caller);

@@ -22,8 +22,14 @@ export type ResultEnvelope =
 
 export type StreamEndReason = 'unregistered' | 'access' | 'internal' | 'closed';
 
+/** The empty path stands for the whole value. */
+export type ValueChange = [path: string[], value: unknown];
+
+/** `changes` make the next value out of the last one. */
 export type StreamEvent =
-  { id: string; data: unknown; sequence?: number; generation?: number } | { id: string; end: StreamEndReason };
+  | { id: string; data: unknown; sequence?: number; generation?: number }
+  | { id: string; changes: ValueChange[]; sequence: number; generation: number }
+  | { id: string; end: StreamEndReason };
 
 export interface StreamAck {
   id: string;

@@ -74,6 +74,8 @@ export interface SubscribeEntry<Args, Result> extends EntryBase<Args> {
   kind: 'subscribe';
   /** Every value is a whole snapshot, so a slow reader may miss the ones in between. */
   delivery?: 'latest';
+  /** Only what is new in a value is sent. For large `latest` values of which no part changes once it is emitted. */
+  changesOnly?: true;
   /** `emit` takes a value or a function that makes it; the function runs only for a stream that is still open. */
   open(args: Args, caller: EntryCaller, emit: (value: Result | (() => Result | null)) => void): OpenedStream<Result>;
 }

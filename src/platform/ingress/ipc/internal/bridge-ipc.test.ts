@@ -14,9 +14,33 @@ import { uiOrigin } from './trusted-sender.ts';
 const Text = Type.Object({ text: Type.String() }, { additionalProperties: false });
 const UI = 'app://local/';
 
+/** The values of one stream. */
+const LARGE = [
+  {
+    state: 'running',
+    messages: [
+      { id: 1, text: 'a long answer' },
+      { id: 2, text: 'It' },
+    ],
+  },
+  {
+    state: 'running',
+    messages: [
+      { id: 1, text: 'a long answer' },
+      { id: 2, text: 'It grows' },
+    ],
+  },
+  { state: 'idle', messages: [{ id: 1, text: 'a long answer' }, { id: 2, text: 'It grows', error: null }, { id: 3 }] },
+  { state: 'idle', messages: [{ id: 1, text: 'a long answer' }, { id: 2, text: 'It grows' }, { id: 3 }] },
+  { state: 'idle', messages: [{ id: 1, text: 'a long answer' }] },
+  { state: 'idle', messages: {} },
+  'gone',
+  [],
+];
+
 let shell: MemoryShell;
 let page: MemoryPage;
-let emit: (value: { text: string }) => void;
+let emit: (value: unknown) => void;
 let openSources: number;
 
 beforeEach(async () => {
@@ -43,6 +67,18 @@ beforeEach(async () => {
             openSources -= 1;
           },
         };
+      },
+    } satisfies Entry,
+    {
+      ...base,
+      name: 'a.large',
+      result: Type.Unknown(),
+      kind: 'subscribe',
+      delivery: 'latest',
+      changesOnly: true,
+      open(_args, _caller, send) {
+        emit = send;
+        return { initial: LARGE[0], close() {} };
       },
     } satisfies Entry,
   ]);
@@ -189,6 +225,22 @@ test('a page hears every value in order, also after one that it could not handle
   platform.watch('a.missing', {}, onEvent, (code) => ends.push(code));
   await settled();
   assert.deepEqual(ends, ['not_found']);
+});
+
+test('of a large value only what changes is sent, and the rest of it stays the same for the page', async () => {
+  const { exposed, deliver } = runBridgeScript();
+  const heard: unknown[] = [];
+  (exposed.platform as unknown as Client).watch('a.large', {}, (value) => heard.push(value), assert.fail);
+  await settled();
+  for (const value of LARGE.slice(1)) {
+    emit(() => value);
+    assert.ok(!JSON.stringify(page.sent).includes('a long answer') || value === LARGE[4]); // a list that lost something
+    deliver();
+    await settled();
+  }
+  assert.deepEqual(heard, LARGE);
+  const [first, second] = heard as { messages: unknown[] }[];
+  assert.equal(first?.messages[0], second?.messages[0]);
 });
 
 test('when its connection to main is over, every stream of a page ends on both sides', async () => {

@@ -77,20 +77,30 @@ function unwatch({ id, viewId }) {
   ignoreFailure(shell.invoke(CHANNELS.unwatch, { id, viewId }));
 }
 
-function deliver({ id, viewId, onEvent, onEnd }, event) {
+function deliver(stream, event) {
+  const { id, viewId, onEvent, onEnd } = stream;
   if (event.end) {
     streams.delete(id);
     onEnd(event.end);
     return;
   }
+  stream.last = event.changes ? event.changes.reduce(changed, stream.last) : event.data;
   try {
-    onEvent(event.data);
+    onEvent(stream.last);
   } catch {
     shell.send(RENDERER_ERROR, { message: 'Registry snapshot callback failed.' });
   }
   // Only now, so that main holds the next value until the page is done with this one.
   const { sequence, generation } = event;
   if (sequence !== undefined) ignoreFailure(shell.invoke(CHANNELS.ack, { id, viewId, sequence, generation }));
+}
+
+/** The value with one change in it. What is around the change is copied, since the page may hold the last value. */
+function changed(value, [[key, ...path], part]) {
+  if (key === undefined) return part;
+  const copy = Array.isArray(value) ? [...value] : { ...value };
+  copy[key] = changed(copy[key], [path, part]);
+  return copy;
 }
 
 function ignoreFailure(promise) {

@@ -1,6 +1,7 @@
 import type { ResultEnvelope, StreamEndReason, StreamEvent } from '../../../../shared/bridge/messages.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { Entry, EntryCaller, OpenedStream } from '../../../registry/index.ts';
+import { changesBetween } from './value-changes.ts';
 
 const MAX_LATEST_STREAMS_PER_OWNER = 16;
 const LATEST_ACK_TIMEOUT_MS = 30_000;
@@ -30,6 +31,8 @@ export interface BridgeStream extends StreamRequest {
   outstanding: boolean;
   /** The newest value held back meanwhile. */
   held: { value: unknown } | undefined;
+  /** The value that the reader has, where the next is sent as what changes in it. */
+  last: unknown;
   timer: NodeJS.Timeout | undefined;
   /** Reserved for one value on its way and one held back. */
   budget: number;
@@ -75,6 +78,7 @@ export class StreamTable {
       generation,
       outstanding: isLatest,
       held: undefined,
+      last: undefined,
       timer: undefined,
       budget: 0,
     };
@@ -99,6 +103,7 @@ export class StreamTable {
       return { ok: false, code: 'internal' };
     }
     if (!isLatest) return { ok: true, result: source.initial };
+    if (entry.changesOnly) stream.last = source.initial;
     this.#awaitAcknowledgement(stream);
     return { ok: true, result: source.initial, sequence: 1, generation };
   }
@@ -170,7 +175,11 @@ export class StreamTable {
     stream.sequence += 1;
     stream.outstanding = true;
     this.#awaitAcknowledgement(stream);
-    stream.send({ id: stream.id, data, sequence: stream.sequence, generation: stream.generation });
+    const { id, sequence, generation, last } = stream;
+    if (stream.entry.changesOnly) {
+      stream.last = data;
+      stream.send({ id, changes: changesBetween(last, data), sequence, generation });
+    } else stream.send({ id, data, sequence, generation });
   }
 
   #awaitAcknowledgement(stream: BridgeStream): void {
