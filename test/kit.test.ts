@@ -1,31 +1,43 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
+import { build, type Rolldown } from 'vite';
+import { root } from '../scripts/set-up.mjs';
 import { accessibilityProblems } from './driver/accessibility.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
-
-const board = `import('/kit/testing-board.tsx')`;
 
 let app: App;
 let ui: DrivenPage;
 
 before(async () => {
-  app = await startApp({ mode: 'dev' });
-  ui = await app.view('http://localhost');
-  // The server builds the packages on first use, and then loads the page again.
-  await ui.waitFor(`${board}.then(() => true)`, 60_000);
+  app = await startApp({ mode: 'demo' });
+  ui = await app.view('http://localhost:');
+  await ui.evaluate(await buildBoard());
 });
 after(() => app.stop());
 
 beforeEach(async () => {
   await preferReducedMotion(false);
-  await ui.evaluate(`${board}.then(({ showBoard }) => showBoard())`);
+  await ui.evaluate('board.showBoard()');
   await ui.waitFor('document.querySelector("main h1")');
 });
 
+/** A script that leaves the page with the controls in `board`. Their styles are those of the interface around it. */
+async function buildBoard(): Promise<string> {
+  const [built] = (await build({
+    configFile: false,
+    root: join(root, 'ui'),
+    logLevel: 'error',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: { write: false, lib: { entry: 'kit/testing-board.tsx', formats: ['iife'], name: 'board' } },
+  })) as Rolldown.RolldownOutput[];
+  return built!.output[0].code;
+}
+
 const focused = `(document.activeElement.ariaLabel ?? document.activeElement.textContent.trim())`;
 const waitForFocus = (name: string) => ui.waitFor(`${focused} === ${JSON.stringify(name)}`);
-const areViewsHidden = `import('/shell/browser-views-hidden.ts').then((it) => it.BrowserViewsHiddenStore.getState())`;
+const areViewsHidden = 'board.BrowserViewsHiddenStore.getState()';
 
 function preferReducedMotion(isReduced: boolean): Promise<void> {
   const value = isReduced ? 'reduce' : 'no-preference';

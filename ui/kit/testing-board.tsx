@@ -22,6 +22,8 @@ import {
   Wordmark,
 } from './index.ts';
 
+export { BrowserViewsHiddenStore } from '../shell/browser-views-hidden.ts';
+
 const LEVELS = ['Off', 'Ask', 'Allow'].map((label) => ({ value: label.toLowerCase(), label }));
 
 const root = createRoot(document.body.appendChild(document.createElement('div')));
