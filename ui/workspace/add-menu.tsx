@@ -26,6 +26,7 @@ export function AddMenu({
   onCancel(): void;
 }) {
   const menu = useRef<HTMLDivElement>(null);
+  const close = useEffectEvent(onClose);
   const cancel = useEffectEvent(onCancel);
   useEffect(() => {
     const showViews = hideBrowserViewsWhileOpen();
@@ -33,9 +34,14 @@ export function AddMenu({
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       if (event.key === 'Escape') cancel();
     };
+    const onPointerDown = ({ target }: PointerEvent) => {
+      if (!menu.current!.parentElement!.contains(target as Node)) close(); // the pane itself lies under the layer
+    };
     document.addEventListener('keydown', onKeyDown);
+    document.addEventListener('pointerdown', onPointerDown);
     return () => {
       document.removeEventListener('keydown', onKeyDown);
+      document.removeEventListener('pointerdown', onPointerDown);
       showViews();
     };
   }, []);

@@ -108,33 +108,42 @@ export function clearFileDraft(): void {
   WorkspaceFileSelection.setState({ draft: null });
 }
 
-/** Of one workspace: each store holds one thing for the whole interface. */
+/** The tabs of one workspace that only the interface knows. Each store holds one for the whole interface. */
 export interface PseudoTabs {
   tool: ChatToolRow | null;
   fileChange: FileChange | undefined;
   isNewTabOpen: boolean;
-  app: WorkspaceAppChoice | null;
-  isAppSelected: boolean;
   /** The path of the open file. */
   file: string | null;
-  isFileSelected: boolean;
+  app: WorkspaceAppChoice | null;
+  /** The one that is shown; null while the tasks or a resource are. */
+  front: 'tool' | 'new-tab' | 'file' | 'app' | null;
 }
 
-/** The tabs that only the interface knows, next to the workspace's resources. */
-export function usePseudoTabs(workspaceKey: string): PseudoTabs {
+export function usePseudoTabs(workspaceKey: string | null): PseudoTabs {
+  const isOwn = ({ key }: { key: string | null }) => key !== null && key === workspaceKey;
   const inspection = useStore(ToolInspectionStore);
-  const newTab = useStore(NewTabStore);
-  const app = useStore(WorkspaceAppSelection);
-  const file = useStore(WorkspaceFileSelection);
-  const isOwn = ({ key }: { key: string | null }) => key === workspaceKey;
+  const tool = isOwn(inspection) ? inspection.tool : null;
+  const isNewTabOpen = isOwn(useStore(NewTabStore));
+  const files = useStore(WorkspaceFileSelection);
+  const file = isOwn(files) ? files.path : null;
+  const apps = useStore(WorkspaceAppSelection);
+  const app = isOwn(apps) ? apps.app : null;
   return {
-    tool: isOwn(inspection) ? inspection.tool : null,
-    fileChange: isOwn(inspection) ? inspection.fileChange : undefined,
-    isNewTabOpen: isOwn(newTab) && newTab.open,
-    app: isOwn(app) ? app.app : null,
-    isAppSelected: isOwn(app) && app.selected,
-    file: isOwn(file) ? file.path : null,
-    isFileSelected: isOwn(file) && file.selected,
+    tool,
+    fileChange: tool ? inspection.fileChange : undefined,
+    isNewTabOpen,
+    file,
+    app,
+    front: tool
+      ? 'tool'
+      : isNewTabOpen
+        ? 'new-tab'
+        : file && files.selected
+          ? 'file'
+          : app && apps.selected
+            ? 'app'
+            : null,
   };
 }
 

@@ -50,18 +50,16 @@ function describe(
   { id, kind }: WorkspaceTab,
   { workspaceKey, snapshot, pseudo, view: shown, isTasksActive }: Shown,
 ): Partial<StripTab> {
-  const { tool, isFileSelected, isAppSelected } = pseudo;
-  const showsResources = !tool && !isFileSelected && !isAppSelected && !isTasksActive;
   const isShown = (view: PaneView['view'], resource: { id: string } | null) =>
-    showsResources && shown.view === view && resource?.id === id;
+    !pseudo.front && !isTasksActive && shown.view === view && resource?.id === id;
   const close = () => void workspaceStore.closePage(workspaceKey, id).catch(() => {}); // the tab stays
   switch (kind) {
     case 'tasks':
       return { active: isTasksActive };
     case 'file':
-      return { active: isFileSelected && !tool, onClose: clearWorkspaceFile, closeLabel: 'Close file' };
+      return { active: pseudo.front === 'file', onClose: clearWorkspaceFile, closeLabel: 'Close file' };
     case 'app':
-      return { active: isAppSelected && !tool, onClose: clearWorkspaceApp, closeLabel: 'Close mini app' };
+      return { active: pseudo.front === 'app', onClose: clearWorkspaceApp, closeLabel: 'Close mini app' };
     case 'app-preview':
       return { active: isShown('app-preview', shown.preview), onClose: close, closeLabel: 'Close preview' };
     case 'page': {

@@ -72,11 +72,16 @@ export function WorkspacePane({
     if (newTabKey !== null && newTabKey !== workspaceKey) closeNewTab();
   }, [newTabKey, workspaceKey]);
 
+  // Whatever the chat opens meanwhile comes before a picker.
+  const { tool, file, app, front } = pseudo;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also the next tool, file or app
+  useEffect(() => {
+    if (front) setPicker(null);
+  }, [front, tool, file, app]);
+
   const hasTasks = isChatWorkspace(workspaceKey);
   const hasLivePage = snapshot.resources.some(({ kind, live }) => kind === 'browser' && live);
-  const isNothingElseShown =
-    !pseudo.tool && !pseudo.isFileSelected && !pseudo.isAppSelected && !pseudo.isNewTabOpen && hasTasks;
-  const isTasksActive = isNothingElseShown && (isTasksForced || (selectedResourceId === null && !hasLivePage));
+  const isTasksActive = hasTasks && !front && (isTasksForced || (selectedResourceId === null && !hasLivePage));
   const view = pickWorkspaceView(snapshot, pseudo.isNewTabOpen);
 
   const showNewTab = () => {
@@ -131,12 +136,12 @@ export function WorkspacePane({
     if (picker === 'file') {
       return <FilePicker onBack={onBack} onOpen={(path) => onPick(() => openWorkspaceFile(workspaceKey, path))} />;
     }
-    if (pseudo.tool) {
+    if (tool) {
       return (
         <div className="pane-body">
-          <h2>{pseudo.tool.summary}</h2>
+          <h2>{tool.summary}</h2>
           <ToolDetailsPanel
-            row={pseudo.tool}
+            row={tool}
             fileChange={pseudo.fileChange}
             workspaceKey={workspaceKey}
             onSourceOpen={() => forceTasks(false)}
@@ -144,7 +149,7 @@ export function WorkspacePane({
         </div>
       );
     }
-    if ((pseudo.isFileSelected || pseudo.isAppSelected) && !pseudo.isNewTabOpen) return null;
+    if (front === 'file' || front === 'app') return null; // it is kept below
     if (isTasksActive) {
       return <TasksView snapshot={snapshot} onApp={onApp} onSource={() => forceTasks(false)} onNewTab={showNewTab} />;
     }
@@ -159,8 +164,6 @@ export function WorkspacePane({
     );
   };
 
-  const isKeptViewFree = !pseudo.tool && !pseudo.isNewTabOpen && !picker;
-  const { app, file } = pseudo;
   return (
     <section className="pane" aria-label="Workspace">
       <TabStrip
@@ -198,11 +201,11 @@ export function WorkspacePane({
         <WorkspaceAppTab
           key={JSON.stringify([workspaceKey, app.appId, app.view, app.revision])}
           app={app}
-          active={visible && pseudo.isAppSelected && isKeptViewFree}
+          active={visible && front === 'app' && !picker}
         />
       )}
       {file && (
-        <div className="pane-kept" hidden={!pseudo.isFileSelected || !isKeptViewFree}>
+        <div className="pane-kept" hidden={front !== 'file' || picker !== null}>
           <WorkspaceFileView key={JSON.stringify([workspaceKey, file])} workspaceKey={workspaceKey} path={file} />
         </div>
       )}
