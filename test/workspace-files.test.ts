@@ -8,7 +8,7 @@ import type { DrivenPage } from './driver/page.ts';
 
 test('a file of this computer is copied, edited in the pane and handed to the chat', async () => {
   await using app = await startApp({ mode: 'demo' });
-  const ui = await app.view('Zivra');
+  const ui = await app.view('http://localhost:');
   await allowFiles(ui);
   await ui.click('button', 'Open a file');
 
