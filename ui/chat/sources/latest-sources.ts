@@ -3,6 +3,7 @@ import { sourceUrl } from '../../../src/shared/chat/search.ts';
 import { isPlainObject } from '../../../src/shared/plain-object.ts';
 import type { ChatToolRow } from '../../../src/shared/sdk/index.ts';
 import { parseWebSearchTool } from '../tools/parsers.ts';
+import { oncePerRow } from '../tools/recorded-call.ts';
 
 export interface SourceEntry {
   url: string;
@@ -26,7 +27,7 @@ export function latestSources(rows: ChatToolRow[]): SourceEntry[] {
   return [...sources.values()];
 }
 
-function sourcesOf(row: ChatToolRow): SourceEntry[] {
+const sourcesOf = oncePerRow((row): SourceEntry[] => {
   const search = parseWebSearchTool(row);
   if (search) {
     if (search.state !== 'ok' && search.state !== 'incomplete') return [];
@@ -37,4 +38,4 @@ function sourcesOf(row: ChatToolRow): SourceEntry[] {
   if (!isPlainObject(page) || !READ_STATES.includes(String(page.state))) return [];
   const title = typeof page.title === 'string' ? page.title : row.summary;
   return [{ url: String(page.sourceUrl), title, kind: 'page', toolId: row.id }];
-}
+});

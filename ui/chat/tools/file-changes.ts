@@ -6,7 +6,7 @@ import {
   type MessageView,
 } from '../../../src/shared/sdk/index.ts';
 import { parseFileReadTool } from './parsers.ts';
-import { finishedCall, parseAs } from './recorded-call.ts';
+import { finishedCall, oncePerRow, parseAs } from './recorded-call.ts';
 
 /** A text file before and after one call that wrote it. */
 export interface FileChange {
@@ -21,6 +21,14 @@ export interface FileChange {
 export interface DiffLine {
   kind: 'context' | 'removed' | 'added';
   text: string;
+}
+
+interface FileText {
+  path: string;
+  revision: string;
+  text: string;
+  /** The revision that a write replaced, null for a new file. A read has none. */
+  replaced?: string | null;
 }
 
 type FsWrite = CapEntries['fs.write'];
@@ -47,15 +55,15 @@ export function fileChangesFromTools(messages: Pick<MessageView, 'id' | 'tools'>
   const texts = new Map<string, string>(); // by `fileChangeKey`
   for (const message of messages) {
     for (const row of message.tools) {
-      if (hasPlaceholder(row)) continue; // its texts are not those of the file
-      const read = parseFileReadTool(row);
-      if (read?.whole && read.encoding === 'utf8' && byteLength(read.content) === read.size) {
-        texts.set(fileChangeKey(read.path, read.revision), read.content);
+      const file = wholeFileText(row);
+      if (!file) continue;
+      const { path, revision, text, replaced } = file;
+      if (replaced !== undefined) {
+        const before = replaced === null ? null : texts.get(fileChangeKey(path, replaced));
+        if (before === undefined) continue;
+        changes.set(`${message.id}:${row.id}`, { path, revision, before, after: text });
       }
-      const change = parseFileWrite(row, texts);
-      if (!change) continue;
-      texts.set(fileChangeKey(change.path, change.revision), change.after);
-      changes.set(`${message.id}:${row.id}`, change);
+      texts.set(fileChangeKey(path, revision), text);
     }
   }
   return changes;
@@ -88,7 +96,19 @@ export function undoFileChange(change: FileChange, { write, remove }: UndoOperat
   return write({ path, expectedRevision, requestKey, content, encoding: 'utf8', truncate: true });
 }
 
-function parseFileWrite(row: ChatToolRow, texts: Map<string, string>): FileChange | null {
+/** What a call read from a text file or wrote into it, if that is the whole text. */
+const wholeFileText = oncePerRow((row): FileText | null => {
+  const isPrivate = [row.details?.input, row.details?.output].some((text) => text?.includes(PII_PREFIX));
+  return isPrivate ? null : (textRead(row) ?? textWritten(row)); // placeholders are not what the file holds
+});
+
+function textRead(row: ChatToolRow): FileText | null {
+  const read = parseFileReadTool(row);
+  if (!read?.whole || read.encoding !== 'utf8' || byteLength(read.content) !== read.size) return null;
+  return { path: read.path, revision: read.revision, text: read.content };
+}
+
+function textWritten(row: ChatToolRow): FileText | null {
   const call = finishedCall(row, 'fs_write');
   const { args, result } = filesystemContracts['fs.write'];
   const input = parseAs(args, call?.input);
@@ -98,13 +118,7 @@ function parseFileWrite(row: ChatToolRow, texts: Map<string, string>): FileChang
   const { kind, revision, readOnly, size } = output.entry;
   if (output.entry.path !== path || kind !== 'file' || readOnly) return null;
   const isWhole = encoding === 'utf8' && offset === 0 && truncate && byteLength(content) === size;
-  if (!isWhole || size > MAX_WRITE_BYTES) return null;
-  const before = expectedRevision === null ? null : texts.get(fileChangeKey(path, expectedRevision));
-  return before === undefined ? null : { path, revision, before, after: content };
-}
-
-function hasPlaceholder({ details }: ChatToolRow): boolean {
-  return [details?.input, details?.output].some((text) => text?.includes(PII_PREFIX));
+  return isWhole && size <= MAX_WRITE_BYTES ? { path, revision, text: content, replaced: expectedRevision } : null;
 }
 
 function byteLength(text: string): number {

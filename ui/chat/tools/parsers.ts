@@ -11,7 +11,7 @@ import {
   profileContracts,
   type UserProfile,
 } from '../../../src/shared/sdk/index.ts';
-import { finishedCall, parseAs } from './recorded-call.ts';
+import { finishedCall, oncePerRow, parseAs } from './recorded-call.ts';
 
 export interface LatestPlan {
   plan: ChatPlan;
@@ -39,10 +39,10 @@ export interface ScriptRunTarget {
   runId: string;
 }
 
-export function parsePlanTool(row: ChatToolRow): ChatPlan | null {
+export const parsePlanTool = oncePerRow((row): ChatPlan | null => {
   const plan = parseAs(chatPlanSchema, finishedCall(row, 'update_plan')?.output);
   return plan?.plan.every(({ step }) => step.trim()) ? plan : null;
-}
+});
 
 export function latestPlan(messages: MessageView[]): LatestPlan | null {
   const answers = messages.filter(({ role }) => role === 'assistant').reverse();
@@ -55,21 +55,21 @@ export function latestPlan(messages: MessageView[]): LatestPlan | null {
   return null;
 }
 
-export function parseWebSearchTool(row: ChatToolRow): WebSearchResult | null {
+export const parseWebSearchTool = oncePerRow((row): WebSearchResult | null => {
   const search = parseAs(webSearchResultSchema, finishedCall(row, 'web_search')?.output);
   if (!search) return null;
   const results = search.results.filter(({ url }) => sourceUrl(url));
   const isCut = results.length < search.results.length && search.state === 'ok';
   return { ...search, results, state: isCut ? 'incomplete' : search.state };
-}
+});
 
-export function parseProfileGetTool(row: ChatToolRow): { profile: UserProfile | null } | null {
+export const parseProfileGetTool = oncePerRow((row): { profile: UserProfile | null } | null => {
   const call = finishedCall(row, 'profile_get');
   const { args, result } = profileContracts['profile.get'];
   return parseAs(args, call?.input) && parseAs(result, call?.output);
-}
+});
 
-export function parseFileReadTool(row: ChatToolRow): FileRead | null {
+export const parseFileReadTool = oncePerRow((row): FileRead | null => {
   const call = finishedCall(row, 'fs_read');
   const { args, result } = filesystemContracts['fs.read'];
   const input = parseAs(args, call?.input);
@@ -81,9 +81,9 @@ export function parseFileReadTool(row: ChatToolRow): FileRead | null {
   const { revision, size } = entry;
   const whole = offset === 0 && nextOffset === null;
   return { path, revision, encoding, content, size, offset, nextOffset, whole };
-}
+});
 
-export function parseScriptsRunTool(row: ChatToolRow): ScriptRunTarget | null {
+export const parseScriptsRunTool = oncePerRow((row): ScriptRunTarget | null => {
   const call = finishedCall(row, 'scripts_run');
   const input = parsePayload(call?.input ?? '');
   const output = parsePayload(call?.output ?? '');
@@ -91,7 +91,7 @@ export function parseScriptsRunTool(row: ChatToolRow): ScriptRunTarget | null {
   const { appId, script } = input;
   const { runId } = output;
   return isId(appId) && isId(script) && isId(runId) ? { appId, script, runId } : null;
-}
+});
 
 /** The request as it stood when the call ended. Null too for a call that was recorded for another conversation. */
 export function parseSendFileTool(row: ChatToolRow, conversationId: string): FileSendView | null {

@@ -12,3 +12,13 @@ export function parseAs<Schema extends TSchema>(schema: Schema, text: string | u
   const value = parsePayload(text ?? '');
   return matchesSchema(schema, value) ? value : null;
 }
+
+/** Parses each row once. While an answer grows word by word, the rows of all others keep their identity. */
+export function oncePerRow<Parsed>(parse: (row: ChatToolRow) => Parsed): (row: ChatToolRow) => Parsed {
+  const parsed = new WeakMap<ChatToolRow, { value: Parsed }>();
+  return (row) => {
+    const known = parsed.get(row) ?? { value: parse(row) };
+    parsed.set(row, known);
+    return known.value;
+  };
+}
