@@ -1,3 +1,4 @@
+import { Fragment } from 'react';
 import { isPlainObject } from '../../src/shared/plain-object.ts';
 import type { WorkspaceResource } from '../../src/shared/platform-contracts/workspace.ts';
 import { SectionCard } from '../kit/index.ts';
@@ -8,10 +9,10 @@ export function RecordDetails({ resource }: { resource: WorkspaceResource }) {
       <SectionCard title={resource.title}>
         <dl className="facts">
           {fieldsOf(resource.detail).map(([key, value]) => (
-            <div key={key}>
+            <Fragment key={key}>
               <dt>{key}</dt>
               <dd>{value}</dd>
-            </div>
+            </Fragment>
           ))}
         </dl>
       </SectionCard>
