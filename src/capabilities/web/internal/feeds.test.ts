@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type Feed, parseFeed } from './feeds.ts';
+
+const URL_OF_FEED = 'https://news.example/feeds/all.xml';
+const rss = (items: string, channel = '') =>
+  `<rss version="2.0"><channel><title>News</title>${channel}${items}</channel></rss>`;
+const atom = (content: string) => `<feed xmlns="http://www.w3.org/2005/Atom"><title>News</title>${content}</feed>`;
+const json = (rest: object) => JSON.stringify({ version: 'https://jsonfeed.org/version/1.1', title: 'News', ...rest });
+
+const NOTHING = { id: `${URL_OF_FEED}#item-0`, title: '', link: null, summary: '', publishedAt: null };
+
+const items: { what: string; feed: string; item: Partial<Feed['items'][0]> }[] = [
+  { what: 'an item with nothing in it', feed: rss('<item/>'), item: NOTHING },
+  {
+    what: 'markup in CDATA, a relative link and an old date',
+    feed: rss(
+      '<item><title><![CDATA[<b>Rain</b> &amp; sun]]></title><link> ../a?b=1 </link><pubDate>Fri, 01 Jan 27 10:00:00 +0100</pubDate></item>',
+    ),
+    item: {
+      id: 'https://news.example/a?b=1',
+      title: 'Rain & sun',
+      link: 'https://news.example/a?b=1',
+      publishedAt: '2027-01-01T09:00:00.000Z',
+    },
+  },
+  {
+    what: 'escaped markup, scripts and modules',
+    feed: `<rss xmlns:c="urn:content" xmlns:dc="urn:dc"><channel><item><guid>7</guid><c:encoded>&lt;p&gt;One&lt;/p&gt;
+      &lt;script&gt;alert(1)&lt;/script&gt;&lt;p&gt;two&lt;/p&gt;</c:encoded><dc:date>2027-01-01T10:00:00</dc:date></item></channel></rss>`,
+    item: { id: '7', summary: 'One two', publishedAt: '2027-01-01T10:00:00.000Z' },
+  },
+  {
+    what: 'an entry with several links',
+    feed: atom(
+      '<entry><id>urn:1</id><link rel="edit" href="/edit"/><link href="/read"/><updated>2027-01-01T00:00:00Z</updated><content type="xhtml"><div xmlns="urn:x">Long <i>text</i></div></content></entry>',
+    ),
+    item: {
+      id: 'urn:1',
+      link: 'https://news.example/read',
+      summary: 'Long text',
+      publishedAt: '2027-01-01T00:00:00.000Z',
+    },
+  },
+  {
+    what: 'an item of a JSON feed',
+    feed: json({
+      items: [{ id: 'a', content_text: ' One\n two ', external_url: 'javascript:alert(1)', date_published: 'soon' }],
+    }),
+    item: { id: 'a', title: '', link: null, summary: 'One\n two', publishedAt: null },
+  },
+];
+
+for (const { what, feed, item } of items) {
+  test(`reads ${what}`, async () => {
+    const [read] = (await parseFeed(feed, URL_OF_FEED)).items;
+    assert.deepEqual(read, { ...read, ...item });
+  });
+}
+
+for (const { what, feed, text } of [
+  { what: 'a document type', feed: `<!doctype rss>${rss('')}`, text: 'Feed document declarations are not supported.' },
+  { what: 'an unknown entity', feed: rss('<item>&nbsp;</item>'), text: 'The source is not well-formed feed XML.' },
+  { what: 'an unbound prefix', feed: rss('<a:item/>'), text: 'The source is not well-formed feed XML.' },
+  {
+    what: '65 levels',
+    feed: '<feed>'.repeat(65) + '</feed>'.repeat(65),
+    text: 'The source is not well-formed feed XML.',
+  },
+  { what: 'an empty answer', feed: '', text: 'The source is not well-formed feed XML.' },
+  { what: 'a web page', feed: '<html><body/></html>', text: 'The source is not RSS, Atom or JSON Feed.' },
+  { what: 'a feed without a channel', feed: '<rss/>', text: 'The RSS feed has no channel.' },
+  { what: 'broken JSON', feed: '{"version": 1,', text: 'The source is not a valid JSON Feed.' },
+  { what: 'other JSON', feed: '{"version": 1, "items": []}', text: 'The source is not a supported JSON Feed.' },
+  { what: 'an item without an id', feed: json({ items: [{}] }), text: 'A JSON Feed item needs an ID.' },
+  { what: 'an item that is none', feed: json({ items: [[]] }), text: 'The feed has an invalid item.' },
+]) {
+  test(`refuses ${what}`, () =>
+    assert.rejects(parseFeed(feed, URL_OF_FEED), { code: 'unavailable', userMessage: text }));
+}
+
+test('says how many items there are, and whether all are here', async () => {
+  const feed = rss('<item/>'.repeat(30));
+  const count = async (text: string, limit?: number) => {
+    const { items: read, totalItems, complete } = await parseFeed(text, URL_OF_FEED, limit);
+    return [read.length, totalItems, complete];
+  };
+  assert.deepEqual(await count(feed), [20, 30, false]);
+  assert.deepEqual(await count(feed, 30), [30, 30, true]);
+  assert.deepEqual(await count(atom('<link rel="next" href="?page=2"/>')), [0, 0, false]);
+  assert.deepEqual(await count(json({ items: [], next_url: 'https://a.example' })), [0, 0, false]);
+});
+
+test('deeply nested markup in a title is only text', async () => {
+  const nested = '&lt;b&gt;'.repeat(100_000);
+  const began = performance.now();
+  const { title } = await parseFeed(rss('').replace('News', `${nested}Deep`), URL_OF_FEED);
+  assert.equal(title, 'Deep');
+  assert.ok(performance.now() - began < 5_000);
+});

@@ -1,0 +1,48 @@
+import { Tokenizer } from 'htmlparser2';
+
+/** What is in them is never shown. */
+const HIDDEN = ['script', 'style'];
+
+const nothing = () => {};
+
+/**
+ * The text of a piece of HTML on one line. No tree is built, so deeply nested markup costs no more than other markup,
+ * and reading stops once there is enough.
+ */
+export function htmlText(html: string, maxLength: number): string {
+  let text = '';
+  let hiddenBy = '';
+  const tokenizer = new Tokenizer(
+    {},
+    {
+      ontext: (start, end) => add(html.slice(start, end)),
+      ontextentity: (codePoint) => add(String.fromCodePoint(codePoint)),
+      onopentagname(start, end) {
+        const name = html.slice(start, end).toLowerCase();
+        if (!hiddenBy && HIDDEN.includes(name)) hiddenBy = name;
+      },
+      onclosetag(start, end) {
+        if (html.slice(start, end).toLowerCase() === hiddenBy) hiddenBy = '';
+      },
+      onattribdata: nothing,
+      onattribend: nothing,
+      onattribentity: nothing,
+      onattribname: nothing,
+      oncdata: nothing,
+      oncomment: nothing,
+      ondeclaration: nothing,
+      onend: nothing,
+      onopentagend: nothing,
+      onprocessinginstruction: nothing,
+      onselfclosingtag: nothing,
+    },
+  );
+  function add(piece: string): void {
+    if (hiddenBy) return;
+    text = (text + piece).replace(/\s+/g, ' ');
+    if (text.trimStart().length > maxLength) tokenizer.pause();
+  }
+  tokenizer.write(html);
+  if (tokenizer.running) tokenizer.end();
+  return text.trim().slice(0, maxLength);
+}
