@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { type LocalInternet, localInternet } from '../../../platform/network/testing.ts';
 import { MAX_BYTES, PublicWeb } from './public-web.ts';
@@ -44,7 +45,8 @@ const pages: Record<string, Answer> = {
     response.writeHead(200, { 'content-type': 'text/plain', 'content-length': MAX_BYTES + 1 }).write('x'),
   '/endless': (response) => {
     response.writeHead(200, { 'content-type': 'text/plain' });
-    const more = () => void (response.destroyed || response.write('x'.repeat(64 * 1024), more));
+    const more = () =>
+      void (response.closed || response.write('x'.repeat(64 * 1024), () => void setImmediate().then(more)));
     more();
   },
   '/broken': text(Buffer.from([0x61, 0xff])),
@@ -142,7 +144,9 @@ test('what takes too long, is cancelled, or has lost its caller ends at once', a
   await assert.rejects(get('/slow', new PublicWeb(net, 200)), stopped);
   const web = new PublicWeb(net);
   let isLive = true;
+  const before = net.reached.length;
   const left = web.fetch(`https://${HOST}/slow`, () => isLive);
+  while (net.reached.length === before) await setImmediate();
   isLive = false;
   await assert.rejects(left, stopped);
   await assert.rejects(
