@@ -33,6 +33,8 @@ export interface Shell {
   createView(options?: ViewOptions): View;
   /** A page that no window shows. */
   createHiddenPage(options?: ViewOptions): Page;
+  /** Keeps an empty view of this partition open ahead, so that the next new one comes at once. */
+  keepViewReady(partition: string): void;
   createChannel(): [Port, Port];
   /** Runs a script of the program in a process of its own, without standard streams. Its default export gets a `UtilityParent`. */
   startUtility(script: string, options?: { env?: Record<string, string>; args?: string[] }): UtilityProcess;

@@ -55,13 +55,13 @@ export class App {
   /** The exit code, or null after a signal. */
   readonly exited: Promise<number | null>;
   readonly #cleanUp: () => Promise<void>;
-  /** Of a program that already uses the same folder. */
-  readonly #others: string[];
+  /** Processes of a program that already uses the same folder. They may start more. */
+  readonly #others: Set<string>;
   #output = '';
   #remote: Remote | null = null;
   #stopped: Promise<number | null> | null = null;
 
-  private constructor(userData: string, others: string[], process: ChildProcess, cleanUp: () => Promise<void>) {
+  private constructor(userData: string, others: Set<string>, process: ChildProcess, cleanUp: () => Promise<void>) {
     this.userData = userData;
     this.#others = others;
     this.process = process;
@@ -74,7 +74,7 @@ export class App {
     const folder = userData ?? (await mkdtemp(join(tmpdir(), 'zivra-')));
     const profile = join(folder, NAMES[mode], 'engine');
     if (!existsSync(profile)) await copyReadyProfile(profile); // otherwise the first start takes seconds more
-    const others = processesOf(folder);
+    const others = new Set(processesOf(folder).map(({ pid }) => pid));
     const unpackaged = mode === 'start' ? null : await prepareUnpackaged(mode === 'dev' ? 'dev' : 'demo', 0);
     const child = spawn(packagedNode, [...(unpackaged?.args ?? program), `--driver=${socketIn(folder)}`, ...args], {
       cwd: root,
@@ -152,15 +152,15 @@ export class App {
     const left = await this.#processesLeft();
     await this.#cleanUp();
     if (code === 'late') throw new Error(`the program did not end within ${STOP_LIMIT_MS} ms:\n${this.output}`);
-    if (left.length > 0) throw new Error(`processes left behind:\n${left.join('\n')}`);
+    if (left.length > 0) throw new Error(`processes left behind:\n${left.map((it) => it.command).join('\n')}`);
     return code;
   }
 
   /** Those of the engine end after the program, on a busy machine seconds later. */
-  async #processesLeft(): Promise<string[]> {
+  async #processesLeft(): Promise<Process[]> {
     const deadline = Date.now() + STOP_LIMIT_MS;
     for (;;) {
-      const left = processesOf(this.userData).filter((it) => !this.#others.includes(it));
+      const left = processesOf(this.userData).filter((it) => !this.#others.has(it.pid) && !this.#others.has(it.parent));
       if (left.length === 0 || Date.now() > deadline) return left;
       await sleep(50);
     }
@@ -184,11 +184,20 @@ function homeIn(folder: string): Record<string, string> {
   return process.platform === 'darwin' ? { HOME: folder } : { XDG_CONFIG_HOME: folder };
 }
 
+interface Process {
+  pid: string;
+  parent: string;
+  command: string;
+}
+
 /** Every process of the engine names the folder of its data. */
-function processesOf(userData: string): string[] {
+function processesOf(userData: string): Process[] {
   return globSync('/proc/[0-9]*/cmdline').flatMap((file) => {
     const command = readIfThere(file).replaceAll('\0', ' ');
-    return command.includes(userData) ? [`${file.split('/')[2]} ${command.slice(0, 200)}`] : [];
+    if (!command.includes(userData)) return [];
+    const pid = file.split('/')[2]!;
+    const parent = /^PPid:\s*(\d+)/m.exec(readIfThere(`/proc/${pid}/status`))?.[1] ?? '';
+    return { pid, parent, command: `${pid} ${command.slice(0, 200)}` };
   });
 }
 

@@ -34,6 +34,7 @@ import { startUtility } from './program/utility.ts';
 import { HostBoxes } from './window/boxes.ts';
 import { HostMenus } from './window/menus.ts';
 import { WindowPlace } from './window/places.ts';
+import { ReadyPlaces } from './window/ready-places.ts';
 import { ChromiumView } from './window/view.ts';
 import { ChromiumWindow } from './window/window.ts';
 
@@ -68,11 +69,10 @@ class ChromiumShell implements Shell {
   readonly #options: ChromiumShellOptions;
   readonly #starting = Promise.withResolvers<Engine>();
   readonly #sessions = new Map<string, ChromiumSession>();
+  readonly #readyPlaces = new ReadyPlaces((partition) => this.#newPlace(partition));
   #engine: Engine | null = null;
   #instance: Instance | null = null;
   #window: ChromiumWindow | null = null;
-  /** For the user interface, whose process starts while the program still builds itself. */
-  #preparedPlace: WindowPlace | null = null;
   #isClosing = false;
   /** Where the last context menu was asked for, in the window. */
   #pointer = { x: 0, y: 0 };
@@ -118,12 +118,17 @@ class ChromiumShell implements Shell {
     view.page.on('contextMenu', ({ x, y }) => {
       this.#pointer = { x: view.bounds.x + x * view.page.zoom, y: view.bounds.y + y * view.page.zoom };
     });
+    view.page.on('loadingStopped', () => this.#readyPlaces.refill()); // earlier, it would hold up the load
     return view;
   }
 
   /** A view that no window has been given. It paints, stores and is captured as the others are. */
   createHiddenPage(options?: ViewOptions): Page {
     return this.createView(options).page;
+  }
+
+  keepViewReady(partition: string): void {
+    this.#readyPlaces.keep(partition);
   }
 
   createChannel(): [Port, Port] {
@@ -152,11 +157,11 @@ class ChromiumShell implements Shell {
   }
 
   #place(partition: string, transparent?: boolean): WindowPlace {
-    const prepared = this.#preparedPlace;
-    if (prepared && partition === DEFAULT_PARTITION && !transparent) {
-      this.#preparedPlace = null;
-      return prepared;
-    }
+    const ready = transparent ? undefined : this.#readyPlaces.take(partition);
+    return ready ?? this.#newPlace(partition, transparent);
+  }
+
+  #newPlace(partition: string, transparent?: boolean): WindowPlace {
     const place = new WindowPlace(this.#running(), {
       partition,
       transparent,
@@ -179,8 +184,7 @@ class ChromiumShell implements Shell {
       throw error;
     }
     this.#starting.resolve(this.#engine);
-    this.#preparedPlace = this.#place(DEFAULT_PARTITION);
-    this.#preparedPlace.open().catch(() => {}); // its page reports it
+    this.#readyPlaces.open(DEFAULT_PARTITION); // for the user interface, while the program still builds itself
     this.#watch(this.#engine);
     if (this.#options.driver) openDoor(this.#engine, this.#options.driver);
   }
@@ -215,6 +219,7 @@ class ChromiumShell implements Shell {
   #watch({ protocol, hostTarget, exited, close, process: child }: Engine): void {
     protocol.listen(undefined, (method, { targetId, status, errorCode }) => {
       if (method !== 'Target.targetCrashed') return;
+      this.#readyPlaces.drop(targetId).catch(() => {}); // the engine is gone
       this.app.events.emit('processGone', { kind: 'renderer', reason: status, exitCode: errorCode });
       if (targetId === hostTarget.targetId) void close(); // with the host page, the window is gone
     });

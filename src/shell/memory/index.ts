@@ -100,6 +100,8 @@ export class MemoryShell implements Shell {
     return page;
   }
 
+  keepViewReady(): void {}
+
   createChannel(): [MemoryPort, MemoryPort] {
     return MemoryPort.pair();
   }

@@ -16,7 +16,7 @@ import { WebsiteBrowser } from './website-service.ts';
 export interface BrowserInstallDeps
   extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,
     Pick<PaneEntriesDeps, 'getHosts' | 'toWindow' | 'testMocks'> {
-  shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard' | 'power' | 'session'>;
+  shell: Pick<Shell, 'createView' | 'keepViewReady' | 'popupMenu' | 'clipboard' | 'power' | 'session'>;
   window: AppWindow;
   access: AccessService;
   onTabClosed(tabId: string): void;
@@ -32,6 +32,7 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
   const { entries, testMode } = ctx;
   const allowFileUrls = testMode !== null;
   const tabs = new TabManager(shell, window, { allowFileUrls, isDev, openWorkspacePage, openExternal });
+  shell.keepViewReady(TAB_WEB_PREFERENCES.partition);
   wireTabEvents(tabs, { onClosed: deps.onTabClosed, onChanged: deps.onTabChanged });
   entries.platform.register(browserPlatformEntries({ ...deps, tabs }));
 

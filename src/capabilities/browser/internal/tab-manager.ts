@@ -9,7 +9,7 @@ import { tabMenu } from './tab-menu.ts';
 const log = createLogger('shell');
 
 /** Sites have a storage of their own, and no way to the program: there is no bridge script. */
-export const TAB_WEB_PREFERENCES: ViewOptions = { partition: 'persist:browse' };
+export const TAB_WEB_PREFERENCES = { partition: 'persist:browse' } satisfies ViewOptions;
 /** Just under that of the card around the page, so that the page follows it. */
 const PANE_PAGE_RADIUS = 11;
 /** For a tab that is read, used or pictured before any pane has shown one. */

@@ -306,13 +306,17 @@ export class ChromiumPage implements Page {
       steps.push(
         this.#cancelFileDialogs(sessionId),
         send('Page.enable'),
-        // A site's service worker would answer requests for documents before the layer hears of them.
-        send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
-        send('Network.setBypassServiceWorker', { bypass: true }),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: PRINT_SCRIPT }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: WORLD_SCRIPT, worldName: WORLD }),
         this.#place.watchKeys(sessionId),
+      );
+    }
+    if (hasDocument(type) && !this.#hasBridge) {
+      // A site's service worker would answer requests for documents before the layer hears of them.
+      steps.push(
+        send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+        send('Network.setBypassServiceWorker', { bypass: true }),
       );
     }
     if (type !== 'page') steps.push(send('Runtime.runIfWaitingForDebugger'));
