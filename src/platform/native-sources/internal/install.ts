@@ -1,0 +1,90 @@
+import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
+import { nativeSourcesContracts } from '../../../shared/platform-contracts/native-sources.ts';
+import type { AccessService } from '../../access/index.ts';
+import type { ModuleContext } from '../../context/index.ts';
+import type { ScopedSettings } from '../../db/index.ts';
+import { type Entry, entryFactory, requireUserInterface } from '../../registry/index.ts';
+import type { NativeSource } from './native-source.ts';
+import { NativeSources } from './native-sources.ts';
+import { NativeSourceTestControl } from './test-control.ts';
+
+const REFRESH_MS = 2_000;
+
+export interface InstalledNativeSources {
+  service: NativeSources;
+  close(): void;
+}
+
+/** In test mode the operating system is left alone: the driver offers a source of its own. */
+export function install(
+  ctx: ModuleContext,
+  access: AccessService,
+  source: NativeSource | null,
+): InstalledNativeSources {
+  const { testMode } = ctx;
+  const service = new NativeSources(testMode ? memorySettings() : ctx.db.settings, access);
+  const control = testMode && new NativeSourceTestControl(service, access, testMode);
+  if (!testMode && source) service.register(source);
+  ctx.entries.platform.register(nativeSourceEntries(service));
+  const timer = setInterval(() => service.refresh(), REFRESH_MS).unref();
+  testMode?.onReset(() => {
+    service.reset();
+    control?.reset();
+  });
+  return {
+    service,
+    close() {
+      clearInterval(timer);
+      service.close();
+      control?.reset();
+    },
+  };
+}
+
+function memorySettings(): ScopedSettings {
+  const values = new Map<string, string>();
+  return {
+    get: (key) => values.get(key) ?? null,
+    set: (key, value) => void values.set(key, value),
+    delete: (key) => void values.delete(key),
+  };
+}
+
+const entry = entryFactory<PlatformEntries>();
+const owner = 'native-sources';
+
+/** For the user's own screen alone, so that no app can make the system ask for anything. */
+export function nativeSourceEntries(service: NativeSources): Entry[] {
+  return [
+    entry('nativeSources.state', {
+      ...nativeSourcesContracts['nativeSources.state'],
+      owner,
+      kind: 'subscribe',
+      open(_args, caller, emit) {
+        requireUserInterface(caller);
+        service.refresh();
+        return { initial: service.state(), close: service.onChange(() => emit(() => service.state())) };
+      },
+    }),
+    entry('nativeSources.connect', {
+      ...nativeSourcesContracts['nativeSources.connect'],
+      owner,
+      kind: 'mutate',
+      run({ id }, caller) {
+        requireUserInterface(caller);
+        service.connect(id);
+        return {};
+      },
+    }),
+    entry('nativeSources.disconnect', {
+      ...nativeSourcesContracts['nativeSources.disconnect'],
+      owner,
+      kind: 'mutate',
+      run({ id }, caller) {
+        requireUserInterface(caller);
+        service.disconnect(id);
+        return {};
+      },
+    }),
+  ];
+}
