@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
-import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConversationView } from '../src/shared/sdk/index.ts';
 import { openTestDisplay, type TestDisplay } from '../src/shell/chromium/testing/display.ts';
+import { ask } from './ask.ts';
 import { startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
 
@@ -72,18 +71,4 @@ async function typeUntil(display: TestDisplay, end: Promise<unknown>): Promise<s
     typed += WORDS;
   }
   return typed;
-}
-
-/** Has the scripted model make these calls, and gives the conversation when it has answered. */
-function ask(ui: DrivenPage, conversationId: string | null, calls: string[]): Promise<ConversationView> {
-  const message = { conversationId, text: calls.join('\n'), model: null, requestKey: randomUUID() };
-  return ui.evaluate(`(async () => {
-    const { result } = await platform.call('chat.send', ${JSON.stringify(message)});
-    const { conversationId } = result;
-    return new Promise((resolve) => {
-      platform.watch('conversations.get', { conversationId }, ({ conversation }) => {
-        if (conversation.state !== 'running') resolve(conversation);
-      });
-    });
-  })()`);
 }

@@ -1,4 +1,14 @@
-import { Component, type ReactNode, type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import {
+  Component,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
 import { TRUSTED_UI_PAGES } from '../app/app-pages.ts';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
@@ -71,7 +81,7 @@ function useNativePlace(
   onFailure: () => void,
 ): void {
   const fail = useEffectEvent(onFailure);
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!viewId) return;
     const element = place.current!;
     const send = (visible: boolean) => callPlatform('app.layout', { viewId, bounds: boxOf(element), visible });

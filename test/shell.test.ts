@@ -1,0 +1,154 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, afterEach, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openTestDisplay, type TestDisplay } from '../src/shell/chromium/testing/display.ts';
+import { ask } from './ask.ts';
+import { type App, startApp } from './driver/index.ts';
+import type { DrivenPage } from './driver/page.ts';
+
+const skip = process.platform !== 'linux';
+/** For what needs a new process, which a busy machine starts slowly. */
+const LOADED_MS = 60_000;
+const doubles = ['scripted-model.ts', 'played-apps.ts'].map((name) => `--import=${join(import.meta.dirname, name)}`);
+
+let display: TestDisplay;
+let app: App;
+let ui: DrivenPage;
+/** Of the window's content on the screen. */
+let corner: { x: number; y: number };
+
+before(async () => {
+  if (skip) return;
+  display = await openTestDisplay();
+  const env = { DISPLAY: display.name, NODE_OPTIONS: doubles.join(' ') };
+  app = await startApp({ mode: 'demo', headless: false, env });
+  ui = await app.view('http://localhost:');
+  corner = await (await app.window()).evaluate(`(() => {
+    const side = (outerWidth - innerWidth) / 2;
+    return { x: screenX + side, y: screenY + outerHeight - innerHeight - side };
+  })()`);
+  await ui.waitFor(`document.querySelector('.conversation')`);
+});
+afterEach(() => ui?.send('Emulation.clearDeviceMetricsOverride'));
+after(async () => {
+  await app?.stop();
+  display?.end();
+});
+
+const path = () => ui.evaluate<string>('location.pathname');
+const focusIsOn = (name: string) => ui.waitFor(`document.activeElement.ariaLabel === ${JSON.stringify(name)}`);
+
+/** Where the user's pointer must be to lie on it. */
+async function placeOf(selector: string): Promise<{ x: number; y: number }> {
+  const { x, y } = await ui.waitFor<{ x: number; y: number }>(`(() => {
+    const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
+    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  })()`);
+  return { x: corner.x + x, y: corner.y + y };
+}
+
+function resize(width: number): Promise<unknown> {
+  return ui.send('Emulation.setDeviceMetricsOverride', { width, height: 700, deviceScaleFactor: 1, mobile: false });
+}
+
+test('the collapsed sidebar shows a name above everything, and the pointer may go on to it', { skip }, async () => {
+  const phone = await placeOf('.rail [aria-label="Phone"]');
+  await display.input('mousemove', phone.x, phone.y);
+  while (!(await app.views()).some(({ title }) => title === 'Sidebar label')) await sleep(50); // a new process
+  const label = await app.view('Sidebar label');
+  await label.waitFor('document.body.innerText === "Phone" && innerHeight === 34', LOADED_MS); // it has its place
+
+  await display.input('mousemove', phone.x + 50, phone.y);
+  await display.input('click', 1);
+  await ui.waitFor(`location.pathname === '/remote-access'`);
+  await ui.waitFor(`!document.querySelector('.rail-flyout')`);
+
+  await ui.evaluate(`document.querySelector('.rail [aria-label="Settings"]').focus()`);
+  await label.waitFor('document.body.innerText === "Settings"');
+  await ui.press('Escape');
+  await ui.waitFor(`!document.querySelector('.rail-flyout')`);
+  assert.equal(await path(), '/remote-access');
+});
+
+test('a view of an app stays open behind other screens until the app changes', { skip }, async () => {
+  const calls = () => [...app.output.matchAll(/^app\.(.*)$/gm)].map(([, call]) => call!);
+  const isCalled = async (pattern: RegExp) => {
+    const deadline = Date.now() + 10_000;
+    while (!pattern.test(calls().at(-1) ?? '')) {
+      assert.ok(Date.now() < deadline, `${pattern} does not come after ${calls().join('\n')}`);
+      await sleep(20);
+    }
+  };
+  await ui.click('.rail a', 'Notes');
+  await isCalled(/^layout .*"notes-1".*"visible":true/);
+  await ui.click('.rail a', 'Settings');
+  await isCalled(/^layout .*"notes-1".*"visible":false/);
+  await ui.click('.rail a', 'Notes');
+  await isCalled(/^layout .*"notes-1".*"visible":true/);
+  assert.equal(calls().filter((call) => /^open .*notes/.test(call)).length, 1);
+
+  await resize(900);
+  await ui.click('button', 'Open navigation menu');
+  await isCalled(/^layout .*"visible":false/);
+  await ui.press('Escape');
+  await isCalled(/^layout .*"visible":true/);
+
+  await ui.evaluate(`platform.call('app.enable', { appId: 'notes' })`);
+  await isCalled(/^layout .*"notes-2".*"visible":true/);
+  assert.ok(calls().some((call) => /^close .*notes-1/.test(call)));
+
+  await ui.evaluate(`history.pushState({}, '', '/apps/notes/other'); dispatchEvent(new PopStateEvent('popstate'))`);
+  await ui.click('a', 'Open app details');
+  assert.equal(await path(), '/apps/notes');
+});
+
+test('a narrow window opens the sidebar and the workspace over the screen', { skip }, async () => {
+  await ui.click('.rail a', 'Chat');
+  await resize(700);
+  await ui.click('button', 'Open navigation menu');
+  await ui.waitFor(`document.activeElement.textContent === 'Chat'`);
+  await ui.press('Escape');
+  await focusIsOn('Open navigation menu');
+
+  await ui.click('button', 'Open workspace');
+  await ui.waitFor(`document.querySelector('.layer [aria-label="Workspace"]')`);
+  await ui.clickAt(20, 300);
+  await focusIsOn('Open workspace');
+  await ui.click('button', 'Open workspace');
+  await ui.send('Emulation.clearDeviceMetricsOverride');
+  await ui.waitFor(`!document.querySelector('.layer') && document.querySelector('.content [aria-label="Workspace"]')`);
+});
+
+test('the user drags the divider over a web page, and the agent closes the workspace', { skip }, async () => {
+  const site = createServer((_request, response) => response.end('<title>Page</title>'));
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const conversationId = (await path()).replace('/chat/', '');
+  const paneWidth = () => ui.evaluate<number>(`document.querySelector('.pane-place').offsetWidth`);
+  try {
+    await ask(ui, conversationId, [`open_page {"url":"${url}"}`]);
+    const page = await app.view(url);
+    await page.waitFor('innerWidth > 400'); // it has its place in the pane
+    const width = await paneWidth();
+    const { x, y } = await placeOf('.divider');
+    await display.input('mousemove', x, y, 'mousedown', 1, 'mousemove', x + 9, y, 'mousemove', x + 20, y, 'mouseup', 1);
+    await ui.waitFor(`document.querySelector('.pane-place').offsetWidth === ${Math.max(width - 20, 440)}`);
+    await page.waitFor(`innerWidth < ${width - 10}`);
+
+    await ui.evaluate(`document.querySelector('.divider').focus()`);
+    await ui.press('Home');
+    await ui.waitFor(`document.querySelector('.divider').ariaValueNow === '440'`);
+
+    await ui.waitFor(`document.querySelector('.rail-collapsed')`);
+    const calls = ['set_sidebar {"expanded":true}', 'set_workspace_open {"open":false}', 'read_screen'];
+    const { messages } = await ask(ui, conversationId, calls);
+    assert.ok(messages.at(-1)!.text.includes(`"path":"/chat/${conversationId}"`));
+    await ui.waitFor(`document.querySelector('.rail:not(.rail-collapsed)') && !document.querySelector('.divider')`);
+  } finally {
+    site.close();
+  }
+});
