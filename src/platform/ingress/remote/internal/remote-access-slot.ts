@@ -1,4 +1,5 @@
 import { Listeners } from '../../../../shared/listeners.ts';
+import type { RemoteSessionRegistry } from './companion-lease.ts';
 
 /** Remote access once it runs. */
 export interface InstalledRemoteAccess {
@@ -15,6 +16,8 @@ export interface InstalledRemoteAccess {
  * deleting all data and quitting always have a defined behaviour.
  */
 export class RemoteAccessSlot {
+  /** Without remote access no phone can be asked. */
+  readonly sessions: RemoteSessionRegistry = { list: () => [] };
   #installed: InstalledRemoteAccess | undefined;
   readonly #listeners = new Listeners();
 
