@@ -11,6 +11,8 @@ import {
 import { workspaceStore } from '../../workspace/workspace-store.ts';
 import { PrivateText } from '../private-text.tsx';
 
+const RIGHT_BUTTON = 2;
+
 export interface SourceLinkProps {
   url: string;
   title: string;
@@ -30,6 +32,7 @@ export function SourceLink({ url, title, workspaceKey, onOpen, inline = false, c
   if (!address) return <PrivateText text={title} />;
 
   const follow = (event: MouseEvent) => {
+    if (event.button === RIGHT_BUTTON) return;
     event.preventDefault();
     void open(address);
   };
