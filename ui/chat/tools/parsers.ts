@@ -85,8 +85,9 @@ export const parseFileReadTool = oncePerRow((row): FileRead | null => {
 
 export const parseScriptsRunTool = oncePerRow((row): ScriptRunTarget | null => {
   const call = finishedCall(row, 'scripts_run');
-  const input = parsePayload(call?.input ?? '');
-  const output = parsePayload(call?.output ?? '');
+  if (!call) return null;
+  const input = parsePayload(call.input ?? '');
+  const output = parsePayload(call.output ?? '');
   if (!isPlainObject(input) || !isPlainObject(output)) return null;
   const { appId, script } = input;
   const { runId } = output;

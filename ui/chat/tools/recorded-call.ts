@@ -9,7 +9,8 @@ export function finishedCall(row: ChatToolRow, tool: string): ChatToolRow['detai
 
 /** A recorded text as a value of the schema. Null for one of another form, also for one that was cut. */
 export function parseAs<Schema extends TSchema>(schema: Schema, text: string | undefined): Static<Schema> | null {
-  const value = parsePayload(text ?? '');
+  if (text === undefined) return null; // most rows are not the one that is looked for, and failing to parse is slow
+  const value = parsePayload(text);
   return matchesSchema(schema, value) ? value : null;
 }
 
