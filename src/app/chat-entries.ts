@@ -18,6 +18,7 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
       ...contracts['conversations.watch'],
       kind: 'subscribe',
       delivery: 'latest',
+      changesOnly: true,
       owner,
       open(_args, caller, emit) {
         requireUserInterface(caller);

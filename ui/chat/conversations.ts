@@ -1,3 +1,4 @@
+import { useCallback, useSyncExternalStore } from 'react';
 import type { ConversationView } from '../../src/shared/sdk/index.ts';
 import { watchPlatform } from '../bridge/calls.ts';
 import { useWatched } from '../bridge/use-watched.ts';
@@ -5,6 +6,9 @@ import type { ConversationListValue } from './open-chat.ts';
 
 export type ConversationResult =
   { status: 'loading' | 'gone'; view?: undefined } | { status: 'ready'; view: ConversationView };
+
+const LOADING: ConversationResult = { status: 'loading' };
+const GONE: ConversationResult = { status: 'gone' };
 
 export function isConversationBusy({ state }: ConversationView): boolean {
   return state === 'running' || state === 'waiting';
@@ -20,9 +24,45 @@ export function useConversationList() {
 
 /** A chat that has not been sent yet has no id, and stays loading. */
 export function useConversation(conversationId: string | null): ConversationResult {
-  const { value, hasEnded } = useWatched<{ conversation: ConversationView | null }>(conversationId, (onValue, onEnd) =>
-    watchPlatform('conversations.get', { conversationId: conversationId! }, onValue, onEnd),
+  const follow = useCallback(
+    (onChange: () => void) => (conversationId ? followConversation(conversationId, onChange) : () => {}),
+    [conversationId],
   );
-  if (hasEnded || value?.conversation === null) return { status: 'gone' };
-  return value ? { status: 'ready', view: value.conversation } : { status: 'loading' };
+  return useSyncExternalStore(follow, () => followed.get(conversationId ?? '')?.result ?? LOADING);
+}
+
+interface FollowedConversation {
+  result: ConversationResult;
+  readers: Set<() => void>;
+  stop(): void;
+}
+
+/** A conversation changes with each word of an answer, so all views of it share one stream. */
+const followed = new Map<string, FollowedConversation>();
+
+function followConversation(conversationId: string, onChange: () => void): () => void {
+  const conversation = followed.get(conversationId) ?? openConversation(conversationId);
+  conversation.readers.add(onChange);
+  return () => {
+    conversation.readers.delete(onChange);
+    if (conversation.readers.size > 0) return;
+    conversation.stop();
+    followed.delete(conversationId);
+  };
+}
+
+function openConversation(conversationId: string): FollowedConversation {
+  const conversation: FollowedConversation = { result: LOADING, readers: new Set(), stop() {} };
+  const show = (result: ConversationResult) => {
+    conversation.result = result;
+    for (const tell of [...conversation.readers]) tell();
+  };
+  followed.set(conversationId, conversation);
+  conversation.stop = watchPlatform(
+    'conversations.get',
+    { conversationId },
+    ({ conversation: view }) => show(view ? { status: 'ready', view } : GONE),
+    () => show(GONE),
+  );
+  return conversation;
 }
