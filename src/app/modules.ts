@@ -13,7 +13,6 @@ import {
 import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
-import { install as installAccounts } from '../platform/accounts/index.ts';
 import { CHAT_APP_ID } from '../platform/chat/index.ts';
 import { ACCOUNT_SMTP, getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
 import {
@@ -34,7 +33,6 @@ import { install as installZivraAccount } from '../platform/zivra-account/index.
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
-import { accountProtection } from './account-protection.ts';
 import { OwnAccountService } from './account-service.ts';
 import { appControlWorkspace } from './app-control-workspace.ts';
 import { appPlatformEntries } from './app-entries.ts';
@@ -44,6 +42,7 @@ import { runAll } from './delete-all-data.ts';
 import { appTools } from './host-tool-set.ts';
 import { installImageCheck } from './image-check.ts';
 import { installChat } from './install-chat.ts';
+import { installPersonalCapabilities } from './install-personal-capabilities.ts';
 import { installWorkspaceWithTabs } from './install-workspace.ts';
 import { PhoneChat } from './phone-chat/phone-chat.ts';
 import { placeholders } from './placeholders.ts';
@@ -113,21 +112,12 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     installAccess(ctx, { registration: ACCESS_REGISTRATION }),
   );
   const { createRedactor } = await composition.install('profile', installProfile);
-  await placeholders(composition, 'native-sources', { platform: ['nativeSources'] });
-  await placeholders(composition, 'calendar', { cap: ['calendar'] });
-  await placeholders(composition, 'health', { cap: ['health'] });
-  const sealer = accountProtection(shell.secrets, shell.app.platform);
-  const openAccountAuthorization = (url: string) => shell.app.openExternal(url);
-  const accounts = await composition.install(
-    'accounts',
-    (ctx) => installAccounts(ctx, { access, sealer, openExternal: openAccountAuthorization }),
-    { close: (installed) => installed.close() },
-  );
-  await placeholders(composition, 'google', { cap: ['gmail', 'drive', 'docs'] });
-  await placeholders(composition, 'clock', { cap: ['clock'] });
-  await placeholders(composition, 'web', { cap: ['web'] });
-  await placeholders(composition, 'clipboard', { cap: ['clipboard'] });
-  await placeholders(composition, 'notifications', { cap: ['notifications'] });
+  const accounts = await installPersonalCapabilities(composition, {
+    shell,
+    access,
+    sessions: remoteAccess.sessions,
+    google: config.google,
+  });
   const models = await composition.install('models', (ctx) =>
     installModels(ctx, {
       access,
@@ -297,7 +287,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
       },
       clearLocalSecrets: () =>
         runAll([
-          () => accounts.service.clear(),
+          () => accounts.clear(),
           models.clearCredentials,
           () => zivraAccount.reset(),
           () => accountService.deleteData(),

@@ -1,0 +1,128 @@
+import type { CapEntries } from '../../../shared/sdk/index.ts';
+import { readDocument } from './google-document.ts';
+import {
+  type GoogleResponse,
+  id,
+  invalid,
+  json,
+  list,
+  matching,
+  nextPage,
+  object,
+  optional,
+  text,
+} from './google-response.ts';
+
+type Args<Name extends keyof CapEntries> = CapEntries[Name]['args'];
+type Result<Name extends keyof CapEntries> = CapEntries[Name]['result'];
+
+export const ORIGINS = {
+  gmail: 'https://gmail.googleapis.com',
+  drive: 'https://www.googleapis.com',
+  docs: 'https://docs.googleapis.com',
+};
+
+const DEFAULT_LIMIT = 20;
+const MESSAGE_HEADERS = ['From', 'To', 'Cc', 'Subject', 'Date', 'Reply-To', 'Message-ID'];
+
+export interface GoogleRead<Name extends keyof CapEntries> {
+  url(args: Args<Name>): string;
+  result(response: GoogleResponse, args: Args<Name>): Result<Name>;
+}
+
+export const listMessages: GoogleRead<'gmail.listMessages'> = {
+  url: ({ query, limit = DEFAULT_LIMIT, pageToken }) =>
+    address(ORIGINS.gmail, '/gmail/v1/users/me/messages', [
+      ['maxResults', String(limit)],
+      ['q', query],
+      ['pageToken', pageToken],
+    ]),
+  result(response, { limit = DEFAULT_LIMIT }) {
+    const page = json(response);
+    const { resultSizeEstimate = 0 } = page;
+    if (!Number.isSafeInteger(resultSizeEstimate) || (resultSizeEstimate as number) < 0) throw invalid();
+    const nextPageToken = nextPage(page.nextPageToken);
+    return {
+      messages: list(page.messages, limit)
+        .map(object)
+        .map((it) => ({ id: id(it.id), threadId: id(it.threadId) })),
+      nextPageToken,
+      resultSizeEstimate: resultSizeEstimate as number,
+      complete: nextPageToken === null,
+    };
+  },
+};
+
+export const getMessage: GoogleRead<'gmail.getMessage'> = {
+  url: ({ messageId }) =>
+    address(ORIGINS.gmail, `/gmail/v1/users/me/messages/${encodeURIComponent(messageId)}`, [
+      ['format', 'metadata'],
+      ...MESSAGE_HEADERS.map((name): Parameter => ['metadataHeaders', name]),
+      ['fields', 'id,threadId,labelIds,snippet,internalDate,payload(headers)'],
+    ]),
+  result(response, { messageId }) {
+    const message = json(response);
+    if (id(message.id) !== messageId) throw invalid();
+    return {
+      id: messageId,
+      threadId: id(message.threadId),
+      labelIds: list(message.labelIds, 100).map(id),
+      snippet: optional(message.snippet, (it) => text(it, 4_000)) ?? '',
+      internalDate: optional(message.internalDate, (it) => matching(it, /^\d{1,20}$/)),
+      headers: list(object(message.payload).headers, 200)
+        .map(object)
+        .map(({ name, value }) => ({ name: text(name, 256), value: text(value, 8_192) })),
+    };
+  },
+};
+
+export const listFiles: GoogleRead<'drive.listFiles'> = {
+  url: ({ query, limit = DEFAULT_LIMIT, pageToken }) =>
+    address(ORIGINS.drive, '/drive/v3/files', [
+      ['pageSize', String(limit)],
+      ['q', query === undefined ? 'trashed = false' : `trashed = false and (${query})`],
+      ['corpora', 'user'],
+      ['spaces', 'drive'],
+      ['fields', 'nextPageToken,incompleteSearch,files(id,name,mimeType,modifiedTime,webViewLink)'],
+      ['pageToken', pageToken],
+    ]),
+  result(response, { limit = DEFAULT_LIMIT }) {
+    const page = json(response);
+    const { incompleteSearch = false } = page;
+    if (typeof incompleteSearch !== 'boolean') throw invalid();
+    const nextPageToken = nextPage(page.nextPageToken);
+    return {
+      files: list(page.files, limit)
+        .map(object)
+        .map((file) => ({
+          id: id(file.id),
+          name: text(file.name, 4_096),
+          mimeType: text(file.mimeType, 256),
+          modifiedTime: optional(file.modifiedTime, (it) => text(it, 64)),
+          webViewLink: optional(file.webViewLink, secureLink),
+        })),
+      nextPageToken,
+      complete: nextPageToken === null && !incompleteSearch,
+    };
+  },
+};
+
+export const getDocument: GoogleRead<'docs.getDocument'> = {
+  url: ({ documentId }) =>
+    address(ORIGINS.docs, `/v1/documents/${encodeURIComponent(documentId)}`, [['includeTabsContent', 'true']]),
+  result: (response, { documentId }) => readDocument(json(response), documentId),
+};
+
+type Parameter = [name: string, value: string | undefined];
+
+function address(origin: string, path: string, parameters: Parameter[]): string {
+  const given = parameters.filter((it): it is [string, string] => it[1] !== undefined);
+  return `${origin}${path}?${new URLSearchParams(given)}`;
+}
+
+function secureLink(value: unknown): string {
+  const link = text(value, 4_096);
+  const url = URL.parse(link);
+  if (url?.protocol !== 'https:' || url.username || url.password) throw invalid();
+  return link;
+}
