@@ -1,30 +1,33 @@
 import { Menu, PanelRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
-import { buttonClass } from '../kit/index.ts';
+import { buttonClass, classNames } from '../kit/index.ts';
 import { ActiveScriptsButton, PendingRequestsButton, SourceReviewNotice } from './activity/index.ts';
 import { FullscreenStore } from './fullscreen-store.ts';
+import type { WorkspacePlace } from './workspace-place.ts';
 
-interface Toggle {
+interface Openable {
   isOpen: boolean;
-  onToggle(): void;
+  setOpen(isOpen: boolean): void;
 }
 
 /** Also the strip by which the user moves the window. */
 export function TitleBar({
   drawer,
   workspace,
+  isNarrow,
 }: {
   /** Where the sidebar has no place of its own. */
-  drawer: Toggle | null;
-  /** Where the screen has a workspace. */
-  workspace: (Toggle & { closeName: string }) | null;
+  drawer: Openable | null;
+  workspace: WorkspacePlace | null;
+  /** Whether the workspace lies over the page. */
+  isNarrow: boolean;
 }) {
   const isFullscreen = useStore(FullscreenStore);
   return (
-    <header className={`title-bar ${isFullscreen ? '' : windowButtonsClass()}`}>
+    <header className={classNames('title-bar', !isFullscreen && windowButtonsClass())}>
       {drawer && (
-        <ToggleButton {...drawer} name={drawer.isOpen ? 'Close navigation menu' : 'Open navigation menu'}>
+        <ToggleButton {...drawer} names={['Open navigation menu', 'Close navigation menu']}>
           <Menu aria-hidden />
         </ToggleButton>
       )}
@@ -33,7 +36,11 @@ export function TitleBar({
       <ActiveScriptsButton />
       <PendingRequestsButton />
       {workspace && (
-        <ToggleButton {...workspace} name={workspace.isOpen ? workspace.closeName : 'Open workspace'}>
+        <ToggleButton
+          isOpen={workspace.place !== 'hidden'}
+          setOpen={workspace.setOpen}
+          names={['Open workspace', isNarrow ? 'Close workspace' : 'Collapse workspace']}
+        >
           <PanelRight aria-hidden />
         </ToggleButton>
       )}
@@ -42,12 +49,18 @@ export function TitleBar({
 }
 
 /** The system draws the window's own buttons over the title bar on macOS and Windows. */
-function windowButtonsClass(): string {
+function windowButtonsClass(): string | false {
   if (navigator.userAgent.includes('Macintosh')) return 'window-buttons-left';
-  return navigator.userAgent.includes('Windows') ? 'window-buttons-right' : '';
+  return navigator.userAgent.includes('Windows') && 'window-buttons-right';
 }
 
-function ToggleButton({ isOpen, onToggle, name, children }: Toggle & { name: string; children: ReactNode }) {
+function ToggleButton({
+  isOpen,
+  setOpen,
+  names: [openName, closeName],
+  children,
+}: Openable & { names: [open: string, close: string]; children: ReactNode }) {
+  const name = isOpen ? closeName : openName;
   return (
     <button
       type="button"
@@ -55,7 +68,7 @@ function ToggleButton({ isOpen, onToggle, name, children }: Toggle & { name: str
       aria-label={name}
       title={name}
       aria-expanded={isOpen}
-      onClick={onToggle}
+      onClick={() => setOpen(!isOpen)}
     >
       {children}
     </button>

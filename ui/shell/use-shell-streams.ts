@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { loadProvidersQuietly } from '../access/provider-store.ts';
 import { loadSettings } from '../app/settings-store.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { watchPlatform } from '../bridge/calls.ts';
@@ -14,6 +15,7 @@ export function useShellStreams({ onToggleNav }: { onToggleNav(): void }): void 
   useEffect(() => {
     log.info('layout mounted, registering listeners');
     loadSettings().catch(() => {}); // it has written what failed to the log
+    loadProvidersQuietly();
     const stops = [
       startAppsList(),
       watchPlatform('workspace.events', {}, (event) => {

@@ -1,21 +1,27 @@
 import { Button } from '../kit/index.ts';
 import { WorkspacePane } from '../workspace/workspace-pane.tsx';
 import { useWorkspace, workspaceStore } from '../workspace/workspace-store.ts';
+import { setChatFocus, setPaneCollapsed } from './layout-store.ts';
+import type { WorkspacePlace } from './workspace-place.ts';
 
 /** The workspace of the screen, or how far its loading is. */
-export function WorkspaceContent({
-  workspaceKey,
-  ...pane
-}: {
-  workspaceKey: string;
-  visible: boolean;
-  focus: boolean;
-  onFocus(): void;
-  onCollapse(): void;
-}) {
+export function WorkspaceContent({ workspaceKey, place, setOpen }: WorkspacePlace) {
   const { snapshot, loading, error } = useWorkspace();
+  const isMaximised = place === 'instead';
   if (snapshot?.workspaceKey === workspaceKey) {
-    return <WorkspacePane workspaceKey={workspaceKey} snapshot={snapshot} {...pane} />;
+    return (
+      <WorkspacePane
+        workspaceKey={workspaceKey}
+        snapshot={snapshot}
+        visible={place !== 'hidden'}
+        focus={isMaximised}
+        onFocus={() => setChatFocus(isMaximised ? 'none' : 'workspace')}
+        onCollapse={() => {
+          setOpen(false);
+          setPaneCollapsed(workspaceKey, true); // also where the window is too narrow for it now
+        }}
+      />
+    );
   }
   return (
     <section className="pane" aria-label="Workspace">

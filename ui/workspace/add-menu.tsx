@@ -27,20 +27,14 @@ export function AddMenu({
 }) {
   const menu = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
-  const cancel = useEffectEvent(onCancel);
   useEffect(() => {
     const showViews = hideBrowserViewsWhileOpen();
     itemsOf(menu.current!)[0]?.focus();
-    const onKeyDown = (event: globalThis.KeyboardEvent) => {
-      if (event.key === 'Escape') cancel();
-    };
     const onPointerDown = ({ target }: PointerEvent) => {
       if (!menu.current!.parentElement!.contains(target as Node)) close(); // the pane itself lies under the layer
     };
-    document.addEventListener('keydown', onKeyDown);
     document.addEventListener('pointerdown', onPointerDown);
     return () => {
-      document.removeEventListener('keydown', onKeyDown);
       document.removeEventListener('pointerdown', onPointerDown);
       showViews();
     };
@@ -48,6 +42,10 @@ export function AddMenu({
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (event.key === 'Tab') onClose();
+    if (event.key === 'Escape') {
+      event.stopPropagation(); // the workspace may itself lie over the screen, and stays
+      onCancel();
+    }
     const items = itemsOf(event.currentTarget);
     const current = items.indexOf(document.activeElement as HTMLElement);
     const targets: Record<string, number> = { ArrowDown: current + 1, ArrowUp: current - 1, Home: 0, End: -1 };
