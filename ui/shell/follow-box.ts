@@ -1,19 +1,34 @@
-/** Calls back at once and whenever the element may have another box in the window, until the returned call. */
-export function followBox(element: Element, onChange: () => void): () => void {
-  const sizes = new ResizeObserver(onChange);
+interface Box {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Tells the element's box in the window, at once and after each change, until the returned call. */
+export function followBox(element: Element, onChange: (box: Box) => void): () => void {
+  let told = '';
+  const look = () => {
+    const box = boxOf(element);
+    const text = JSON.stringify(box);
+    if (text === told) return; // most often it is the chat that scrolls
+    told = text;
+    onChange(box);
+  };
+  const sizes = new ResizeObserver(look);
   sizes.observe(element);
   const listening = new AbortController();
   const { signal } = listening;
-  window.addEventListener('resize', onChange, { signal });
-  window.addEventListener('scroll', onChange, { signal, capture: true }); // whatever scrolls inside the page
-  onChange();
+  window.addEventListener('resize', look, { signal });
+  window.addEventListener('scroll', look, { signal, capture: true, passive: true }); // whatever scrolls in the page
+  look();
   return () => {
     sizes.disconnect();
     listening.abort();
   };
 }
 
-export function boxOf(element: Element): { x: number; y: number; width: number; height: number } {
+export function boxOf(element: Element): Box {
   const { x, y, width, height } = element.getBoundingClientRect();
   return { x, y, width, height };
 }

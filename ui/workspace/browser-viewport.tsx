@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { boxOf, followBox } from '../shell/follow-box.ts';
+import { followBox } from '../shell/follow-box.ts';
 import { BrowserHostPublisher } from './browser-host-publisher.ts';
 
 /** The box over which main lays the web page. */
@@ -23,14 +23,9 @@ export function BrowserViewport({
 
   useEffect(() => {
     if (!publisher) return;
-    let published = '';
-    return followBox(element.current!, () => {
-      const box = (resourceId ?? tabId) === null ? null : boxOf(element.current!);
-      const place = JSON.stringify(box);
-      if (place === published) return; // what scrolled does not move the page; most often it is the chat
-      published = place;
-      void publisher.publish(box, { resourceId, tabId });
-    });
+    const shown = { resourceId, tabId };
+    if ((resourceId ?? tabId) === null) return void publisher.publish(null, shown);
+    return followBox(element.current!, (box) => void publisher.publish(box, shown));
   }, [publisher, resourceId, tabId]);
 
   return <div className="web-page" ref={element} />;
