@@ -10,6 +10,9 @@ let ui: DrivenPage;
 before(async () => {
   app = await startApp({ mode: 'demo' });
   ui = await app.view('http://localhost:');
+  // What is half faded in has too little contrast.
+  const features = [{ name: 'prefers-reduced-motion', value: 'reduce' }];
+  await ui.send('Emulation.setEmulatedMedia', { features });
   await ui.waitFor('document.querySelector("textarea")');
 });
 after(() => app.stop());
