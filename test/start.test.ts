@@ -21,7 +21,8 @@ for (const { mode, page } of ways) {
     const env = { ZIVRA_TEST_MODE: '1', NODE_ENV: 'development' };
     await using app = await startApp({ mode, ...(mode === 'start' && { env }) });
     const view = await app.view(page);
-    assert.ok(await view.waitFor('document.querySelector("#root")?.textContent'));
+    // The development server bundles the packages first.
+    assert.ok(await view.waitFor('document.querySelector("#root")?.textContent', 60_000));
     assert.equal(await app.stop(), 0);
   });
 }

@@ -46,8 +46,9 @@ test('the whole program starts, serves its page and closes', async () => {
   });
   assert.deepEqual(await call('accounts.list'), { ok: true, result: { accounts: [], storageAvailable: true } });
   assert.deepEqual(await call('chat.models'), { ok: true, result: { default: null, connections: [] } });
-  const clock = { bridge: 'cap', appId: 'chat' };
-  assert.deepEqual(await call('clock.now', {}, clock), { ok: false, code: 'unavailable' });
+  const chat = { bridge: 'cap', appId: 'chat' };
+  assert.partialDeepStrictEqual(await call('clock.now', { timeZone: 'UTC' }, chat), { ok: true });
+  assert.deepEqual(await call('scripts.catalog', {}, chat), { ok: false, code: 'unavailable' });
   assert.deepEqual(await call('data.deleteAll'), { ok: true, result: {} });
   assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
 
