@@ -31,6 +31,16 @@ const items: { what: string; feed: string; item: Partial<Feed['items'][0]> }[] =
     item: { id: '7', summary: 'One two', publishedAt: '2027-01-01T10:00:00.000Z' },
   },
   {
+    what: 'a zone that is named once more in brackets',
+    feed: rss('<item><pubDate>Fri, 01 Jan 2027 10:00:00 +0100 (CET)</pubDate></item>'),
+    item: { publishedAt: '2027-01-01T09:00:00.000Z' },
+  },
+  {
+    what: 'a day without a zone',
+    feed: rss('<item><pubDate>01 Jan 2027</pubDate></item>'),
+    item: { publishedAt: '2027-01-01T00:00:00.000Z' },
+  },
+  {
     what: 'an entry with several links',
     feed: atom(
       '<entry><id>urn:1</id><link rel="edit" href="/edit"/><link href="/read"/><updated>2027-01-01T00:00:00Z</updated><content type="xhtml"><div xmlns="urn:x">Long <i>text</i></div></content></entry>',
@@ -72,6 +82,16 @@ for (const { what, feed, text } of [
   { what: 'a feed without a channel', feed: '<rss/>', text: 'The RSS feed has no channel.' },
   { what: 'broken JSON', feed: '{"version": 1,', text: 'The source is not a valid JSON Feed.' },
   { what: 'other JSON', feed: '{"version": 1, "items": []}', text: 'The source is not a supported JSON Feed.' },
+  {
+    what: 'a version that is no text',
+    feed: '{"version": {"toString": 1}}',
+    text: 'The source is not a supported JSON Feed.',
+  },
+  {
+    what: 'an element of attributes only',
+    feed: `<rss ${Array.from({ length: 1_001 }, (_, n) => `a${n}=""`).join(' ')}/>`,
+    text: 'The source is not well-formed feed XML.',
+  },
   { what: 'an item without an id', feed: json({ items: [{}] }), text: 'A JSON Feed item needs an ID.' },
   { what: 'an item that is none', feed: json({ items: [[]] }), text: 'The feed has an invalid item.' },
 ]) {
@@ -91,10 +111,17 @@ test('says how many items there are, and whether all are here', async () => {
   assert.deepEqual(await count(json({ items: [], next_url: 'https://a.example' })), [0, 0, false]);
 });
 
-test('deeply nested markup in a title is only text', async () => {
-  const nested = '&lt;b&gt;'.repeat(100_000);
-  const began = performance.now();
-  const { title } = await parseFeed(rss('').replace('News', `${nested}Deep`), URL_OF_FEED);
-  assert.equal(title, 'Deep');
-  assert.ok(performance.now() - began < 5_000);
-});
+for (const { what, title, text } of [
+  { what: 'deeply nested markup', title: `${'<b>'.repeat(300_000)}Deep`, text: 'Deep' },
+  {
+    what: 'endless markup after words',
+    title: 'a '.repeat(490) + '<b> '.repeat(240_000),
+    text: 'a '.repeat(490).trim(),
+  },
+]) {
+  test(`${what} in a title costs little`, async () => {
+    const began = process.cpuUsage();
+    assert.equal((await parseFeed(json({ title, items: [] }), URL_OF_FEED)).title, text);
+    assert.ok(process.cpuUsage(began).user < 2_000_000);
+  });
+}

@@ -29,7 +29,7 @@ type Json = Record<string, unknown>;
 function readJsonFeed(body: string, url: string, limit: number): Feed {
   const feed = parseJson(body);
   const { items } = feed;
-  if (!JSON_FEED_VERSIONS.includes(String(feed.version)) || !Array.isArray(items)) {
+  if (!JSON_FEED_VERSIONS.includes(feed.version as string) || !Array.isArray(items)) {
     throw unavailable('The source is not a supported JSON Feed.');
   }
   return {
@@ -133,7 +133,7 @@ function linkFrom(value: unknown, base: string): string | null {
 function dateFrom(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   const text = value.trim();
-  const hasZone = /(?:[a-z]|[+-]\d\d:?\d\d)$/i.test(text) || !text.includes(':');
+  const hasZone = /(?:[a-z)]|[+-]\d\d:?\d\d)$/i.test(text); // the zone's name can follow in brackets
   const time = Date.parse(hasZone ? text : `${text}${/^\d{4}-\d\d-\d\dT/.test(text) ? 'Z' : ' GMT'}`);
   return Number.isNaN(time) ? null : new Date(time).toISOString();
 }

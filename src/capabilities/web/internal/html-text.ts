@@ -11,6 +11,7 @@ const nothing = () => {};
  */
 export function htmlText(html: string, maxLength: number): string {
   let text = '';
+  let endsInSpace = true; // nothing to part at the beginning
   let hiddenBy = '';
   const tokenizer = new Tokenizer(
     {},
@@ -39,8 +40,10 @@ export function htmlText(html: string, maxLength: number): string {
   );
   function add(piece: string): void {
     if (hiddenBy) return;
-    text = (text + piece).replace(/\s+/g, ' ');
-    if (text.trimStart().length > maxLength) tokenizer.pause();
+    const line = piece.replace(/\s+/g, ' ');
+    text += endsInSpace ? line.trimStart() : line; // only the piece is looked at: there can be a million
+    endsInSpace = line.endsWith(' ');
+    if (text.length > maxLength) tokenizer.pause();
   }
   tokenizer.write(html);
   if (tokenizer.running) tokenizer.end();

@@ -2,8 +2,10 @@ import { setImmediate } from 'node:timers/promises';
 import { SaxesParser } from 'saxes';
 
 const MAX_DEPTH = 64;
+/** An element is taken in at once, with all of them. */
+const MAX_ATTRIBUTES = 1_000;
 /** How much is parsed before the other work of the process has its turn. */
-const STEP = 64 * 1024;
+const STEP = 16 * 1024;
 
 export interface XmlElement {
   /** Without its prefix. */
@@ -21,7 +23,12 @@ export async function readXml(text: string): Promise<XmlElement> {
   parser.on('error', (error) => {
     throw error;
   });
+  let attributeCount = 0;
+  parser.on('attribute', () => {
+    if (++attributeCount > MAX_ATTRIBUTES) throw new Error('too many attributes');
+  });
   parser.on('opentag', ({ local, attributes }) => {
+    attributeCount = 0;
     if (open.length > MAX_DEPTH) throw new Error('nested too deeply');
     const values = Object.values(attributes).map((it) => [it.local, it.value]);
     const element: XmlElement = { name: local, attributes: Object.fromEntries(values), content: [] };
