@@ -8,16 +8,19 @@ import { loadProvidersQuietly } from './provider-store.ts';
 export function ApiKeyForm({ provider: { id, name }, onClose }: { provider: ProviderStatus; onClose(): void }) {
   const [key, setKey] = useState('');
   const [error, setError] = useState<string | null>(null);
-  const canSave = key.trim() !== '';
+  const [isSaving, setIsSaving] = useState(false);
+  const canSave = key.trim() !== '' && !isSaving;
 
   async function save(event: FormEvent) {
     event.preventDefault();
     if (!canSave) return;
+    setIsSaving(true);
     try {
       await callPlatform('models.saveApiKey', { provider: id, key });
       onClose();
     } catch (failure) {
       setError(failureText(failure, 'The key was not saved.'));
+      setIsSaving(false);
     }
     loadProvidersQuietly();
   }
