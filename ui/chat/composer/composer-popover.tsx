@@ -3,8 +3,8 @@ import { classNames, moveFocusInto } from '../../kit/index.ts';
 import { hideBrowserViewsWhileOpen } from '../../shell/browser-views-hidden.ts';
 
 /**
- * Opens above the control that it shares its parent with. A press outside that parent and Escape close it; Escape gives
- * the focus back to the control.
+ * Opens above the control that it shares its parent with, and gives it the focus back. A press outside that parent and
+ * Escape close it.
  */
 export function ComposerPopover({
   label,
@@ -21,9 +21,12 @@ export function ComposerPopover({
   const close = useEffectEvent(onClose);
   useEffect(hideBrowserViewsWhileOpen, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another label is another page, and took the focus with it
-  useEffect(() => moveFocusInto(panel.current!), [label]);
+  useEffect(() => {
+    if (!panel.current!.contains(document.activeElement)) moveFocusInto(panel.current!);
+  }, [label]);
   useEffect(() => {
     const anchor = panel.current!.parentElement!;
+    const control = anchor.querySelector('button');
     const onPointerDown = (event: PointerEvent) => {
       if (!anchor.contains(event.target as Node)) close();
     };
@@ -31,13 +34,14 @@ export function ComposerPopover({
       if (event.key !== 'Escape') return;
       event.stopPropagation();
       close();
-      anchor.querySelector('button')?.focus();
+      control?.focus();
     };
     document.addEventListener('pointerdown', onPointerDown);
     document.addEventListener('keydown', onKeyDown, true);
     return () => {
       document.removeEventListener('pointerdown', onPointerDown);
       document.removeEventListener('keydown', onKeyDown, true);
+      if (document.activeElement === document.body) control?.focus(); // it was in the panel
     };
   }, []);
   return (
