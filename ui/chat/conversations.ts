@@ -1,6 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ConversationView } from '../../src/shared/sdk/index.ts';
 import { watchPlatform } from '../bridge/calls.ts';
+import { reuseEqual } from '../bridge/reuse-equal.ts';
 import { useWatched } from '../bridge/use-watched.ts';
 import type { ConversationListValue } from './open-chat.ts';
 
@@ -28,7 +29,11 @@ export function useConversation(conversationId: string | null): ConversationResu
     (onChange: () => void) => (conversationId ? followConversation(conversationId, onChange) : () => {}),
     [conversationId],
   );
-  return useSyncExternalStore(follow, () => followed.get(conversationId ?? '')?.result ?? LOADING);
+  return useSyncExternalStore(follow, () => followedConversation(conversationId));
+}
+
+export function followedConversation(conversationId: string | null): ConversationResult {
+  return followed.get(conversationId ?? '')?.result ?? LOADING;
 }
 
 interface FollowedConversation {
@@ -37,10 +42,13 @@ interface FollowedConversation {
   stop(): void;
 }
 
-/** A conversation changes with each word of an answer, so all views of it share one stream. */
+/**
+ * A conversation changes with each word of an answer, so all views of it share one stream, and messages that stay the
+ * same keep their identity.
+ */
 const followed = new Map<string, FollowedConversation>();
 
-function followConversation(conversationId: string, onChange: () => void): () => void {
+export function followConversation(conversationId: string, onChange: () => void): () => void {
   const conversation = followed.get(conversationId) ?? openConversation(conversationId);
   conversation.readers.add(onChange);
   return () => {
@@ -54,7 +62,7 @@ function followConversation(conversationId: string, onChange: () => void): () =>
 function openConversation(conversationId: string): FollowedConversation {
   const conversation: FollowedConversation = { result: LOADING, readers: new Set(), stop() {} };
   const show = (result: ConversationResult) => {
-    conversation.result = result;
+    conversation.result = reuseEqual(conversation.result, result);
     for (const tell of [...conversation.readers]) tell();
   };
   followed.set(conversationId, conversation);

@@ -5,6 +5,8 @@ import { withLineEndsOf } from './line-ends.ts';
 const cases: { name: string; original: string; edited: string; saved: string }[] = [
   { name: 'line feeds', original: 'a\nb\n', edited: 'a\nc\n', saved: 'a\nc\n' },
   { name: 'one style throughout', original: 'a\r\nb\r\n', edited: 'a\nx\ny\nb\n', saved: 'a\r\nx\r\ny\r\nb\r\n' },
+  { name: 'saved as it was read', original: 'a\r\nb\r\n', edited: 'a\r\nb\r\n', saved: 'a\r\nb\r\n' },
+  { name: 'mixed, saved as it was read', original: 'a\r\nb\nc', edited: 'a\r\nb\nc', saved: 'a\r\nb\nc' },
   { name: 'none yet', original: 'a', edited: 'a\nb', saved: 'a\nb' },
   { name: 'mixed, unchanged', original: 'a\r\nb\nc\rd', edited: 'a\nb\nc\nd', saved: 'a\r\nb\nc\rd' },
   {

@@ -1,16 +1,17 @@
 const LINE_END = /\r\n|\r|\n/g;
 
 /**
- * A text field turns every line end into a line feed. This gives the edited text the ends of the original back: each
- * unchanged line at the start and at the end its own, new lines in between the one that the original begins with.
+ * A text field turns every line end into a line feed, with the first change. This gives the edited text the ends of the
+ * original back: each unchanged line at the start and at the end its own, new lines in between the one that the
+ * original begins with.
  */
 export function withLineEndsOf(original: string, edited: string): string {
+  const lines = edited.split(LINE_END);
   const ends = original.match(LINE_END) ?? [];
   const usual = ends[0] ?? '\n';
-  if (ends.every((end) => end === usual)) return edited.replaceAll('\n', usual);
+  if (ends.every((end) => end === usual)) return lines.join(usual);
 
   const before = original.split(LINE_END);
-  const lines = edited.split('\n');
   const shorter = Math.min(before.length, lines.length);
   let head = 0;
   while (head < shorter && before[head] === lines[head]) head++;
