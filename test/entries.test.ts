@@ -183,7 +183,7 @@ test('the user interface stays on its own pages, and a reload ends its streams',
   assert.equal(await ui.evaluate('document.querySelectorAll("hr").length'), 1);
   assert.equal(openStreams, 1);
   host.page.reload();
-  await ui.waitFor('!document.querySelector("hr") && document.querySelector("h1") !== null');
+  await ui.waitFor('!document.querySelector("hr") && document.querySelector("#root > *")');
   assert.equal(openStreams, 0);
 });
 
