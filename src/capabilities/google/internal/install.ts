@@ -14,6 +14,7 @@ export function install(
   const registered = ctx.entries.cap.register(googleEntries(accounts));
   const { clientId } = ctx.config;
   const provider = clientId && !ctx.testMode ? registerProvider() : null;
+  if (!clientId) ctx.log.info('Google accounts cannot be connected: this build has no client id.');
 
   /** The program starts without Google's accounts where theirs cannot be read, as with a locked keyring. */
   function registerProvider() {

@@ -183,10 +183,10 @@ export class HealthSources {
 
 /** With the revision of the sharing that the caller knows, so that the phone notices a change. */
 function dailyArgs(input: DailyInput, { types, revision }: HealthSharingStatus): object {
+  if (!input.types.every((type) => types.includes(type))) throw new EntryError('denied');
   const text = JSON.stringify(input);
   const args = { ...JSON.parse(text), revision };
   const isSound = Buffer.byteLength(text) <= MAX_INPUT_BYTES && HEALTH_SOURCE_OPERATIONS.daily.acceptsArgs(args);
   if (!isSound) throw new EntryError('invalid_args');
-  if (!input.types.every((type) => types.includes(type))) throw new EntryError('denied');
   return args;
 }
