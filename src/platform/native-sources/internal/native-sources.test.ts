@@ -100,6 +100,19 @@ test('a refused or failed request says so', async () => {
   assert.equal(view().error, 'System access could not be connected.');
 });
 
+test('a listener that fails hears no more, and the others still do', () => {
+  const { service, source } = open();
+  const heard: string[] = [];
+  service.onChange(() => {
+    heard.push('broken');
+    throw new Error('closed');
+  });
+  service.onChange(() => heard.push('sound'));
+  service.register(source);
+  service.disconnect('calendar');
+  assert.deepEqual(heard, ['broken', 'sound', 'sound']);
+});
+
 function connected(run?: NativeReadOperation['run']) {
   const opened = open({ [ENABLED]: '["calendar"]' }, run);
   opened.system.permission = 'granted';

@@ -49,7 +49,7 @@ export class NativeSources {
     this.#access = access;
     this.#deviceId = readDeviceId(settings);
     this.#enabled = readEnabled(settings);
-    this.#reads = new NativeReads((listener) => this.#listeners.listen(listener), readLimitMs);
+    this.#reads = new NativeReads((listener) => this.onChange(listener), readLimitMs);
   }
 
   register(source: NativeSource): { unregister(): void } {
@@ -94,9 +94,17 @@ export class NativeSources {
     };
   }
 
+  /** A listener that fails hears no more, so that it stops neither the others nor the look at the permissions. */
   onChange(listener: () => void): () => void {
     this.#requireOpen();
-    return this.#listeners.listen(listener);
+    const stop = this.#listeners.listen(() => {
+      try {
+        listener();
+      } catch {
+        stop();
+      }
+    });
+    return stop;
   }
 
   async read({ sourceId, operation, input, invocation }: NativeReadRequest): Promise<unknown> {
