@@ -50,9 +50,8 @@ function Chats({ slot }: { slot: ChatSlot }) {
     requestAnimationFrame(() => hideButton.current?.focus());
   }
 
-  function hideList() {
+  function closeOverlay() {
     setOverlayOpen(false);
-    setChatListHidden(true);
     requestAnimationFrame(() => showButton.current?.focus());
   }
 
@@ -70,7 +69,11 @@ function Chats({ slot }: { slot: ChatSlot }) {
           openId={slot === NEW_CHAT_ID ? null : slot}
           onOpen={open}
           onNew={() => open(NEW_CHAT_ID)}
-          onHide={hideList}
+          onHide={() => {
+            setChatListHidden(true);
+            closeOverlay();
+          }}
+          onEscape={isCompact ? closeOverlay : undefined}
           onRemove={remove}
           hideButton={hideButton}
         />

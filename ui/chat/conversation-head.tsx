@@ -26,9 +26,11 @@ export function ConversationHead(props: ConversationHeadProps) {
   return (
     <header className="conversation-head">
       {onShowList && <IconButton ref={showButton} label="Show chat list" icon={<PanelLeft />} onClick={onShowList} />}
-      <h1 className="ellipsis" title={title}>
-        {title}
-      </h1>
+      {title && (
+        <h1 className="ellipsis" title={title}>
+          {title}
+        </h1>
+      )}
       {hidden > 0 && (
         <Badge className="hidden-count">
           {hidden} {hidden === 1 ? 'detail hidden' : 'details hidden'}

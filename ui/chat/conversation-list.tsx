@@ -15,6 +15,7 @@ export function ConversationList({
   onOpen,
   onNew,
   onHide,
+  onEscape,
   onRemove,
   hideButton,
 }: {
@@ -23,6 +24,8 @@ export function ConversationList({
   onOpen(id: string): void;
   onNew(): void;
   onHide(): void;
+  /** Where the list lies over the conversation. */
+  onEscape: (() => void) | undefined;
   /** Rejects with what the user is told. */
   onRemove(id: string): Promise<void>;
   hideButton?: Ref<HTMLButtonElement>;
@@ -50,7 +53,7 @@ export function ConversationList({
     );
 
   return (
-    <nav className="chat-list" aria-label="Chats">
+    <nav className="chat-list" aria-label="Chats" onKeyDown={({ key }) => key === 'Escape' && onEscape?.()}>
       <header className="chat-list-head">
         <Wordmark height={24} />
         <Button
