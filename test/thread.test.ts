@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type App, startApp } from './driver/index.ts';
+import type { DrivenPage } from './driver/page.ts';
+
+const ANSWER_LIMIT_MS = 40_000;
+const LONG = 'a long answer '.repeat(400);
+const ROOM_LEFT = `(({ scrollHeight, scrollTop, clientHeight }) => Math.round(scrollHeight - scrollTop - clientHeight))(document.querySelector('.thread'))`;
+
+let app: App;
+let ui: DrivenPage;
+
+before(async () => {
+  const env = { NODE_OPTIONS: `--import=${join(import.meta.dirname, 'scripted-model.ts')}` };
+  app = await startApp({ mode: 'demo', env });
+  ui = await app.view('http://localhost:');
+});
+after(() => app.stop());
+
+/** The message names the calls that the model makes. */
+async function send(...calls: string[]): Promise<void> {
+  await ui.click('textarea');
+  await ui.send('Input.insertText', { text: calls.join('\n') });
+  await ui.press('Enter');
+}
+
+const question = (options: string[] = []) =>
+  `ask_user ${JSON.stringify({ question: 'Which roof?', field_label: '', attribute_name: '', pii: false, options })}`;
+
+/** As the phone could do it. */
+const answerElsewhere = (answer: string) =>
+  ui.evaluate(`new Promise((resolve) => {
+    const stop = platform.watch('interactions.pending', {}, ({ interactions: [first] }) => {
+      if (!first) return;
+      const reply = { interactionId: first.id, requestKey: crypto.randomUUID(), answer: ${JSON.stringify(answer)} };
+      resolve(platform.call('interactions.resolve', reply).then(stop));
+    }, () => {});
+  })`);
+
+test('the thread follows an answer while the reader is at its end, and after the own message', async () => {
+  await send(question());
+  await ui.waitFor('document.querySelector(".request")', ANSWER_LIMIT_MS);
+  await answerElsewhere(LONG);
+  await ui.waitFor('document.querySelector(".answer")', ANSWER_LIMIT_MS);
+  await ui.waitFor(`${ROOM_LEFT} === 0 && document.querySelector('.thread').scrollTop > 0`);
+
+  await send(question());
+  await ui.waitFor(`document.querySelector('.request') && ${ROOM_LEFT} === 0`, ANSWER_LIMIT_MS);
+  await ui.evaluate(`void document.querySelector('.thread').scrollTo(0, 40)`);
+  await ui.waitFor(`${ROOM_LEFT} > 100`);
+  await answerElsewhere(LONG);
+  await ui.waitFor('document.querySelectorAll(".answer").length === 2', ANSWER_LIMIT_MS);
+  await ui.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+  assert.equal(await ui.evaluate(`document.querySelector('.thread').scrollTop`), 40);
+
+  await send(question());
+  await ui.waitFor(`document.querySelector('.request') && ${ROOM_LEFT} === 0`, ANSWER_LIMIT_MS);
+  await answerElsewhere('none');
+  await ui.waitFor('document.querySelectorAll(".answer").length === 3', ANSWER_LIMIT_MS);
+});
+
+test('the agent asks in the thread, and the keyboard answers', async () => {
+  await ui.click('button', 'New chat');
+  await ui.waitFor('document.querySelector(".welcome")');
+  const write = (path: string) =>
+    `fs_write ${JSON.stringify({ path, content: 'Hello', expectedRevision: null, requestKey: crypto.randomUUID() })}`;
+  await send(write('/references/one.md'), write('/references/two.md'), question(['Tiles', 'Slate']));
+
+  const states = () => ui.evaluate(`[...document.querySelectorAll('.tool [role="img"]')].map((it) => it.ariaLabel)`);
+  const press = async (name: string, calls: number) => {
+    await ui.waitFor(`document.querySelectorAll('.tool').length === ${calls} && document.querySelector('.request')`);
+    await ui.evaluate(
+      `[...document.querySelectorAll('.request button')].find((it) => it.textContent === "${name}").focus()`,
+    );
+    await ui.press('Enter');
+  };
+  await press('Allow once', 1);
+  await press("Don't allow", 2);
+  await ui.waitFor('document.querySelector(".request [type=radio]")', ANSWER_LIMIT_MS);
+  assert.deepEqual(await states(), ['Done', 'Failed', 'Needs your OK']);
+
+  assert.ok(await ui.evaluate(`document.querySelector('.request [type=submit]').disabled`));
+  await ui.click('.request .choice', 'Slate');
+  await ui.press('Tab');
+  await ui.type('d');
+  assert.ok(await ui.evaluate(`!document.querySelector('.request :checked')`)); // no option any more
+  await ui.press('Enter');
+  await ui.waitFor(`document.querySelector('.answer')?.textContent.includes('d')`, ANSWER_LIMIT_MS);
+  assert.deepEqual(await states(), ['Done', 'Failed', 'Done']);
+});
+
+test('a chat is removed after a question, and its page gives way to the main chat', async () => {
+  await ui.click('.chat-item:has([aria-current]) .remove');
+  await ui.waitFor('document.activeElement.textContent === "Keep chat"');
+  await ui.press('Escape');
+  await ui.waitFor('!document.querySelector(".remove-chat") && document.activeElement.className === "remove"');
+  await ui.press('Enter');
+  await ui.click('.remove-chat button', 'Remove');
+  await ui.waitFor('document.querySelector("h1")?.textContent === "Main"');
+  await ui.waitFor('!document.querySelector(".chat-item")');
+});
