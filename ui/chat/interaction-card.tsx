@@ -1,7 +1,7 @@
 import { type FormEvent, useId, useState } from 'react';
-import type { InteractionReply, InteractionView } from '../../src/shared/sdk/index.ts';
-import { callPlatform } from '../bridge/calls.ts';
+import type { InteractionView } from '../../src/shared/sdk/index.ts';
 import { Badge, Button, inputClass, labelClass } from '../kit/index.ts';
+import { useResolveInteraction } from '../shell/activity/index.ts';
 import { PrivateText } from './private-text.tsx';
 
 /** A request of the agent that waits for the user. It leaves when the request is no longer pending. */
@@ -11,7 +11,7 @@ export function InteractionCard({ interaction }: { interaction: InteractionView 
 }
 
 function ApprovalCard({ interaction: { id, title, summary, connection } }: { interaction: InteractionView }) {
-  const { resolve, isBusy, problem } = useResolve(id);
+  const { resolve, isBusy, hasFailed } = useResolveInteraction(id);
   const headingId = useId();
   return (
     <section className="request" aria-labelledby={headingId}>
@@ -43,13 +43,13 @@ function ApprovalCard({ interaction: { id, title, summary, connection } }: { int
           Allow once
         </Button>
       </footer>
-      {problem}
+      {hasFailed && <ResolveFailure />}
     </section>
   );
 }
 
 function QuestionCard({ interaction: { id, title, summary, options } }: { interaction: InteractionView }) {
-  const { resolve, isBusy, problem } = useResolve(id);
+  const { resolve, isBusy, hasFailed } = useResolveInteraction(id);
   const [answer, setAnswer] = useState('');
   const headingId = useId();
   const fieldId = useId();
@@ -101,31 +101,15 @@ function QuestionCard({ interaction: { id, title, summary, options } }: { intera
           </Button>
         </div>
       </form>
-      {problem}
+      {hasFailed && <ResolveFailure />}
     </section>
   );
 }
 
-function useResolve(interactionId: string) {
-  const [isBusy, setBusy] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
-
-  async function resolve(reply: Pick<InteractionReply, 'answer' | 'decision'>): Promise<void> {
-    setBusy(true);
-    setFailed(false);
-    try {
-      await callPlatform('interactions.resolve', { interactionId, requestKey: crypto.randomUUID(), ...reply });
-    } catch {
-      setFailed(true);
-    } finally {
-      setBusy(false);
-    }
-  }
-
-  const problem = hasFailed && (
+function ResolveFailure() {
+  return (
     <p className="field-error" role="alert">
       This request is already answered or expired.
     </p>
   );
-  return { resolve, isBusy, problem };
 }

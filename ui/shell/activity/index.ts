@@ -3,3 +3,4 @@ export { PendingRequestItem } from './pending-request-item.tsx';
 export { PendingRequestsButton } from './pending-requests-button.tsx';
 export { SourceReviewNotice } from './source-review-notice.tsx';
 export { usePendingInteractions } from './use-pending-interactions.ts';
+export { useResolveInteraction } from './use-resolve-interaction.ts';

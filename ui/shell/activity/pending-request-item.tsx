@@ -1,29 +1,12 @@
 import { useState } from 'react';
 import type { InteractionView } from '../../../src/shared/sdk/index.ts';
-import { callPlatform } from '../../bridge/calls.ts';
 import { Button, inputClass } from '../../kit/index.ts';
+import { useResolveInteraction } from './use-resolve-interaction.ts';
 
 /** One approval or question of an agent run or a script, answered in place. */
 export function PendingRequestItem({ item }: { item: InteractionView }) {
   const [answer, setAnswer] = useState('');
-  const [isBusy, setIsBusy] = useState(false);
-  const [hasFailed, setHasFailed] = useState(false);
-
-  async function resolve(reply: { decision: 'approved' | 'denied' } | { answer: string }) {
-    setIsBusy(true);
-    setHasFailed(false);
-    try {
-      await callPlatform('interactions.resolve', {
-        interactionId: item.id,
-        requestKey: crypto.randomUUID(),
-        ...reply,
-      });
-      setAnswer('');
-    } catch {
-      setHasFailed(true);
-    }
-    setIsBusy(false);
-  }
+  const { resolve, isBusy, hasFailed } = useResolveInteraction(item.id);
 
   return (
     <section className="activity-request">
@@ -41,9 +24,9 @@ export function PendingRequestItem({ item }: { item: InteractionView }) {
         </div>
       ) : (
         <form
-          onSubmit={(event) => {
+          onSubmit={async (event) => {
             event.preventDefault();
-            resolve({ answer });
+            if (await resolve({ answer })) setAnswer('');
           }}
         >
           {item.options.length > 0 && (
