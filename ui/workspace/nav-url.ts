@@ -20,10 +20,11 @@ export function resolveNavUrl(typed: string): string {
   return text;
 }
 
-/** Words, also when a dot is among them, as in "what is node.js". */
+/** Words, also when a dot is among them, as in "what is node.js" and "and/or vs. xor". */
 function isSearchText(text: string): boolean {
   if (hasScheme(text)) return false;
-  const looksLikeAddress = text.startsWith('localhost') || text.includes('.');
+  const host = /\s/.test(text) ? text.split('/', 1)[0]! : text; // in an address, blanks come only after the host
+  const looksLikeAddress = host.startsWith('localhost') || host.includes('.');
   return !looksLikeAddress || !parseUrl(`https://${text}`);
 }
 
