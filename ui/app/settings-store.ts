@@ -46,6 +46,15 @@ export async function saveSettings(settings: AppSettings): Promise<void> {
   }
 }
 
+let lastChange: Promise<unknown> = Promise.resolve();
+
+/** Changes some settings. One change waits for another, or it would take that back with the values from before. */
+export function changeSettings(change: Partial<AppSettings>): Promise<void> {
+  const changed = lastChange.then(() => saveSettings({ ...SettingsStore.getState(), ...change }));
+  lastChange = changed.catch(() => {});
+  return changed;
+}
+
 export function resetSettings(): void {
   log.info('settings reset to defaults');
   forgetStoredTheme();

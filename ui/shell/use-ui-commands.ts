@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router';
 import { errorMessage } from '../../src/shared/error-message.ts';
 import type { Theme } from '../../src/shared/interface/ui-commands.ts';
 import type { UiAnswer, UiCommand } from '../../src/shared/platform-contracts/app-control.ts';
-import { SettingsStore, saveSettings } from '../app/settings-store.ts';
+import { changeSettings } from '../app/settings-store.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { setNavHidden, setPaneCollapsed, setRailCollapsed } from './layout-store.ts';
@@ -36,8 +36,5 @@ async function answer(command: UiCommand, navigate: (path: string) => void): Pro
 }
 
 function saveSetting(key: string, value: unknown): Promise<void> {
-  const settings = SettingsStore.getState();
-  return saveSettings(
-    key === 'theme' ? { ...settings, theme: value as Theme } : { ...settings, keepAwake: value === true },
-  );
+  return changeSettings(key === 'theme' ? { theme: value as Theme } : { keepAwake: value === true });
 }
