@@ -11,7 +11,7 @@ import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
 
 const skip = process.platform !== 'linux';
-/** For what needs a new process, which a busy machine starts slowly. */
+/** For what a busy machine does slowly: a new process, and the packages that the development server bundles first. */
 const LOADED_MS = 60_000;
 const doubles = ['scripted-model.ts', 'played-apps.ts'].map((name) => `--import=${join(import.meta.dirname, name)}`);
 
@@ -31,7 +31,7 @@ before(async () => {
     const side = (outerWidth - innerWidth) / 2;
     return { x: screenX + side, y: screenY + outerHeight - innerHeight - side };
   })()`);
-  await ui.waitFor(`document.querySelector('.conversation')`);
+  await ui.waitFor(`document.querySelector('.conversation')`, LOADED_MS);
 });
 afterEach(() => ui?.send('Emulation.clearDeviceMetricsOverride'));
 after(async () => {

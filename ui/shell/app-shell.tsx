@@ -36,9 +36,10 @@ export function AppShell() {
   const isNarrow = isNarrowShell(contentWidth);
   const isWide = useWideLayout();
   const [isDrawerOpen, setDrawerOpen] = useLayer(pathname, !isWide);
-  const workspace = useWorkspacePlace(pathname, isNarrow);
 
+  // Before the first workspace is read, or what changes in between would be missed.
   useShellStreams({ onToggleNav: () => (isWide ? toggleNav() : setDrawerOpen(!isDrawerOpen)) });
+  const workspace = useWorkspacePlace(pathname, isNarrow);
   useUiCommands();
 
   const app = appForPath(pathname, appNavItems(apps));

@@ -8,8 +8,17 @@ Object.defineProperty(globalThis, 'localStorage', {
     setItem: (key: string, value: string) => stored.set(key, value),
   },
 });
-const { paneFor, readShellLayout, ShellLayoutStore, setChatFocus, setPaneCollapsed, setPaneWidth, toggleRail } =
-  await import('./layout-store.ts');
+const {
+  paneFor,
+  readShellLayout,
+  ShellLayoutStore,
+  setChatFocus,
+  setPaneCollapsed,
+  setPaneWidth,
+  showWorkspace,
+  toggleRail,
+  WorkspaceSheetStore,
+} = await import('./layout-store.ts');
 
 const KEY = 'zivra-shell-layout';
 const DEFAULTS = { railCollapsed: true, navHidden: false, chatListHidden: false, chatFocus: 'none', panes: {} };
@@ -62,4 +71,11 @@ test('all chats share one pane, and the items of an app one that holds until the
   assert.deepEqual(pane('notes/one'), { collapsed: false, width: 700 });
   assert.deepEqual(pane('notes/two'), { collapsed: true, width: 800 });
   assert.deepEqual(pane('no key'), { collapsed: true, width: 520 });
+});
+
+test('whoever shows a workspace shows it in a narrow window, too', () => {
+  showWorkspace(CHAT);
+  assert.equal(WorkspaceSheetStore.getState().openKey, CHAT);
+  setPaneCollapsed(CHAT, true);
+  assert.equal(WorkspaceSheetStore.getState().openKey, null);
 });

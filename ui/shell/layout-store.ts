@@ -81,8 +81,20 @@ export const setNavHidden = (navHidden: boolean) => setState({ navHidden });
 export const toggleNav = () => setNavHidden(!getState().navHidden);
 export const setChatFocus = (chatFocus: ChatFocus) => setState({ chatFocus });
 export const setChatListHidden = (chatListHidden: boolean) => setState({ chatListHidden });
-export const setPaneCollapsed = (key: string, collapsed: boolean) => changePane(key, { collapsed });
 export const setPaneWidth = (key: string, width: number) => changePane(key, { width });
+
+/** The workspace that lies over the page, where the window is too narrow for both. */
+export const WorkspaceSheetStore = createStore<{ openKey: string | null }>(() => ({ openKey: null }));
+
+export const openWorkspaceSheet = (openKey: string) => WorkspaceSheetStore.setState({ openKey });
+export const closeWorkspaceSheet = () => WorkspaceSheetStore.setState({ openKey: null });
+
+/** Also opens or closes the sheet, so that whoever asks for the workspace sees it in a narrow window, too. */
+export function setPaneCollapsed(key: string, collapsed: boolean): void {
+  changePane(key, { collapsed });
+  if (collapsed) closeWorkspaceSheet();
+  else openWorkspaceSheet(key);
+}
 
 /** Makes room for the workspace beside what the window shows. */
 export function showWorkspace(key: string): void {

@@ -5,7 +5,7 @@ import { setChatFocus, setPaneCollapsed } from './layout-store.ts';
 import type { WorkspacePlace } from './workspace-place.ts';
 
 /** The workspace of the screen, or how far its loading is. */
-export function WorkspaceContent({ workspaceKey, place, setOpen }: WorkspacePlace) {
+export function WorkspaceContent({ workspaceKey, place }: WorkspacePlace) {
   const { snapshot, loading, error } = useWorkspace();
   const isMaximised = place === 'instead';
   if (snapshot?.workspaceKey === workspaceKey) {
@@ -17,8 +17,8 @@ export function WorkspaceContent({ workspaceKey, place, setOpen }: WorkspacePlac
         focus={isMaximised}
         onFocus={() => setChatFocus(isMaximised ? 'none' : 'workspace')}
         onCollapse={() => {
-          setOpen(false);
-          setPaneCollapsed(workspaceKey, true); // also where the window is too narrow for it now
+          setChatFocus('none');
+          setPaneCollapsed(workspaceKey, true);
         }}
       />
     );

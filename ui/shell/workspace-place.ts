@@ -1,9 +1,16 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { workspaceStore } from '../workspace/workspace-store.ts';
-import { ShellLayoutStore, setChatFocus, setPaneCollapsed, usePane } from './layout-store.ts';
+import {
+  closeWorkspaceSheet,
+  openWorkspaceSheet,
+  ShellLayoutStore,
+  setChatFocus,
+  setPaneCollapsed,
+  usePane,
+  WorkspaceSheetStore,
+} from './layout-store.ts';
 import { workspaceKeyForPath } from './nav-items.ts';
-import { useLayer } from './path-state.ts';
 
 export interface WorkspacePlace {
   workspaceKey: string;
@@ -19,7 +26,11 @@ export function useWorkspacePlace(pathname: string, isNarrow: boolean): Workspac
   const workspaceKey = workspaceKeyForPath(pathname);
   const focus = useStore(ShellLayoutStore, (it) => it.chatFocus);
   const { collapsed, width } = usePane(workspaceKey);
-  const [isSheetOpen, setSheetOpen] = useLayer(pathname, isNarrow);
+  const sheetKey = useStore(WorkspaceSheetStore, (it) => it.openKey);
+  const isSheetOpen = isNarrow && sheetKey !== null && sheetKey === workspaceKey;
+  useEffect(() => {
+    if (sheetKey !== null && !isSheetOpen) closeWorkspaceSheet(); // or it would come back with the path or the width
+  }, [sheetKey, isSheetOpen]);
   useEffect(() => void workspaceStore.select(workspaceKey), [workspaceKey]);
   if (!workspaceKey) return null;
 
@@ -31,8 +42,9 @@ export function useWorkspacePlace(pathname: string, isNarrow: boolean): Workspac
   };
   const setOpen = (isOpen: boolean) => {
     setChatFocus('none');
-    if (isNarrow) setSheetOpen(isOpen);
-    else setPaneCollapsed(workspaceKey, !isOpen);
+    if (!isNarrow) setPaneCollapsed(workspaceKey, !isOpen);
+    else if (isOpen) openWorkspaceSheet(workspaceKey);
+    else closeWorkspaceSheet();
   };
   return { workspaceKey, place: place(), width, setOpen };
 }
