@@ -15,7 +15,7 @@ export function ChooserHead({ title, note, onBack }: { title: string; note: stri
         icon={<ArrowLeft />}
         onClick={onBack}
       />
-      <h3>{title}</h3>
+      <h2>{title}</h2>
       {note && <small className="muted">{note}</small>}
     </header>
   );

@@ -82,7 +82,7 @@ function Choices({ models, model, effort, onPick, onEffort, onSignIn, onClose }:
   }, []);
   return (
     <ComposerPopover label="Model and effort" className="picker" onClose={onClose}>
-      <h3 className="menu-label">Model</h3>
+      <h2 className="menu-label">Model</h2>
       <div role="radiogroup" aria-label="Model" className="source-rows">
         {groups.flatMap(({ label, models }) =>
           models.map(({ ref, name: modelName }) => (
@@ -113,7 +113,7 @@ function Choices({ models, model, effort, onPick, onEffort, onSignIn, onClose }:
           }}
         />
       ))}
-      <h3 className="menu-label">Effort</h3>
+      <h2 className="menu-label">Effort</h2>
       <SegmentedControl
         aria-label="Effort"
         name={`${name}-effort`}

@@ -31,7 +31,7 @@ function HiddenDetails({ texts, onClose }: { texts: string[]; onClose(): void })
   const counts = hiddenDetailCounts(texts);
   return (
     <ComposerPopover label="Hidden before sending" className="privacy-details" onClose={onClose}>
-      <h3>Hidden before sending</h3>
+      <h2>Hidden before sending</h2>
       <p className="small muted">In this chat, on this computer</p>
       {counts.length === 0 ? (
         <p className="small">Nothing hidden in this chat yet.</p>
