@@ -35,7 +35,7 @@ export function wirePlatform(shell: Shell, testMode: boolean): PlatformWiring {
   const { app, secrets, boxes } = shell;
   const autoConfirm = process.env.ZIVRA_AUTO_CONFIRM === '1' && !app.isPackaged;
   const nativeUi = new NativeUi(boxes, { autoConfirm });
-  nativeUi.setNativeUiTestMode(testMode);
+  nativeUi.setNativeUiTestMode(testMode && process.env.ZIVRA_DEMO !== '1'); // a person uses the demo, and can answer
 
   const { userData } = app.folders;
   let keyHex: string | null | undefined; // asked for once, while no file is open yet
