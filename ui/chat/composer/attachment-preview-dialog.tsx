@@ -1,6 +1,7 @@
 import { File, Image, Shield, X } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Modal } from '../../kit/index.ts';
+import { ScrollingText } from '../tools/recorded-text.tsx';
 import { ATTACHMENT_KIND_LABELS, type AttachmentItem, formatByteSize } from './attached-files.ts';
 import { AttachmentPageIcon } from './attachment-page-icon.tsx';
 import { ImageCheckBadge } from './image-check-badge.tsx';
@@ -46,7 +47,9 @@ export function AttachmentPreviewDialog({ file, onRemove, onClose }: AttachmentP
           }
         />
       ) : excerpt ? (
-        <pre className="preview-text">{excerpt}</pre>
+        <ScrollingText className="preview-text" aria-label={name}>
+          {excerpt}
+        </ScrollingText>
       ) : (
         <div className="preview-page">
           <AttachmentPageIcon size={64} />

@@ -82,7 +82,8 @@ export function AttachmentTiles({ attachments, adding, onOpen, onRemove, onShowT
 
 function Thumbnail({ preview, excerpt }: AttachmentItem) {
   if (preview) return <img src={preview} alt="" />;
-  return excerpt ? <span className="excerpt">{excerpt}</span> : <AttachmentPageIcon size={20} />;
+  // A picture of the text: too small to read, so it is not to be read out either.
+  return excerpt ? <span className="excerpt" data-text={excerpt} /> : <AttachmentPageIcon size={20} />;
 }
 
 export function RemoveButton({ name, onClick }: { name: string; onClick(): void }) {

@@ -88,6 +88,17 @@ export function ChatComposer(props: ChatComposerProps) {
     if (tray.paste(event.clipboardData.getData('text/plain'))) event.preventDefault();
   }
 
+  /** The button that had the focus goes with the file or the chip. */
+  function removeFile(path: string) {
+    tray.remove(path);
+    field.current?.focus();
+  }
+
+  function removeChip(key: string) {
+    setChips((now) => now.filter((it) => chipKey(it) !== key));
+    field.current?.focus();
+  }
+
   function showText(path: string) {
     const pasted = tray.takeText(path);
     if (pasted === undefined) return;
@@ -132,10 +143,10 @@ export function ChatComposer(props: ChatComposerProps) {
           attachments={items}
           adding={adding}
           onOpen={setOpenedPath}
-          onRemove={(path) => tray.remove(path)}
+          onRemove={removeFile}
           onShowText={showText}
         />
-        <SourceChips chips={chips} onRemove={(key) => setChips((now) => now.filter((it) => chipKey(it) !== key))} />
+        <SourceChips chips={chips} onRemove={removeChip} />
         <textarea
           ref={field}
           rows={1}
@@ -217,7 +228,7 @@ export function ChatComposer(props: ChatComposerProps) {
         {notice && <p className="composer-notice">{notice}</p>}
       </div>
       {items.some(({ pasted }) => pasted) && (
-        <p className="composer-bar">Long pasted text is attached as a text file. Nothing is cut.</p>
+        <p className="composer-bar muted">Long pasted text is attached as a text file. Nothing is cut.</p>
       )}
       {failed.length > 0 && (
         <div className="composer-bar failure" role="alert">
@@ -242,13 +253,7 @@ export function ChatComposer(props: ChatComposerProps) {
       )}
       <PrivacyLine texts={props.hiddenTexts} />
       <AnimatePresence>
-        {opened && (
-          <AttachmentPreviewDialog
-            file={opened}
-            onRemove={(path) => tray.remove(path)}
-            onClose={() => setOpenedPath(null)}
-          />
-        )}
+        {opened && <AttachmentPreviewDialog file={opened} onRemove={removeFile} onClose={() => setOpenedPath(null)} />}
       </AnimatePresence>
       <Toast
         visible={toast !== null}
