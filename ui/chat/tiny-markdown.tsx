@@ -3,7 +3,7 @@ import type { ChatCitation } from '../../src/shared/chat/citations.ts';
 import { inPlace } from './in-place.tsx';
 import { markdownBlocks } from './markdown-blocks.ts';
 import { PrivateText } from './private-text.tsx';
-import { splitAtCitations, textFragmentLink } from './sources/citations.ts';
+import { NO_CITATIONS, splitAtCitations, textFragmentLink } from './sources/citations.ts';
 import { type InlineToken, inlineMarkdownTokens } from './sources/inline-markdown.ts';
 import { SourceLink } from './sources/source-link.tsx';
 
@@ -12,8 +12,6 @@ interface Cited {
   citations?: ChatCitation[];
   workspaceKey: string;
 }
-
-const NO_CITATIONS: ChatCitation[] = [];
 
 /** A message with its light formatting: paragraphs, bullet lists and a few marks within a line. */
 export function TinyMarkdown({ text, citations = NO_CITATIONS, workspaceKey }: Cited) {

@@ -18,6 +18,7 @@ export function PaneDivider({
   const drag = useRef<{ fromX: number; width: number } | null>(null);
 
   const start = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return; // a menu would take the release
     drag.current = { fromX: event.clientX, width };
     event.currentTarget.setPointerCapture(event.pointerId);
   };

@@ -17,12 +17,15 @@ export interface CitationPiece {
   cite?: ChatCitation;
 }
 
+/** Always the same, so that the lines of a growing answer are not drawn again for it. */
+export const NO_CITATIONS: ChatCitation[] = [];
+
 /** The citations that a page read in the same answer proves, and whose phrase stands in the answer exactly once. */
 export function validatedCitations(message: MessageView): ChatCitation[] {
-  if (message.role === 'user') return [];
+  if (message.role === 'user') return NO_CITATIONS;
   const report = message.tools.findLast((row) => finishedCall(row, 'cite_sources'));
-  const citations = parseAs(chatCitationsSchema, report?.details?.output)?.citations ?? [];
-  if (citations.length === 0) return [];
+  const citations = parseAs(chatCitationsSchema, report?.details?.output)?.citations ?? NO_CITATIONS;
+  if (citations.length === 0) return NO_CITATIONS;
   const pages = message.tools.map(pageTextsFromTools);
   const pieces = visiblePieces(message.redactedText ?? message.text);
   return citations.filter(({ answer, sourceUrl: address, quote }, index) => {

@@ -76,6 +76,10 @@ for (const { name, text, cited, page, accepted } of citations) {
   });
 }
 
+test('a growing answer without citations has the same ones at each word', () => {
+  assert.equal(validatedCitations(answer('m', [], 'The')), validatedCitations(answer('m', [], 'The chair')));
+});
+
 test('a complete read of rows proves the texts that it shows', () => {
   const recipe = {
     version: 1,
