@@ -1,7 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ConversationView } from '../../src/shared/sdk/index.ts';
 import { watchPlatform } from '../bridge/calls.ts';
-import { reuseEqual } from '../bridge/reuse-equal.ts';
 import { useWatched } from '../bridge/use-watched.ts';
 import type { ConversationListValue } from './open-chat.ts';
 
@@ -29,11 +28,7 @@ export function useConversation(conversationId: string | null): ConversationResu
     (onChange: () => void) => (conversationId ? followConversation(conversationId, onChange) : () => {}),
     [conversationId],
   );
-  return useSyncExternalStore(follow, () => followedConversation(conversationId));
-}
-
-export function followedConversation(conversationId: string | null): ConversationResult {
-  return followed.get(conversationId ?? '')?.result ?? LOADING;
+  return useSyncExternalStore(follow, () => followed.get(conversationId ?? '')?.result ?? LOADING);
 }
 
 interface FollowedConversation {
@@ -42,13 +37,10 @@ interface FollowedConversation {
   stop(): void;
 }
 
-/**
- * A conversation changes with each word of an answer, so all views of it share one stream, and messages that stay the
- * same keep their identity.
- */
+/** A conversation changes with each word of an answer, so all views of it share one stream. */
 const followed = new Map<string, FollowedConversation>();
 
-export function followConversation(conversationId: string, onChange: () => void): () => void {
+function followConversation(conversationId: string, onChange: () => void): () => void {
   const conversation = followed.get(conversationId) ?? openConversation(conversationId);
   conversation.readers.add(onChange);
   return () => {
@@ -62,7 +54,7 @@ export function followConversation(conversationId: string, onChange: () => void)
 function openConversation(conversationId: string): FollowedConversation {
   const conversation: FollowedConversation = { result: LOADING, readers: new Set(), stop() {} };
   const show = (result: ConversationResult) => {
-    conversation.result = reuseEqual(conversation.result, result);
+    conversation.result = result;
     for (const tell of [...conversation.readers]) tell();
   };
   followed.set(conversationId, conversation);
