@@ -28,7 +28,11 @@ export function useConversation(conversationId: string | null): ConversationResu
     (onChange: () => void) => (conversationId ? followConversation(conversationId, onChange) : () => {}),
     [conversationId],
   );
-  return useSyncExternalStore(follow, () => followed.get(conversationId ?? '')?.result ?? LOADING);
+  return useSyncExternalStore(follow, () => followedConversation(conversationId));
+}
+
+export function followedConversation(conversationId: string | null): ConversationResult {
+  return followed.get(conversationId ?? '')?.result ?? LOADING;
 }
 
 interface FollowedConversation {
@@ -40,7 +44,7 @@ interface FollowedConversation {
 /** A conversation changes with each word of an answer, so all views of it share one stream. */
 const followed = new Map<string, FollowedConversation>();
 
-function followConversation(conversationId: string, onChange: () => void): () => void {
+export function followConversation(conversationId: string, onChange: () => void): () => void {
   const conversation = followed.get(conversationId) ?? openConversation(conversationId);
   conversation.readers.add(onChange);
   return () => {
@@ -57,12 +61,16 @@ function openConversation(conversationId: string): FollowedConversation {
     conversation.result = result;
     for (const tell of [...conversation.readers]) tell();
   };
+  const watch = () => {
+    conversation.stop = watchPlatform(
+      'conversations.get',
+      { conversationId },
+      ({ conversation: view }) => show(view ? { status: 'ready', view } : GONE),
+      // Main closes the stream of a page that stood still too long, as behind a print dialog. The chat is still there.
+      (reason) => (reason === 'closed' ? watch() : show(GONE)),
+    );
+  };
   followed.set(conversationId, conversation);
-  conversation.stop = watchPlatform(
-    'conversations.get',
-    { conversationId },
-    ({ conversation: view }) => show(view ? { status: 'ready', view } : GONE),
-    () => show(GONE),
-  );
+  watch();
   return conversation;
 }
