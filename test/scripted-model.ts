@@ -1,12 +1,12 @@
 /**
  * Loaded into the program before anything else, it takes the place of the echo that answers in test mode. A message to
  * this model lists tool calls, a line each: the name, then the arguments as JSON. The model makes them in turn and answers
- * with all their results.
+ * with all their results, or with the text of a line that begins with `say`.
  */
 import { registerHooks } from 'node:module';
-import { type AssistantMessage, type Context, createAssistantMessageEventStream } from '@earendil-works/pi-ai';
+import type { AssistantMessage, Context } from '@earendil-works/pi-ai';
 import type { ModelSource } from '../src/capabilities/harness/index.ts';
-import { answer, toolCall } from '../src/capabilities/harness/testing.ts';
+import { answer, scriptedModel, toolCall } from '../src/capabilities/harness/testing.ts';
 
 registerHooks({
   resolve: (specifier, context, next) =>
@@ -15,11 +15,18 @@ registerHooks({
       : next(specifier, context),
 });
 
+/** Without it, an answer comes at once. */
+const tokensPerSecond = Number(process.env.SCRIPTED_TOKENS_PER_SECOND ?? 0);
+
 export function createEchoModelSource(inner: ModelSource): ModelSource {
   return {
     async resolve(ref) {
       const selection = await inner.resolve(ref);
-      const streamSimple = (_model: unknown, context: Context) => streamOf(reply(context));
+      const { model, models, answers } = scriptedModel({ tokensPerSecond });
+      const streamSimple = (_model: unknown, context: Context) => {
+        answers(reply(context));
+        return models.streamSimple(model, context);
+      };
       return { ...selection, models: Object.assign(Object.create(selection.models), { streamSimple }) };
     },
     workloadModels: () => inner.workloadModels(),
@@ -32,6 +39,7 @@ function reply({ messages }: Context): AssistantMessage {
   const results = messages.slice(start).filter(({ role }) => role === 'toolResult');
   const call = calls[results.length];
   if (call === undefined) return answer(results.map(({ content }) => textOf(content)).join('\n'));
+  if (call.startsWith('say ')) return answer(call.slice('say '.length));
   const [, name = '', args] = /^(\S+) ?(.*)$/.exec(call) ?? [];
   return answer(toolCall(name, JSON.parse(args || '{}')));
 }
@@ -39,11 +47,4 @@ function reply({ messages }: Context): AssistantMessage {
 function textOf(content: Context['messages'][number]['content']): string {
   if (typeof content === 'string') return content;
   return content.map((part) => (part.type === 'text' ? part.text : `[${part.type}]`)).join('');
-}
-
-function streamOf(message: AssistantMessage) {
-  const stream = createAssistantMessageEventStream();
-  stream.push({ type: 'start', partial: message });
-  stream.push({ type: 'done', reason: message.stopReason as 'stop' | 'toolUse', message });
-  return stream;
 }

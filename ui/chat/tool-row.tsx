@@ -36,7 +36,7 @@ export const ToolRow = memo(function ToolRow({ row, conversationId, fileChange }
   const delivery = parseSendFileTool(row, conversationId);
   const scriptLoad = useScriptRun(parseScriptsRunTool(row), wasOpened);
   const fileSendLoad = useFileRequest(delivery, wasOpened);
-  const shown = fileDeliveryRow(scriptRunRow(toolRowState(row), scriptLoad.run), wasOpened ? fileSendLoad.file : null);
+  const shown = fileDeliveryRow(scriptRunRow(toolRowState(row), scriptLoad.run), fileSendLoad.file);
   const { label, tone } = TOOL_STATES[shown.state];
   const workspaceKey = chatWorkspaceKey(conversationId);
 
