@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
+import { keepWatching } from './keep-watching.ts';
 import { reuseEqual } from './reuse-equal.ts';
 
 export interface Watched<Value> {
@@ -9,7 +10,7 @@ export interface Watched<Value> {
   watchAgain(): void;
 }
 
-type Open<Value> = (onValue: (value: Value) => void, onEnd: () => void) => () => void;
+type Open<Value> = (onValue: (value: Value) => void, onEnd: (reason: string) => void) => () => void;
 
 const NOTHING = { watch: '', value: undefined, hasEnded: false };
 
@@ -25,8 +26,9 @@ export function useWatched<Value>(key: string | null, open: Open<Value>): Watche
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for all that `open` uses
   useEffect(() => {
     if (!watch) return;
-    return open(
-      (value) => setLatest((last) => reuseEqual(last, { watch, value, hasEnded: false })),
+    const onValue = (value: Value) => setLatest((last) => reuseEqual(last, { watch, value, hasEnded: false }));
+    return keepWatching(
+      (onEnd) => open(onValue, onEnd),
       () => setLatest((last) => ({ watch, value: last.watch === watch ? last.value : undefined, hasEnded: true })),
     );
   }, [watch]);

@@ -1,6 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ConversationView } from '../../src/shared/sdk/index.ts';
 import { watchPlatform } from '../bridge/calls.ts';
+import { keepWatching } from '../bridge/keep-watching.ts';
 import { useWatched } from '../bridge/use-watched.ts';
 import type { ConversationListValue } from './open-chat.ts';
 
@@ -61,16 +62,12 @@ function openConversation(conversationId: string): FollowedConversation {
     conversation.result = result;
     for (const tell of [...conversation.readers]) tell();
   };
-  const watch = () => {
-    conversation.stop = watchPlatform(
-      'conversations.get',
-      { conversationId },
-      ({ conversation: view }) => show(view ? { status: 'ready', view } : GONE),
-      // Main closes the stream of a page that stood still too long, as behind a print dialog. The chat is still there.
-      (reason) => (reason === 'closed' ? watch() : show(GONE)),
-    );
-  };
   followed.set(conversationId, conversation);
-  watch();
+  const onView = ({ conversation: view }: { conversation: ConversationView | null }) =>
+    show(view ? { status: 'ready', view } : GONE);
+  conversation.stop = keepWatching(
+    (onEnd) => watchPlatform('conversations.get', { conversationId }, onView, onEnd),
+    () => show(GONE),
+  );
   return conversation;
 }
