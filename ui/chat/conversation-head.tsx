@@ -3,7 +3,7 @@ import type { ReactNode, Ref } from 'react';
 import { useStore } from 'zustand';
 import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
 import { Badge, Button } from '../kit/index.ts';
-import { ShellLayoutStore, setChatFocus, setPaneCollapsed, usePane } from '../shell/layout-store.ts';
+import { ShellLayoutStore, setChatFocus, showWorkspace, usePane } from '../shell/layout-store.ts';
 import { countHiddenDetails } from './hidden-details.ts';
 
 interface ConversationHeadProps {
@@ -38,11 +38,7 @@ export function ConversationHead(props: ConversationHeadProps) {
       )}
       <span className="space" />
       {workspaceKey && pane.collapsed && !isMaximised && (
-        <IconButton
-          label="Open workspace"
-          icon={<PanelRightOpen />}
-          onClick={() => setPaneCollapsed(workspaceKey, false)}
-        />
+        <IconButton label="Open workspace" icon={<PanelRightOpen />} onClick={() => showWorkspace(workspaceKey)} />
       )}
       <IconButton
         label={isMaximised ? 'Restore conversation' : 'Maximize conversation'}
