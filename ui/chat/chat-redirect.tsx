@@ -1,5 +1,5 @@
 import { Navigate } from 'react-router';
-import { Button } from '../kit/index.ts';
+import { Button, Spinner } from '../kit/index.ts';
 import { useConversationList } from './conversations.ts';
 import { chatPath, openChatId, readOpenChat } from './open-chat.ts';
 
@@ -18,9 +18,12 @@ export function ChatRedirect() {
   }
   if (!list) {
     return (
-      <p className="chat empty loading" role="status">
-        Loading Chat…
-      </p>
+      <div className="chat empty">
+        <p className="loading" role="status">
+          <Spinner />
+          Loading Chat…
+        </p>
+      </div>
     );
   }
   return <Navigate to={chatPath(openChatId(readOpenChat(), list))} replace />;

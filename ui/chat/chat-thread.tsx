@@ -1,6 +1,7 @@
 import { useMemo, useRef } from 'react';
 import type { ConversationView, InteractionView, MessageView } from '../../src/shared/sdk/index.ts';
 import { reuseEqual } from '../bridge/reuse-equal.ts';
+import { Spinner } from '../kit/index.ts';
 import { ChatMessage } from './chat-message.tsx';
 import { ChatWelcome } from './chat-welcome.tsx';
 import { isConversationBusy } from './conversations.ts';
@@ -17,9 +18,12 @@ interface ChatThreadProps {
 export function ChatThread({ view, loading, pending, onSuggest }: ChatThreadProps) {
   if (loading) {
     return (
-      <p className="thread loading" role="status">
-        Loading the chat…
-      </p>
+      <div className="thread empty">
+        <p className="loading" role="status">
+          <Spinner />
+          Loading the chat…
+        </p>
+      </div>
     );
   }
   if (!view?.messages.length) return <ChatWelcome onSuggest={onSuggest} />;
