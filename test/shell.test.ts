@@ -108,6 +108,7 @@ test('a view of an app stays open behind other screens until the app changes', {
 
 test('a narrow window opens the sidebar and the workspace over the screen', { skip }, async () => {
   await ui.click('.rail a', 'Chat');
+  await focusIsOn('Message'); // the chat is open, so no change of the page closes what is opened now
   await resize(700);
   await ui.click('button', 'Open navigation menu');
   await ui.waitFor(`document.activeElement.textContent === 'Chat'`);
