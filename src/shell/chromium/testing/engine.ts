@@ -44,7 +44,8 @@ const READY_PROFILE = fileURLToPath(new URL(`engine-profile-${HOST_VERSION}`, CA
 /** Installing the host page takes seconds, so tests start from a copy of a profile that has it. */
 export async function copyReadyProfile(profile: string): Promise<void> {
   await makeReadyProfile();
-  await cp(READY_PROFILE, profile, { recursive: true });
+  // To the engine, newer icons are new ones. It would renew its entry in the system's menu and start no page meanwhile.
+  await cp(READY_PROFILE, profile, { recursive: true, preserveTimestamps: true });
 }
 
 /** Once for all tests. Whoever runs many at a time calls it first, or each of them installs the page by itself. */
