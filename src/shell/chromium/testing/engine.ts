@@ -1,9 +1,11 @@
+import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { cp, mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
 import type { HostPage, Protocol } from '../contract.ts';
 import { type Engine, startEngine } from '../engine/engine.ts';
 import { HOST_VERSION } from '../engine/host-server.ts';
@@ -44,8 +46,11 @@ const READY_PROFILE = fileURLToPath(new URL(`engine-profile-${HOST_VERSION}`, CA
 /** Installing the host page takes seconds, so tests start from a copy of a profile that has it. */
 export async function copyReadyProfile(profile: string): Promise<void> {
   await makeReadyProfile();
-  // To the engine, newer icons are new ones. It would renew its entry in the system's menu and start no page meanwhile.
-  await cp(READY_PROFILE, profile, { recursive: true, preserveTimestamps: true });
+  if (process.platform !== 'linux') return cp(READY_PROFILE, profile, { recursive: true });
+  // To the engine, icons of another date are new ones: it would renew its entry in the desktop's menu, and start no page
+  // meanwhile. Node's own copy is off by a millisecond.
+  await mkdir(profile, { recursive: true });
+  await promisify(execFile)('cp', ['-a', `${READY_PROFILE}/.`, profile]);
 }
 
 /** Once for all tests. Whoever runs many at a time calls it first, or each of them installs the page by itself. */
