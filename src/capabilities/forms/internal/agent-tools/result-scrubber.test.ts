@@ -15,6 +15,7 @@ const scrubber = new ResultScrubber([
   { attribute: 'Site', value: 'task' },
   { attribute: 'Address', value: '12 Main St\n Berlin' },
   { attribute: 'Middle Initial', value: 'J' },
+  { attribute: 'Nothing', value: '\u200b\u200b\u200b' },
   { attribute: 'Relocates', value: 'True' },
 ]);
 
@@ -31,6 +32,21 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
   { name: 'a letter that is longer in lower case', text: 'in İzmir', scrubbed: 'in __PII_CITY__' },
   { name: 'a match without a name', text: 'ta\u017fk', scrubbed: '__PII_REDACTED__' },
   { name: 'lines that a page shows as one', text: 'at 12 Main St Berlin', scrubbed: 'at __PII_ADDRESS__' },
+  {
+    name: 'texts that markup parts',
+    text: '- StaticText "Ma" [ref=e1]\n- StaticText "ria+jobs@" [ref=e2]\n  - StaticText "example.com 7" [ref=e3]',
+    scrubbed: '- StaticText "__PII_EMAIL__" [ref=e1]\n- StaticText "" [ref=e2]\n  - StaticText " 7" [ref=e3]',
+  },
+  {
+    name: 'a number that markup parts, and nothing beside a whole one',
+    text: '"415 " [ref=e1]\n- StaticText "5550137", "2" [ref=e1]\n- StaticText "415 555 0137"',
+    scrubbed: '"__PII_PHONE__" [ref=e1]\n- StaticText "", "2" [ref=e1]\n- StaticText "__PII_PHONE__"',
+  },
+  {
+    name: 'values that may break across lines',
+    text: 'Ma\u00adria, maria+jobs@ example.com, 415\u2011555\u20130137',
+    scrubbed: '__PII_FIRST_NAME__\u00ad, __PII_EMAIL__, __PII_PHONE__',
+  },
   { name: 'short values and literals', text: 'J is true', scrubbed: 'J is true' },
   { name: 'a number in another spelling', text: 'Call 415.555.0137 today', scrubbed: 'Call __PII_PHONE__ today' },
   { name: 'a number without its country code', text: '(415) 555-0137', scrubbed: '__PII_PHONE__' },

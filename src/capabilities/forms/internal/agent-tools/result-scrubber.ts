@@ -19,8 +19,16 @@ const MIN_DIGITS = 7;
 /** With this many digits a number may begin with a country code, which has at most three. */
 const COUNTRY_CODE_DIGITS = 11;
 
-/** Anything that may be a number in some spelling. */
-const DIGIT_RUN = /(?<![a-z\d])[+(]?\d[\d\s()./-]*\d(?![a-z\d])/gi;
+/** Stands where a value may be parted without a reader seeing it. */
+const GAP = '\u200b';
+/** Characters that are not seen, and what a snapshot writes between the texts that markup or a line break parts. */
+const GAPS = /(?:[\u00ad\u200b\u2060\ufeff]|" \[ref=e\d+\]\n *- StaticText ")+/g;
+
+/** Anything that may be a number in some spelling. First in one piece, or what stands beside it would go with it. */
+const DIGIT_RUNS = [
+  /(?<![a-z\d])[+(]?\d[\d\s()./\p{Dash}]*\d(?![a-z\d])/giu,
+  /(?<![a-z\d])[+(]?\d[\d\s\u200b()./\p{Dash}]*\d(?![a-z\d])/giu,
+];
 
 /** Puts placeholders in the place of an applicant's hidden values in what tools read from pages. */
 export class ResultScrubber {
@@ -29,6 +37,7 @@ export class ResultScrubber {
   }
 
   readonly #tokenByValue = new Map<string, string>();
+  readonly #tokenByCharacters = new Map<string, string>();
   readonly #digitNeedles: { variants: string[]; token: string }[] = [];
   readonly #hidden: RegExp | null;
 
@@ -36,12 +45,14 @@ export class ResultScrubber {
     // A letter such as "İ" in lower case is not found by a pattern that ignores case, so both forms are looked for.
     const forms = new Set<string>();
     for (const { attribute, value } of entries) {
-      const key = fold(value);
+      const seen = value.replace(GAPS, '').trim();
+      const key = fold(seen);
       if (key.length < MIN_VALUE_LENGTH || JSON_LITERALS.includes(key)) continue;
-      forms.add(key).add(value);
+      forms.add(key).add(seen);
       if (this.#tokenByValue.has(key)) continue;
       const token = tokenFor(attribute);
       this.#tokenByValue.set(key, token);
+      this.#tokenByCharacters.set(charactersOf(key), token);
       const variants = digitVariantsOf(key);
       if (variants.length > 0) this.#digitNeedles.push({ variants, token });
     }
@@ -70,14 +81,22 @@ export class ResultScrubber {
   }
 
   #scrubText(text: string): string {
-    const scrubbed = text.replace(this.#hidden!, (match) => this.#tokenByValue.get(fold(match)) ?? UNNAMED_TOKEN);
-    if (this.#digitNeedles.length === 0) return scrubbed;
-    return scrubbed.replace(DIGIT_RUN, (run) => {
-      const digits = digitsOf(run);
-      if (digits.length < MIN_DIGITS) return run;
-      const found = this.#digitNeedles.find(({ variants }) => variants.some((variant) => digits.includes(variant)));
-      return found?.token ?? run;
+    const gaps = text.match(GAPS) ?? [];
+    let scrubbed = text.replace(GAPS, GAP).replace(this.#hidden!, (match) => {
+      return (this.#tokenByCharacters.get(charactersOf(match)) ?? UNNAMED_TOKEN) + gapsIn(match);
     });
+    if (this.#digitNeedles.length > 0) {
+      for (const runs of DIGIT_RUNS) scrubbed = scrubbed.replace(runs, (run) => this.#scrubNumber(run));
+    }
+    let index = 0;
+    return scrubbed.replaceAll(GAP, () => gaps[index++]!);
+  }
+
+  #scrubNumber(run: string): string {
+    const digits = digitsOf(run);
+    if (digits.length < MIN_DIGITS) return run;
+    const found = this.#digitNeedles.find(({ variants }) => variants.some((variant) => digits.includes(variant)));
+    return found ? found.token + gapsIn(run) : run;
   }
 }
 
@@ -102,9 +121,31 @@ function fold(text: string): string {
   return text.toLowerCase().replace(/\s+/g, ' ');
 }
 
+/** In lower case, without what a page may put between them. */
+function charactersOf(text: string): string {
+  return text.toLowerCase().replace(/[\s\u200b]+/g, '');
+}
+
+function gapsIn(text: string): string {
+  return text.replace(/[^\u200b]+/g, '');
+}
+
 /** The longest value first: a full name goes before the first name in it. */
 function patternOf(values: string[]): RegExp {
-  const patternFor = (value: string) => value.split(/\s+/).map(RegExp.escape).join('\\s+');
+  const patternFor = (value: string) => value.split(/\s+/).map(patternOfWord).join(`[\\s${GAP}]+`);
   const alternatives = values.toSorted((a, b) => b.length - a.length).map(patternFor);
   return new RegExp(`(?<![a-z\\d])(?:${alternatives.join('|')})(?![a-z\\d])`, 'giu');
+}
+
+/** A line may break behind a sign such as "@", and the name of a link then has a space there. */
+function patternOfWord(word: string): string {
+  const [first = '', ...rest] = word;
+  const isLetter = (character: string) => /[\p{L}\p{M}\p{N}]/u.test(character);
+  let pattern = RegExp.escape(first);
+  let last = first;
+  for (const character of rest) {
+    pattern += (isLetter(last) ? `${GAP}?` : `[\\s${GAP}]*`) + RegExp.escape(character);
+    last = character;
+  }
+  return pattern;
 }

@@ -8,7 +8,7 @@ import { createTabFillRun, type DrivenTab } from '../tab-fill-run.ts';
 import { answerOf, callTool } from '../testing-calls.ts';
 
 const FORM = `<!doctype html><title>Apply</title>
-  <p>Signed in as Maria Lopez</p>
+  <p>Signed in as Maria Lopez</p> <p>Write to ma<b>ria</b>@<wbr>example.com</p> <a href="#">maria@<wbr>example.com</a>
   <button aria-label="Menu" onclick="log('first')">Open jobs</button>
   <button aria-label="Menu" onclick="log('second')">Saved jobs</button>
   <label>Email <input value="maria@example.com" onkeydown="log(event.key)"></label>
@@ -61,6 +61,7 @@ test('a snapshot has the controls, or the whole page, and placeholders for what 
   const { snapshot, field_addressing } = (await answerOf(run, 'snapshot')) as Record<string, string>;
   assert.match(snapshot!, /textbox "Email".*: __PII_EMAIL__/);
   assert.match(snapshot!, /Signed in as __PII_FULL_NAME__/);
+  assert.doesNotMatch(snapshot!, /ria|example/);
   assert.match(field_addressing!, /exact id from scan_form\.fields/);
 });
 
