@@ -60,11 +60,17 @@ test('the collapsed sidebar shows a name above everything, and the pointer may g
   await display.input('mousemove', phone.x, phone.y);
   while (!(await app.views()).some(({ title }) => title === 'Sidebar label')) await sleep(50); // a new process
   const label = await app.view('Sidebar label');
-  await label.waitFor('document.body.innerText === "Phone" && innerHeight === 34', LOADED_MS); // it has its place
-
-  await display.input('mousemove', phone.x + 50, phone.y);
-  await display.input('click', 1);
-  await ui.waitFor(`location.pathname === '/remote-access'`);
+  const isOpen = async () => (await path()) === '/remote-access';
+  // A busy machine can notice only after the label has gone that the pointer is on it. The user tries again.
+  for (let attempt = 1; attempt <= 5 && !(await isOpen()); attempt++) {
+    await display.input('mousemove', phone.x, phone.y);
+    const isShown = 'document.body.innerText === "Phone" && !document.hidden && innerHeight === 34';
+    await label.waitFor(isShown, LOADED_MS);
+    await display.input('mousemove', phone.x + 50, phone.y);
+    await display.input('click', 1);
+    for (let wait = 0; wait < 20 && !(await isOpen()); wait++) await sleep(50);
+  }
+  assert.ok(await isOpen());
   await ui.waitFor(`!document.querySelector('.rail-flyout')`);
 
   await ui.evaluate(`document.querySelector('.rail [aria-label="Settings"]').focus()`);

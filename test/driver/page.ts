@@ -68,15 +68,21 @@ export class DrivenPage {
     }
   }
 
-  /** Clicks the middle of the first element that fits the selector and, if given, has exactly this name. */
+  /**
+   * Clicks the middle of the first element that fits the selector and, if given, has exactly this name. A thread that
+   * still grows would move it away from under the pointer, so it has to rest first.
+   */
   async click(selector: string, name?: string): Promise<void> {
-    const { x, y } = await this.waitFor<{ x: number; y: number }>(`(() => {
+    const { x, y } = await this.waitFor<{ x: number; y: number }>(`(async () => {
       const name = ${JSON.stringify(name)};
       const element = [...document.querySelectorAll(${JSON.stringify(selector)})]
         .find((it) => name === undefined || (it.ariaLabel ?? it.textContent.trim()) === name);
       element?.scrollIntoView({ block: 'nearest' });
       const box = element?.getBoundingClientRect();
-      return box?.width > 0 && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+      if (!box?.width) return false;
+      if (!document.hidden) for (const _ of 'ab') await new Promise(requestAnimationFrame);
+      const { x, y } = element.getBoundingClientRect();
+      return x === box.x && y === box.y && { x: x + box.width / 2, y: y + box.height / 2 };
     })()`);
     await this.clickAt(x, y);
   }
