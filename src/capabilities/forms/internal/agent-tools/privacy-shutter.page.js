@@ -7,7 +7,7 @@
  */
 export async function applyPiiMaskInPage(entries, ...closedTrees) {
   const CONTAINER_ID = '__zivra_privacy_shutter__';
-  const CONTROL_SELECTOR = 'input,textarea,[contenteditable=""],[contenteditable="true"]';
+  const CONTROL_SELECTOR = 'input,textarea,[contenteditable]:not([contenteditable="false" i])';
   const SKIP_INPUT_TYPES = 'checkbox radio button submit reset file image hidden range color'.split(' ');
   const FRAME_SELECTOR = 'iframe,frame,object,embed,fencedframe';
   const PAINT_LIMIT_MS = 1_000;
@@ -92,8 +92,9 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
 
   function coverElement(element, show) {
     const isHidden = element.matches(FRAME_SELECTOR) || isFilled(element);
-    const text = isHidden ? '' : ownText(element);
-    const [found] = text ? paint.finds(text) : [];
+    const text = (!isHidden && ownText(element)) || '';
+    const allDigits = text.replace(/\D/g, '');
+    const found = paint.finds(text)[0] ?? digitNeedles.find(({ digits }) => allDigits.includes(digits));
     if (isHidden || found) paint.box(show(element.getBoundingClientRect()), found?.token);
   }
 
@@ -102,7 +103,7 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
     return (element.matches('input,textarea') ? element.value : element.textContent).trim() !== '';
   }
 
-  /** What an element shows without a text node, such as the name of a chosen file. */
+  /** What an element shows without a text node, such as the name of a chosen file or what its style adds. */
   function ownText(element) {
     switch (element.localName) {
       case 'select':
@@ -117,6 +118,8 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
       case 'input':
         if (element.type === 'file') return Array.from(element.files, ({ name }) => name).join('\n');
         return ['button', 'submit', 'reset'].includes(element.type) ? element.value : element.placeholder;
+      default:
+        return ['::before', '::after'].map((it) => getComputedStyle(element, it).content).join();
     }
   }
 

@@ -84,12 +84,14 @@ const masked: { name: string; html: string; script?: string }[] = [
     name: 'text, whatever markup parts it',
     html: `<style>p::first-letter { font-size: 60px; float: left }</style><p><b>Maria</b></p>
       <b>MARIA</b> <b>maria@<wbr>example.com</b> <b>+1 (415) <u>555</u>-0137</b> <b>Maria</b><b>Lopez</b> İİİİ <b>İzmir</b>
+      <style>[title]::after { content: attr(title) }</style> <b title="Maria"></b>
       <div style="width: 90px"><b>maria\n lopez maria\n lopez</b></div>`,
   },
   {
     name: 'controls that are filled or show a private text',
     html: `<input value="x"> <textarea>x</textarea> <input type="date" value="2020-01-01"> <div contenteditable>x</div>
-      <select><option>Maria</select> <input type="submit" value="Go on as Maria"> <input placeholder="maria@example.com">
+      <div contenteditable="plaintext-only">x</div> <select><option>Maria</select> <select><option>Call 415.555.0137</select>
+      <input type="submit" value="Go on as Maria"> <input placeholder="maria@example.com">
       <input class="open"> <input class="open" type="submit" value="Go on"> <select class="open"><option>Yes</select>`,
   },
   {
