@@ -17,6 +17,14 @@ test('the connection goes to the checked address, and the certificate must be th
   await assert.rejects(get('https://example.com/', AbortSignal.abort()), { name: 'AbortError' });
 });
 
+test('an address that cannot be reached at once is a failed request', async () => {
+  const nowhere = { address: '0.0.0.0', family: 6 }; // refused like any IPv6 address on a network without IPv6
+  const request = { headers: {}, signal: new AbortController().signal };
+  await assert.rejects(async () => requestFrom(nowhere, new URL('https://example.com/'), request, internet), {
+    code: 'EINVAL',
+  });
+});
+
 test('a host counts only when all of its addresses are public', async () => {
   const answers: Record<string, string[]> = {
     'public.example.com': ['8.8.8.8', '2a00:1450::1'],

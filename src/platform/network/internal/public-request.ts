@@ -25,7 +25,10 @@ export interface PublicRequest {
 }
 
 /** The address to connect to. Null when the URL's host has none, or when a single one of its addresses is not public. */
-export async function checkedAddress({ hostname }: URL, { resolve }: Internet): Promise<LookupAddress | null> {
+export async function checkedAddress(
+  { hostname }: URL,
+  { resolve }: Pick<Internet, 'resolve'>,
+): Promise<LookupAddress | null> {
   const addresses = await resolve(hostname.replace(/^\[|\]$/g, ''));
   return addresses.every(({ address }) => isPublicAddress(address)) ? (addresses[0] ?? null) : null;
 }
@@ -39,13 +42,15 @@ export function requestFrom(
   { address, family }: LookupAddress,
   url: URL,
   { body, ...options }: PublicRequest,
-  { request }: Internet,
+  { request }: Pick<Internet, 'request'>,
 ): Promise<IncomingMessage> {
   const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
   request(url, {
     ...options,
     agent: false,
-    lookup: (_host, { all }, found) => (all ? found(null, [{ address, family }]) : found(null, address, family)),
+    // Later, as a real lookup: without a way to the address, the socket fails before anyone could hear of it.
+    lookup: (_host, { all }, found) =>
+      setImmediate(() => (all ? found(null, [{ address, family }]) : found(null, address, family))),
   })
     .on('response', resolve)
     .on('error', reject)
