@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { APP_CONTROL_TOOLS, type install as installAppControl } from '../../capabilities/app-control/index.ts';
 import type { CollectionService } from '../../capabilities/database/index.ts';
 import { createTabFillRun, FILL_TOOLS, PageChangedError } from '../../capabilities/forms/index.ts';
@@ -8,6 +9,7 @@ import type { AccessService } from '../../platform/access/index.ts';
 import { CHAT_APP_ID, type ChatService } from '../../platform/chat/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { untilAborted } from '../../platform/network/index.ts';
+import { WorkThread } from '../../platform/thread/index.ts';
 import {
   type ModelTool,
   type RunPrivacy,
@@ -21,7 +23,9 @@ import { chatRead } from '../chat-read.ts';
 import { ChatRecords } from './chat-records.ts';
 import { type ChatRun, chatRunOf } from './chat-run.ts';
 import { PhoneChatBrowser, type PhoneChatPages } from './phone-chat-browser.ts';
-import { StepImages } from './step-images.ts';
+import type { imageJobs } from './step-image-thread.ts';
+
+const IMAGE_THREAD = join(import.meta.dirname, 'step-image-thread.ts');
 
 /** The action under which each tool stands in the chat's access. */
 const CONTROL_ACTIONS: Readonly<Record<string, string>> = {
@@ -94,7 +98,7 @@ interface RunIdentity {
 export class PhoneChat {
   readonly #deps: PhoneChatDeps;
   readonly #records: ChatRecords;
-  readonly #images = new StepImages();
+  readonly #images = new WorkThread<typeof imageJobs>('step image', IMAGE_THREAD);
   #chat: Pick<ChatService, 'addImage' | 'conversationOfRequest'> | undefined;
 
   constructor(deps: PhoneChatDeps) {
@@ -168,7 +172,7 @@ export class PhoneChat {
     const signal = cancelled ? AbortSignal.any([limit.signal, cancelled]) : limit.signal;
     try {
       const png = await untilAborted(signal, () => privacy.maskImage(''));
-      const image = await this.#images.encode(png, signal);
+      const image = await this.#images.run('encode', png, signal);
       if (image) chat.addImage({ runId, callId, ...image });
     } catch (error) {
       const isLate = limit.signal.aborted;

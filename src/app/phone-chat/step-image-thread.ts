@@ -1,5 +1,5 @@
-import { type MessagePort, parentPort } from 'node:worker_threads';
 import sharp from 'sharp';
+import { doJobs } from '../../platform/thread/index.ts';
 
 const MAX_SIDE = 1280;
 const MAX_BYTES = 262_144;
@@ -12,10 +12,12 @@ export interface EncodedImage {
   jpeg: Uint8Array;
 }
 
-parentPort?.on('message', async ({ png, port }: { png: string; port: MessagePort }) => {
-  port.postMessage(await encode(Buffer.from(png, 'base64')).catch(() => null));
-  port.close();
-});
+/** Makes captures small enough for a phone. Loading the image library alone takes long. */
+export const imageJobs = {
+  /** Null for what is no image, or stays too large. */
+  encode: (pngBase64: string) => encode(Buffer.from(pngBase64, 'base64')).catch(() => null),
+};
+doJobs(imageJobs);
 
 async function encode(png: Buffer): Promise<EncodedImage | null> {
   const image = sharp(png).resize(MAX_SIDE, MAX_SIDE, { fit: 'inside', withoutEnlargement: true });

@@ -1,7 +1,7 @@
 import { EntryError } from '../../../platform/registry/index.ts';
 import type { CapEntries } from '../../../shared/sdk/index.ts';
+import { MAX_BYTES } from './hop.ts';
 import { htmlText } from './html-text.ts';
-import { MAX_BYTES } from './public-web.ts';
 import { elementsOf, readXml, textOf, type XmlElement } from './xml-tree.ts';
 
 export type Feed = CapEntries['web.feed']['result'];
@@ -15,7 +15,7 @@ const MAX_URL = 4_096;
 const JSON_FEED_VERSIONS = ['https://jsonfeed.org/version/1', 'https://jsonfeed.org/version/1.1'];
 
 /** Reads an RSS, Atom or JSON feed that came from this address. */
-export async function parseFeed(body: string, url: string, limit = DEFAULT_LIMIT): Promise<Feed> {
+export function parseFeed(body: string, url: string, limit = DEFAULT_LIMIT): Feed {
   if (Buffer.byteLength(body) > MAX_BYTES || !Number.isInteger(limit) || limit < 1 || limit > MAX_LIMIT) {
     throw new EntryError('invalid_args', 'Feed input exceeds its limits.');
   }
@@ -69,11 +69,9 @@ function jsonItem(item: unknown, url: string): FeedItem {
   };
 }
 
-async function readXmlFeed(body: string, url: string, limit: number): Promise<Feed> {
+function readXmlFeed(body: string, url: string, limit: number): Feed {
   if (/<!\s*(?:DOCTYPE|ENTITY)/i.test(body)) throw unavailable('Feed document declarations are not supported.');
-  const root = await readXml(body).catch(() => {
-    throw unavailable('The source is not well-formed feed XML.');
-  });
+  const root = rootOf(body);
   if (root.name !== 'rss' && root.name !== 'feed') throw unavailable('The source is not RSS, Atom or JSON Feed.');
   const isAtom = root.name === 'feed';
   const container = isAtom ? root : elementsOf(root, 'channel')[0];
@@ -88,6 +86,14 @@ async function readXmlFeed(body: string, url: string, limit: number): Promise<Fe
     totalItems: items.length,
     complete: items.length <= limit && !hasNext,
   };
+}
+
+function rootOf(body: string): XmlElement {
+  try {
+    return readXml(body);
+  } catch {
+    throw unavailable('The source is not well-formed feed XML.');
+  }
 }
 
 function xmlItem(item: XmlElement, index: number, url: string, isAtom: boolean): FeedItem {

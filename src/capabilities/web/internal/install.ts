@@ -1,12 +1,22 @@
+import { join } from 'node:path';
 import type { ModuleContext } from '../../../platform/context/index.ts';
+import { internet } from '../../../platform/network/index.ts';
 import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../../platform/registry/index.ts';
+import { WorkThread } from '../../../platform/thread/index.ts';
 import { type CapEntries, webContracts } from '../../../shared/sdk/index.ts';
 import { WEB_CONNECTION } from '../connector.ts';
-import { parseFeed } from './feeds.ts';
 import { PublicWeb } from './public-web.ts';
+import type { webJobs } from './web-thread.ts';
 
-export function install(ctx: ModuleContext, web = new PublicWeb()): { close(): void } {
-  const registered = ctx.entries.cap.register(webEntries(web));
+type WebThread = WorkThread<typeof webJobs>;
+
+export function install(ctx: ModuleContext): { close(): void } {
+  const thread: WebThread = new WorkThread('public web', join(import.meta.dirname, 'web-thread.ts'));
+  const web = new PublicWeb({
+    resolve: internet.resolve,
+    readHop: (hop, signal) => thread.run('readHop', hop, signal),
+  });
+  const registered = ctx.entries.cap.register(webEntries(web, thread));
   ctx.testMode?.onReset(() => web.cancel());
   return {
     close() {
@@ -24,7 +34,7 @@ const base = {
   access: { action: 'web.read', connection: () => WEB_CONNECTION.id },
 } as const;
 
-export function webEntries(web: PublicWeb): Entry[] {
+export function webEntries(web: Pick<PublicWeb, 'fetch'>, thread: Pick<WebThread, 'run'>): Entry[] {
   return [
     entry('web.fetch', {
       ...base,
@@ -34,12 +44,12 @@ export function webEntries(web: PublicWeb): Entry[] {
     entry('web.feed', {
       ...base,
       ...webContracts['web.feed'],
-      async read({ url, limit }, caller) {
+      async read({ url, limit }, caller, invocation) {
         const page = await web.fetch(url, livenessOf(caller));
         if (page.status < 200 || page.status > 299) {
           throw new EntryError('unavailable', `The feed source returned HTTP ${page.status}.`);
         }
-        return parseFeed(page.body, page.url, limit);
+        return thread.run('parseFeed', { body: page.body, url: page.url, limit }, invocation?.signal);
       },
     }),
   ];

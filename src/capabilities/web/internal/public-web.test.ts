@@ -4,7 +4,8 @@ import { after, before, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { gzipSync } from 'node:zlib';
 import { type LocalInternet, localInternet } from '../../../platform/network/testing.ts';
-import { MAX_BYTES, PublicWeb } from './public-web.ts';
+import { MAX_BYTES, readHop } from './hop.ts';
+import { PublicWeb } from './public-web.ts';
 
 const HOST = 'news.example';
 const PUBLIC = '93.184.216.34';
@@ -30,8 +31,8 @@ const pages: Record<string, Answer> = {
   '/full': text('x'.repeat(MAX_BYTES)),
   '/bom': text('\uFEFFtext'),
   '/1': redirect('/2#part', 303),
-  '/2': redirect('/3', 307),
-  '/3': redirect(`https://${HOST}/bom`),
+  '/2': redirect('/caf\u00c3\u00a9', 307), // the bytes of an é, as they stand
+  '/caf%C3%A9': redirect(`https://${HOST}/bom`),
   '/0': redirect('/1'),
   '/nowhere': redirect(),
   '/plain': redirect(`http://${HOST}/`),
@@ -68,7 +69,9 @@ before(async () => {
 });
 after(() => net[Symbol.asyncDispose]());
 
-const get = (path: string, web = new PublicWeb(net)) => web.fetch(`https://${HOST}${path}`);
+const open = (limitMs?: number) =>
+  new PublicWeb({ resolve: net.resolve, readHop: (hop, signal) => readHop(hop, signal, net) }, limitMs);
+const get = (path: string, web = open()) => web.fetch(`https://${HOST}${path}`);
 
 test('a request carries nothing of the user, and goes to the checked address', async () => {
   const { body, contentType, url } = await get('/#part');
@@ -120,7 +123,7 @@ for (const [path, refusal] of Object.entries({
 }
 
 test('an address inside is never asked, by number or by name', async () => {
-  const web = new PublicWeb(net);
+  const web = open();
   const before = net.reached.length;
   for (const url of [
     'http://news.example/',
@@ -141,8 +144,8 @@ test('an address inside is never asked, by number or by name', async () => {
 
 test('what takes too long, is cancelled, or has lost its caller ends at once', async () => {
   const stopped = { userMessage: 'Public data request stopped or timed out.' };
-  await assert.rejects(get('/slow', new PublicWeb(net, 200)), stopped);
-  const web = new PublicWeb(net);
+  await assert.rejects(get('/slow', open(200)), stopped);
+  const web = open();
   let isLive = true;
   const before = net.reached.length;
   const left = web.fetch(`https://${HOST}/slow`, () => isLive);

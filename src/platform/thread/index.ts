@@ -1,0 +1,1 @@
+export { doJobs, type Jobs, WorkThread } from './internal/work-thread.ts';

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { testingJobs } from './testing-jobs.ts';
+import { WorkThread } from './work-thread.ts';
+
+test('a job gives its result or its refusal, and hears when nobody waits any more', async () => {
+  const thread = new WorkThread<typeof testingJobs>('test', new URL('./testing-jobs.ts', import.meta.url));
+  assert.equal(await thread.run('double', 4), 8);
+  await assert.rejects(thread.run('refuse', undefined), { name: 'EntryError', code: 'denied', userMessage: 'No.' });
+  const impatient = new AbortController();
+  const waiting = thread.run('wait', null, impatient.signal);
+  assert.equal(await thread.run('abandoned', undefined), 0);
+  impatient.abort();
+  await assert.rejects(waiting, { name: 'AbortError' });
+  while ((await thread.run('abandoned', undefined)) === 0);
+});
+
+test('nobody waits for a thread that cannot work', async () => {
+  const thread = new WorkThread('broken', new URL('data:text/javascript,throw new Error("no library")'));
+  for (const _attempt of [1, 2]) {
+    await assert.rejects(thread.run('any', null), { message: 'The broken thread ended.' });
+  }
+});

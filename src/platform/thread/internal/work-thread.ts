@@ -1,0 +1,86 @@
+import { once } from 'node:events';
+import { MessageChannel, type MessagePort, parentPort, Worker } from 'node:worker_threads';
+import { errorMessage } from '../../../shared/error-message.ts';
+import { createLogger } from '../../logging/index.ts';
+import { EntryError, type EntryErrorCode } from '../../registry/index.ts';
+
+/** What a thread can do. The signal aborts when nobody waits for the result any more. */
+// biome-ignore lint/suspicious/noExplicitAny: each job takes a value of its own kind
+export type Jobs = Record<string, (work: any, signal: AbortSignal) => unknown>;
+
+type Outcome = { result: unknown } | { refusal: EntryErrorCode; text: string | undefined } | { fault: string };
+
+const log = createLogger('thread');
+
+/** Does in a thread of its own what would hold up the program. It starts with its first job, and again after a fault. */
+export class WorkThread<Known extends Jobs> {
+  readonly #name: string;
+  readonly #script: string | URL;
+  #thread: Worker | undefined;
+
+  /** The script calls `doJobs`. */
+  constructor(name: string, script: string | URL) {
+    this.#name = name;
+    this.#script = script;
+  }
+
+  /** Starts the thread, for whoever knows early that work will come. */
+  prepare(): Worker {
+    this.#thread ??= this.#start();
+    return this.#thread;
+  }
+
+  async run<Name extends keyof Known>(
+    name: Name,
+    work: Parameters<Known[Name]>[0],
+    signal?: AbortSignal,
+  ): Promise<Awaited<ReturnType<Known[Name]>>> {
+    signal?.throwIfAborted();
+    const { port1: answer, port2: port } = new MessageChannel();
+    this.prepare().postMessage({ name, work, port }, [port]);
+    try {
+      const ended = once(answer, 'close').then(() => {
+        throw new Error(`The ${this.#name} thread ended.`);
+      });
+      const [outcome] = await Promise.race([once(answer, 'message', { signal }), ended]);
+      return resultOf(outcome) as Awaited<ReturnType<Known[Name]>>;
+    } finally {
+      answer.close();
+    }
+  }
+
+  #start(): Worker {
+    const thread = new Worker(this.#script);
+    thread.unref(); // the program may end at any time
+    thread.on('error', (error) => {
+      log.warn(`${this.#name} thread ended:`, errorMessage(error));
+      this.#thread = undefined; // the next job starts another
+    });
+    return thread;
+  }
+}
+
+/** Makes the script that calls it the work of a thread. */
+export function doJobs(jobs: Jobs): void {
+  parentPort?.on('message', async ({ name, work, port }: { name: string; work: unknown; port: MessagePort }) => {
+    const left = new AbortController();
+    port.on('close', () => left.abort());
+    port.postMessage(await outcomeOf(() => jobs[name]?.(work, left.signal)));
+    port.close();
+  });
+}
+
+async function outcomeOf(job: () => unknown): Promise<Outcome> {
+  try {
+    return { result: await job() };
+  } catch (error) {
+    if (error instanceof EntryError) return { refusal: error.code, text: error.userMessage };
+    return { fault: errorMessage(error) };
+  }
+}
+
+function resultOf(outcome: Outcome): unknown {
+  if ('refusal' in outcome) throw new EntryError(outcome.refusal, outcome.text);
+  if ('fault' in outcome) throw new Error(outcome.fault);
+  return outcome.result;
+}
