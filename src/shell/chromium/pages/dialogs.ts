@@ -67,7 +67,21 @@ export class Dialogs {
       defaultId: 1,
       cancelId: 0,
     };
-    return (await this.#parts.questions.ask(box)).button === 1;
+    return (await this.#parts.questions.askOnTheWay(frameId, box))?.button === 1;
+  }
+
+  /** Whether the form whose answer is shown may be sent once more, to load that answer again. */
+  async maySendAgain(frameId: string): Promise<boolean> {
+    if (!this.#parts.questions.isSeen) return true;
+    const box: PageBox = {
+      kind: 'warning',
+      title: 'Send the form again?',
+      message: 'This page answers a form. Loading it again repeats what you did there, such as a purchase.',
+      buttons: ['Cancel', 'Send again'],
+      defaultId: 1,
+      cancelId: 0,
+    };
+    return (await this.#parts.questions.askOnTheWay(frameId, box))?.button === 1;
   }
 
   async #answer(dialog: Dialog): Promise<void> {

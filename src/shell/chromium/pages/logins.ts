@@ -16,8 +16,6 @@ interface LoginAnswer {
 /** Asks the user for the name and password that a site or a proxy wants before it shows a page. */
 export class Logins {
   readonly #questions: Questions;
-  /** By the frame that waits. */
-  readonly #open = new Map<string, AbortController>();
 
   constructor(questions: Questions) {
     this.#questions = questions;
@@ -30,18 +28,10 @@ export class Logins {
   async answer({ frameId, resourceType, authChallenge }: LoginRequest): Promise<LoginAnswer> {
     const declined = { authChallengeResponse: { response: 'CancelAuth' }, isMissed: false };
     if (resourceType !== 'Document') return declined;
-    const gone = new AbortController();
-    this.#open.set(frameId, gone);
-    const { button, values } = await this.#questions.ask(loginBox(authChallenge), gone.signal);
-    if (button !== 1) return { ...declined, isMissed: !gone.signal.aborted && !('name' in values) };
-    const { name: username, password } = values;
+    const answer = await this.#questions.askOnTheWay(frameId, loginBox(authChallenge));
+    if (answer?.button !== 1) return { ...declined, isMissed: answer !== null && !('name' in answer.values) };
+    const { name: username, password } = answer.values;
     return { authChallengeResponse: { response: 'ProvideCredentials', username, password }, isMissed: false };
-  }
-
-  /** An event of the page's session or of that of one of its frames. */
-  handle(method: string, { frameId }: { frameId?: string }): void {
-    const isOver = method === 'Page.frameStartedNavigating' || method === 'Page.frameStoppedLoading';
-    if (isOver && frameId) this.#open.get(frameId)?.abort();
   }
 }
 

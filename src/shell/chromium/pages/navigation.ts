@@ -43,7 +43,7 @@ export class Navigation {
   /** Settles once the engine has taken what came before. A command that goes by the host page would else come late. */
   #taken: Promise<unknown> = Promise.resolve();
   /** The address to which the program sends the page. Only the page's own wishes are asked about. */
-  #ownGoal: { url: string } | null = null;
+  #ownGoal: { url: string; isReload?: boolean } | null = null;
   #loader = { id: '', hasEnded: true };
   #earlierLoaders: string[] = [];
   #hasArrived = false;
@@ -96,7 +96,7 @@ export class Navigation {
 
   reload(): Promise<void> {
     return this.#command(() => {
-      this.#ownGoal = { url: toEngine(this.url) };
+      this.#ownGoal = { url: toEngine(this.url), isReload: true };
       return this.#place.reload();
     });
   }
@@ -112,7 +112,7 @@ export class Navigation {
       const url = fromEngine(engineUrl);
       const going = this.#going.get(frameId) ?? { url, hasStarted: false };
       this.#going.set(frameId, { ...going, url });
-      const isOwn = isMainFrame && !isRedirect && this.#isOwnGoal(engineUrl);
+      const isOwn = isMainFrame && !isRedirect && this.#takeOwnGoal(engineUrl);
       if (!isOwn && this.#events.ask('navigationRequested', { url, isMainFrame, isRedirect })) {
         this.#going.delete(frameId);
         return false;
@@ -122,10 +122,18 @@ export class Navigation {
     });
   }
 
+  /** Whether the program wants this document, which is shown already, once more. */
+  isReload(engineUrl: string): boolean {
+    return this.#isOwnGoal(engineUrl) && Boolean(this.#ownGoal?.isReload);
+  }
+
   /** The user keeps a frame where it is, though the program may want it elsewhere. */
-  stay(frameId: string): void {
-    this.#going.delete(frameId);
-    if (frameId === this.#target.targetId) this.#ownGoal = null;
+  stay(frameId: string, loaderId: string): Promise<void> {
+    return this.#inOrder(() => {
+      if (this.#going.get(frameId)?.loaderId !== loaderId) return; // the next is on its way
+      this.#going.delete(frameId);
+      if (frameId === this.#target.targetId) this.#ownGoal = null;
+    });
   }
 
   /** The page wants to go where no request leads. */
@@ -173,7 +181,7 @@ export class Navigation {
     if (/sameDocument/i.test(navigationType)) return;
     this.#going.set(frameId, { url: fromEngine(url), loaderId, hasStarted: false });
     if (/^https?:/.test(url)) return; // the engine holds the request and asks
-    const isOwn = frameId !== this.#target.targetId || this.#isOwnGoal(url);
+    const isOwn = frameId !== this.#target.targetId || this.#takeOwnGoal(url);
     if (isOwn || !this.#events.ask('navigationRequested', { url, isMainFrame: true, isRedirect: false })) {
       this.#start(frameId);
     } else {
@@ -261,7 +269,11 @@ export class Navigation {
   }
 
   #isOwnGoal(engineUrl: string): boolean {
-    const isOwn = this.#ownGoal !== null && withoutFragment(this.#ownGoal.url) === withoutFragment(engineUrl);
+    return this.#ownGoal !== null && withoutFragment(this.#ownGoal.url) === withoutFragment(engineUrl);
+  }
+
+  #takeOwnGoal(engineUrl: string): boolean {
+    const isOwn = this.#isOwnGoal(engineUrl);
     if (isOwn) this.#ownGoal = null;
     return isOwn;
   }

@@ -365,7 +365,7 @@ export class ChromiumPage implements Page {
       const binding = { name: BINDING, executionContextName: WORLD };
       this.#protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
     }
-    this.#logins.handle(method, params);
+    this.#questions.handle(method, params);
     this.#downloads.handle(method, params);
     this.#reportWindow(method, params).catch(() => {}); // the page is closed
     this.#navigation?.handle(method, params);
@@ -444,8 +444,10 @@ export class ChromiumPage implements Page {
     const isPrivate = privateScheme(url) !== null;
     const isMainDocument = resourceType === 'Document' && frameId === (await this.#target).targetId;
     if (resourceType === 'Document') {
-      if (!(await this.#dialogs!.mayLeave(frameId, isMainDocument))) {
-        this.#navigation!.stay(frameId);
+      const isRepeated = isMainDocument && request.method === 'POST' && this.#navigation!.isReload(request.url);
+      const mayLeave = await this.#dialogs!.mayLeave(frameId, isMainDocument);
+      if (!mayLeave || (isRepeated && !(await this.#dialogs!.maySendAgain(frameId)))) {
+        await this.#navigation!.stay(frameId, held.networkId);
         return answer('Fetch.failRequest', { errorReason: 'Aborted' });
       }
       const mayGo = await this.#navigation!.mayGo(frameId, request.url, Boolean(held.redirectedRequestId));

@@ -15,6 +15,8 @@ const skip = process.platform !== 'linux';
 let display: TestDisplay;
 let shell: TestPages;
 const views: ChromiumView[] = [];
+/** How often the form was sent. */
+let orders = 0;
 
 before(async () => {
   if (skip) return;
@@ -30,7 +32,8 @@ after(async () => {
   display?.end();
 });
 
-function answer({ url, headers }: IncomingMessage, response: ServerResponse): void {
+function answer({ method, url, headers }: IncomingMessage, response: ServerResponse): void {
+  if (method === 'POST') orders++;
   const login = String(headers.authorization && Buffer.from(headers.authorization.slice(6), 'base64'));
   const isRefused = url === '/private' && login !== 'ada:secret';
   const challenge = isRefused && { 'www-authenticate': 'Basic realm="area"' };
@@ -169,8 +172,32 @@ test('the user decides whether a page with something unsaved may be left', { ski
   await answerWith('Leave this page?', 'Return');
   await until(() => page.title === '/next');
   await edit();
+  // An impatient user is asked once, and about the last wish.
+  const overtaken = assert.rejects(page.load(`${shell.site}/former`), { aborted: true });
+  await boxSays('Leave this page?');
+  const last = page.load(`${shell.site}/latter`);
+  await overtaken;
+  await until(async () => (await inHost(`document.querySelectorAll('.over-view .box').length`)) === 1);
+  await answerWith('Leave this page?', 'Return');
+  await last;
+  assert.equal(await boxText(), null);
+  await edit();
   view.setVisible(false);
   await page.load(`${shell.site}/last`);
+});
+
+test('a form is not sent again without the user, who only wants to load its answer again', { skip }, async () => {
+  const { page } = await open();
+  await evaluate(page, `document.body.innerHTML = '<form method=post action=/order>', document.forms[0].submit()`);
+  await until(() => page.title === '/order' && !page.isLoading);
+  for (const { key, times } of [
+    { key: 'Escape', times: 1 },
+    { key: 'Return', times: 2 },
+  ]) {
+    page.reload();
+    await answerWith('Send the form again?', key);
+    await until(() => orders === times && page.title === '/order' && !page.isLoading);
+  }
 });
 
 test('a login that came while the page was not seen is asked for once it is', { skip }, async () => {

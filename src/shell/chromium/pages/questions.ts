@@ -4,6 +4,8 @@ import type { PageAnswer, PageBox, PagePlace } from '../contract.ts';
 export class Questions {
   readonly #place: PagePlace;
   #seen: AbortController | null = null;
+  /** By the frame that has to know before it goes on to another document. */
+  readonly #leaving = new Map<string, AbortController>();
 
   constructor(place: PagePlace) {
     this.#place = place;
@@ -21,6 +23,24 @@ export class Questions {
   async ask(box: PageBox, signal?: AbortSignal): Promise<PageAnswer> {
     if (!this.#seen) return { button: box.cancelId, values: {} };
     return this.#place.ask(box, AbortSignal.any([this.#seen.signal, ...(signal ? [signal] : [])]));
+  }
+
+  /** On the way of a frame to another document. Null when it has gone elsewhere or nowhere meanwhile. */
+  async askOnTheWay(frameId: string, box: PageBox): Promise<PageAnswer | null> {
+    const gone = new AbortController();
+    this.#leaving.set(frameId, gone);
+    const answer = await this.ask(box, gone.signal);
+    return gone.signal.aborted ? null : answer;
+  }
+
+  /** An event of the page's session or of that of one of its frames. */
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
+  handle(method: string, params: any): void {
+    const isNext = method === 'Page.frameStartedNavigating' && !/sameDocument/i.test(params.navigationType);
+    if (isNext || method === 'Page.frameStoppedLoading') this.#leaving.get(params.frameId)?.abort();
+    if (method !== 'Page.frameNavigated' || params.frame.parentId) return;
+    for (const gone of this.#leaving.values()) gone.abort(); // its frames are gone as well
+    this.#leaving.clear();
   }
 }
 
