@@ -1,6 +1,6 @@
 import { type FormEvent, useId, useState } from 'react';
 import type { InteractionView } from '../../src/shared/sdk/index.ts';
-import { Badge, Button, inputClass, labelClass } from '../kit/index.ts';
+import { Badge, Button, ignoreDoubleClick, inputClass, labelClass } from '../kit/index.ts';
 import { useResolveInteraction } from '../shell/activity/index.ts';
 import { PrivateText } from './private-text.tsx';
 
@@ -35,7 +35,7 @@ function ApprovalCard({ interaction: { id, title, summary, connection } }: { int
         <dt>Why ask</dt>
         <dd>Access asks for confirmation before this action.</dd>
       </dl>
-      <footer>
+      <footer onClickCapture={ignoreDoubleClick}>
         <Button size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'denied' })}>
           Don't allow
         </Button>

@@ -10,6 +10,7 @@ export {
   labelClass,
 } from './classes.ts';
 export { ConfirmDialog } from './confirm-dialog.tsx';
+export { ignoreDoubleClick } from './double-click.ts';
 export { FOCUSABLE_SELECTOR, moveFocusInto } from './focus.ts';
 export { Modal } from './modal.tsx';
 export {

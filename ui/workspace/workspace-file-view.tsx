@@ -1,6 +1,6 @@
 import { File } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Button, inputClass } from '../kit/index.ts';
+import { Button, ignoreDoubleClick, inputClass } from '../kit/index.ts';
 import { setChatFocus } from '../shell/layout-store.ts';
 import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
@@ -38,6 +38,8 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
           aria-label="File contents"
           value={draft}
           disabled={isSaving}
+          // biome-ignore lint/a11y/noAutofocus: the user has asked to edit it
+          autoFocus
           spellCheck={false}
           onChange={(event) => setDraft(event.target.value)}
         />
@@ -53,7 +55,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
         </div>
       )}
       {file && (
-        <footer className="buttons">
+        <footer className="buttons" onClickCapture={ignoreDoubleClick}>
           {draft !== null ? (
             <>
               <Button

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react';
-import { Button, moveFocusInto } from '../../kit/index.ts';
+import { Button, ignoreDoubleClick, moveFocusInto } from '../../kit/index.ts';
 import { hideBrowserViewsWhileOpen } from '../browser-views-hidden.ts';
 
 /** Under the right end of the title bar, over whatever the page shows. */
@@ -9,7 +9,14 @@ export function ActivityPopover({ title, onClose, children }: { title: string; o
   useEffect(hideBrowserViewsWhileOpen, []);
   useEffect(() => moveFocusInto(panel.current!), []);
   return (
-    <div ref={panel} role="dialog" aria-labelledby={titleId} tabIndex={-1} className="popover activity">
+    <div
+      ref={panel}
+      role="dialog"
+      aria-labelledby={titleId}
+      tabIndex={-1}
+      className="popover activity"
+      onClickCapture={ignoreDoubleClick} // what was answered or has ended leaves the list, and the next one moves up
+    >
       <div className="activity-head">
         <h2 id={titleId}>{title}</h2>
         <Button variant="ghost" size="sm" onClick={onClose}>

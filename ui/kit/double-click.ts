@@ -1,0 +1,9 @@
+import type { MouseEvent } from 'react';
+
+/**
+ * The `onClickCapture` of a box whose buttons may give their place to others at once: the second click of a double click
+ * must not press those.
+ */
+export function ignoreDoubleClick(event: MouseEvent): void {
+  if (event.detail > 1) event.stopPropagation();
+}
