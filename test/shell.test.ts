@@ -156,7 +156,35 @@ test('the user drags the divider over a web page, and the agent closes the works
     const { messages } = await ask(ui, conversationId, calls);
     assert.ok(messages.at(-1)!.text.includes(`"path":"/chat/${conversationId}"`));
     await ui.waitFor(`document.querySelector('.rail:not(.rail-collapsed)') && !document.querySelector('.divider')`);
+
+    await ui.click('button', 'Maximize conversation');
+    const pages = [2, 3].map((number) => `open_page {"url":"${url}${number}"}`);
+    await ask(ui, conversationId, [...pages, 'set_workspace_open {"open":true}']);
+    await ui.waitFor(`(() => {
+      const list = document.querySelector('.tab-list').getBoundingClientRect();
+      const tab = document.querySelector('.tab:last-child:has([aria-selected=true])')?.getBoundingClientRect();
+      return tab?.width > 0 && tab.right <= list.right;
+    })()`);
+    await ui.evaluate(`document.querySelector('.tab:last-child .tab-close').focus()`);
+    await ui.press('Enter');
+    await ui.waitFor(`document.querySelectorAll('.tab').length === 3 && document.activeElement.role === 'tab'`);
   } finally {
     site.close();
   }
+});
+
+test('a double click answers one request, not also the one that moves up', { skip }, async () => {
+  const count = (number: number) => ui.waitFor(`document.querySelectorAll('.activity-request').length === ${number}`);
+  for (const requestKey of [randomUUID(), randomUUID(), randomUUID()]) {
+    const file = { path: `/references/${requestKey}`, content: '', expectedRevision: null, requestKey };
+    const message = { conversationId: null, text: `fs_write ${JSON.stringify(file)}`, model: null, requestKey };
+    await ui.evaluate(`platform.call('chat.send', ${JSON.stringify(message)})`);
+  }
+  await ui.click('button', 'Open pending requests');
+  await count(3);
+  const { x, y } = await placeOf('.activity .button-primary');
+  await display.input('mousemove', x, y, 'click', '--repeat', 2, '--delay', 200, 1);
+  await count(2);
+  await display.input('mousemove', x + 9, y, 'click', 1); // elsewhere, or it would be a third click
+  await count(1);
 });

@@ -102,6 +102,11 @@ export function showWorkspace(key: string): void {
   setPaneCollapsed(key, false);
 }
 
+export function hideWorkspace(key: string): void {
+  if (getState().chatFocus === 'workspace') setChatFocus('none');
+  setPaneCollapsed(key, true);
+}
+
 function changePane(key: string, change: Partial<PaneState>): void {
   const { panes } = getState();
   setState({ panes: { ...panes, [paneKey(key)]: { ...paneFor(panes, key), ...change } } });

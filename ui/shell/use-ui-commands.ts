@@ -6,10 +6,13 @@ import type { UiAnswer, UiCommand } from '../../src/shared/platform-contracts/ap
 import { changeSettings } from '../app/settings-store.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
-import { setNavHidden, setPaneCollapsed, setRailCollapsed } from './layout-store.ts';
+import { hideWorkspace, setNavHidden, setRailCollapsed, showWorkspace } from './layout-store.ts';
 import { UiCommandRunner } from './ui-commands.ts';
 
 const log = UiLogger('ui-commands');
+
+/** Also when one side of the chat has all the room. */
+const setPaneCollapsed = (key: string, collapsed: boolean) => (collapsed ? hideWorkspace(key) : showWorkspace(key));
 
 /** Does what the agent asks of the screen, for as long as the shell is there. */
 export function useUiCommands(): void {

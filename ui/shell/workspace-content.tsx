@@ -1,7 +1,7 @@
 import { Button } from '../kit/index.ts';
 import { WorkspacePane } from '../workspace/workspace-pane.tsx';
 import { useWorkspace, workspaceStore } from '../workspace/workspace-store.ts';
-import { setChatFocus, setPaneCollapsed } from './layout-store.ts';
+import { hideWorkspace, setChatFocus } from './layout-store.ts';
 import type { WorkspacePlace } from './workspace-place.ts';
 
 /** The workspace of the screen, or how far its loading is. */
@@ -16,10 +16,7 @@ export function WorkspaceContent({ workspaceKey, place }: WorkspacePlace) {
         visible={place !== 'hidden'}
         focus={isMaximised}
         onFocus={() => setChatFocus(isMaximised ? 'none' : 'workspace')}
-        onCollapse={() => {
-          setChatFocus('none');
-          setPaneCollapsed(workspaceKey, true);
-        }}
+        onCollapse={() => hideWorkspace(workspaceKey)}
       />
     );
   }

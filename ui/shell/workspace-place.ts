@@ -3,10 +3,11 @@ import { useStore } from 'zustand';
 import { workspaceStore } from '../workspace/workspace-store.ts';
 import {
   closeWorkspaceSheet,
+  hideWorkspace,
   openWorkspaceSheet,
   ShellLayoutStore,
   setChatFocus,
-  setPaneCollapsed,
+  showWorkspace,
   usePane,
   WorkspaceSheetStore,
 } from './layout-store.ts';
@@ -41,9 +42,9 @@ export function useWorkspacePlace(pathname: string, isNarrow: boolean): Workspac
     return collapsed ? 'hidden' : 'beside';
   };
   const setOpen = (isOpen: boolean) => {
+    if (!isNarrow) return isOpen ? showWorkspace(workspaceKey) : hideWorkspace(workspaceKey);
     setChatFocus('none');
-    if (!isNarrow) setPaneCollapsed(workspaceKey, !isOpen);
-    else if (isOpen) openWorkspaceSheet(workspaceKey);
+    if (isOpen) openWorkspaceSheet(workspaceKey);
     else closeWorkspaceSheet();
   };
   return { workspaceKey, place: place(), width, setOpen };

@@ -1,5 +1,5 @@
 import { AppWindow, File, Globe, ListTodo, type LucideIcon, Plus, X } from 'lucide-react';
-import { type ComponentProps, type ReactNode, type Ref, useId } from 'react';
+import { type ComponentProps, type ReactNode, type Ref, useEffect, useId, useRef } from 'react';
 import { Button, SelectionIndicator, Spinner } from '../kit/index.ts';
 
 export interface StripTab {
@@ -15,6 +15,8 @@ export interface StripTab {
   /** More attributes of the tab's button. */
   attrs?: ComponentProps<'button'>;
 }
+
+const NEAREST = { block: 'nearest', inline: 'nearest' } as const;
 
 const ICONS: Record<string, LucideIcon> = { tasks: ListTodo, job: ListTodo, file: File, app: AppWindow };
 
@@ -35,9 +37,20 @@ export function TabStrip({
 }) {
   const strip = useId();
   const elementId = (index: number) => `${strip}-${index}`;
+  const list = useRef<HTMLDivElement>(null);
+  const activeIndex = tabs.findIndex(({ active }) => active);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: more tabs also move the active one
+  useEffect(() => {
+    const showActive = () => list.current!.querySelector('.tab:has([aria-selected="true"])')?.scrollIntoView(NEAREST);
+    const resizes = new ResizeObserver(showActive); // calls at once, and when a hidden pane is shown again
+    resizes.observe(list.current!);
+    return () => resizes.disconnect();
+  }, [activeIndex, tabs.length]);
+
   return (
     <div className="tabs">
-      <div className="tab-list">
+      <div ref={list} className="tab-list" onWheel={({ deltaY }) => list.current!.scrollBy({ left: deltaY })}>
         {/* A tab list may hold nothing but tabs, so it owns them from outside: their close buttons stand beside them. */}
         <div role="tablist" aria-label={label} aria-owns={tabs.map((_, index) => elementId(index)).join(' ')} />
         {tabs.map(
@@ -66,7 +79,10 @@ export function TabStrip({
                     aria-label={closeLabel}
                     title={closeLabel}
                     disabled={tab.closeDisabled}
-                    onClick={tab.onClose}
+                    onClick={({ currentTarget }) => {
+                      tab.onClose?.();
+                      focusTabBefore(currentTarget); // or the focus would go with the tab
+                    }}
                   >
                     <X />
                   </button>
@@ -90,4 +106,8 @@ export function TabStrip({
       {actions}
     </div>
   );
+}
+
+function focusTabBefore(closeButton: HTMLElement): void {
+  closeButton.parentElement!.previousElementSibling?.querySelector<HTMLElement>('[role="tab"]')?.focus();
 }
