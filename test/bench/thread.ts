@@ -68,15 +68,16 @@ async function measure(ui: DrivenPage, slot: string): Promise<[character: number
   await ui.send('Input.insertText', { text: `say ${TEXT}` });
   await ui.press('Enter');
   await ui.waitFor('document.querySelector(".answer-growing")', 60_000);
-  await ui.evaluate(`{
-    window.words = 0;
-    const observed = { subtree: true, childList: true, characterData: true };
-    new MutationObserver(() => window.words++).observe(document.querySelector('.answer-growing'), observed);
-  }`);
+  const firstWord = await wordsOfAnswer(ui);
   const before = await taskTime(ui);
   await new Promise((resolve) => setTimeout(resolve, MEASURED_MS));
-  const word = ((await taskTime(ui)) - before) / (await ui.evaluate<number>('window.words'));
+  const word = ((await taskTime(ui)) - before) / ((await wordsOfAnswer(ui)) - firstWord);
   return [character, word];
+}
+
+/** Several come at once, so the page draws less often than the model writes. */
+function wordsOfAnswer(ui: DrivenPage): Promise<number> {
+  return ui.evaluate(`document.querySelector('.answer-growing').textContent.split(' ').length`);
 }
 
 async function taskTime(ui: DrivenPage): Promise<number> {
