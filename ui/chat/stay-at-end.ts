@@ -38,7 +38,9 @@ export function useStayAtEnd(ownMessageId: string | undefined): RefObject<HTMLDi
       });
     };
     const sizes = new ResizeObserver(() => {
-      if (isFollowing.current) element.scrollTop = element.scrollHeight;
+      if (!isFollowing.current) return;
+      element.scrollTop = element.scrollHeight;
+      lastTop = element.scrollTop; // a thread that got shorter is no reader who went up
     });
 
     element.addEventListener('scroll', onScroll, { passive: true });
