@@ -184,7 +184,9 @@ function AboutYou({ workspaceKey, messages }: { workspaceKey: string; messages: 
   const hidden = countHiddenDetails([text]);
   return (
     <section>
-      <Button onClick={() => inspectTool(workspaceKey, call)}>About you</Button>
+      <Button size="sm" onClick={() => inspectTool(workspaceKey, call)}>
+        About you
+      </Button>
       <p className="small muted">
         <PrivateText text={text} />
       </p>
