@@ -112,6 +112,12 @@ for (const { name, text, result } of restored) {
   });
 }
 
+test('of fields with the same label all are hidden, and the last one is restored', () => {
+  const map = mapOf([field('Email', 'email', 'old@example.com'), field('Email', 'email', 'new@example.com')]);
+  assert.equal(map.redact('From old@example.com to new@example.com'), 'From __PII_EMAIL__ to __PII_EMAIL__');
+  assert.equal(map.restore('__PII_EMAIL__'), 'new@example.com');
+});
+
 // Made to overlap, to hold each other and to touch placeholders.
 const VALUES = [
   'Ann',

@@ -23,14 +23,15 @@ export class PiiMap {
   #byToken = new Map<string, PiiEntry>();
 
   buildFromFields(fields: readonly ProfileField[]): void {
-    this.#entries = new Map(extractPiiFromFields(fields).map((it) => [it.label, it]));
+    const hidden = extractPiiFromFields(fields); // also where a later field has the same label
+    this.#entries = new Map(hidden.map((it) => [it.label, it]));
     const entries = [...this.#entries.values()];
 
-    this.#ordered = entries.toSorted((a, b) => b.original.length - a.original.length);
+    this.#ordered = hidden.toSorted((a, b) => b.original.length - a.original.length);
     this.#values = new ValueSearch(this.#ordered.map((it) => it.original));
-    this.#phones = new PhoneSearch(entries.filter(isPhone).map((it) => it.original));
+    this.#phones = new PhoneSearch(hidden.filter(isPhone).map((it) => it.original));
     // Of entries with the same value or placeholder the first one counts.
-    this.#byValue = new Map(entries.toReversed().map((it) => [it.original, it]));
+    this.#byValue = new Map(hidden.toReversed().map((it) => [it.original, it]));
     this.#byToken = new Map(entries.toReversed().map((it) => [it.replacement, it]));
 
     const types = Object.entries(Object.groupBy(entries, (it) => it.piiType));
