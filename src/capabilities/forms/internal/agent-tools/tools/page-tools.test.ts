@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { setFileWriter } from '../../../../../platform/logging/index.ts';
+import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
 import { openTestBridge } from '../../../../browser/testing.ts';
 import type { PrivateFillRun } from '../fill-run.ts';
 import { createTabFillRun, type DrivenTab } from '../tab-fill-run.ts';
 import { answerOf, callTool } from '../testing-calls.ts';
+import { FILL_TOOLS } from './index.ts';
 
 const FORM = `<!doctype html><title>Apply</title>
   <p>Signed in as Maria Lopez</p> <p>Write to ma<b>ria</b>@<wbr>example.com</p> <a href="#">maria@<wbr>example.com</a>
@@ -77,6 +79,8 @@ for (const { name, target, noted } of clicks) {
 }
 
 test('a click on what is not there tells so', async () => {
+  const { parameters } = FILL_TOOLS.find(({ name }) => name === 'click')!;
+  assert.ok(!matchesSchema(parameters, { target: ' ' }));
   assert.deepEqual(await answerOf(run, 'click', { target: 'Apply now' }), {
     ok: false,
     error: "clickByText: no match for 'Apply now'; no visible dropdown option matched either",
@@ -93,7 +97,7 @@ test('keys go to the control that has the focus', async () => {
 });
 
 test('a field comes into view by its name', async () => {
-  assert.deepEqual(await answerOf(run, 'scroll_to', { field: 'Comments' }), { ok: true });
+  assert.deepEqual(await answerOf(run, 'scroll_to', { id: '', field: 'Comments' }), { ok: true });
   assert.notEqual(await evaluate('scrollY'), '0');
   const refusal = (await answerOf(run, 'scroll_to', { id: 'Salary' })) as { ok: boolean; error: string };
   assert.equal(refusal.ok, false);

@@ -61,7 +61,9 @@ export class DetectFormFrameTool extends PageTool<typeof NoParams> {
   }
 }
 
-const ClickParams = Type.Object({ target: Type.String({ description: 'Its visible text or accessible name.' }) });
+const ClickParams = Type.Object({
+  target: Type.String({ pattern: '\\S', description: 'Its visible text or accessible name.' }), // every button holds ""
+});
 
 export class ClickTool extends PageTool<typeof ClickParams> {
   readonly name = 'click';
@@ -114,7 +116,7 @@ export class ScrollToTool extends PageTool<typeof ScrollToParams> {
   readonly parameters = ScrollToParams;
 
   protected act({ id, field }: Static<typeof ScrollToParams>, fill: FillRun) {
-    const name = id ?? field ?? '';
+    const name = id || field || '';
     return attempt(fill, `scroll_to: ${name}`, async () => {
       await fill.bridge.scrollToCenter(await fill.bridge.resolveByName(name, SCROLL_ROLES));
     });
