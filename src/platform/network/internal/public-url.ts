@@ -6,7 +6,7 @@ const MAX_URL_LENGTH = 4096;
 /** The rest of IPv6 is no public unicast space, the mapped forms of IPv4 addresses included. */
 const UNICAST_IPV6 = blocks('ipv6', ['2000::/3']);
 
-const REFUSED_IPV6 = blocks('ipv6', ['2001::/23', '2001:db8::/32', '2002::/16', '3fff::/16']);
+const REFUSED_IPV6 = blocks('ipv6', ['2001::/23', '2001:db8::/32', '2002::/16', '2620:4f:8000::/48', '3fff::/16']);
 
 const REFUSED_IPV4 = blocks('ipv4', [
   '0.0.0.0/8',
@@ -16,8 +16,11 @@ const REFUSED_IPV4 = blocks('ipv4', [
   '169.254.0.0/16',
   '172.16.0.0/12',
   '192.0.0.0/16',
+  '192.31.196.0/24',
+  '192.52.193.0/24',
   '192.88.99.0/24',
   '192.168.0.0/16',
+  '192.175.48.0/24',
   '198.18.0.0/15',
   '198.51.100.0/24',
   '203.0.113.0/24',
