@@ -41,6 +41,11 @@ const items: { what: string; feed: string; item: Partial<Feed['items'][0]> }[] =
     item: { publishedAt: '2027-01-01T00:00:00.000Z' },
   },
   {
+    what: 'a time of twelve hours, and a summary that was cut in the middle of a tag',
+    feed: rss('<item><pubDate>Jan 1, 2027 10:00 PM</pubDate><description>Rain &lt;b&gt;and&lt;/b</description></item>'),
+    item: { publishedAt: '2027-01-01T22:00:00.000Z', summary: 'Rain and' },
+  },
+  {
     what: 'an entry with several links',
     feed: atom(
       '<entry><id>urn:1</id><link rel="edit" href="/edit"/><link href="/read"/><updated>2027-01-01T00:00:00Z</updated><content type="xhtml"><div xmlns="urn:x">Long <i>text</i></div></content></entry>',

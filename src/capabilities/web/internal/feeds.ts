@@ -135,11 +135,16 @@ function linkFrom(value: unknown, base: string): string | null {
   return isUsable ? url.href : null;
 }
 
+/** By its name, or by an offset after the time. */
+const ZONE = /(?:Z|\b(?:UTC?|GMT|[ECMP][SD]T)|:\d\d(?:\.\d+)? *[+-]\d\d(?::?\d\d)?)$/i;
+
 /** A time that names no zone is taken as UTC, so that every desktop reads it alike. */
 function dateFrom(value: unknown): string | null {
   if (typeof value !== 'string') return null;
-  const text = value.trim();
-  const hasZone = /(?:[a-z)]|[+-]\d\d:?\d\d)$/i.test(text); // the zone's name can follow in brackets
-  const time = Date.parse(hasZone ? text : `${text}${/^\d{4}-\d\d-\d\dT/.test(text) ? 'Z' : ' GMT'}`);
+  // The zone's name can follow its offset in brackets.
+  let text = value.replace(/\([^()]*\)\s*$/, '').trim();
+  if (ZONE.test(text)) text = text.replace(/[+-]\d\d$/, '$&:00');
+  else text += /^\d{4}-\d\d-\d\dT/.test(text) ? 'Z' : ' GMT';
+  const time = Date.parse(text);
   return Number.isNaN(time) ? null : new Date(time).toISOString();
 }

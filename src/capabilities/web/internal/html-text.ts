@@ -1,7 +1,9 @@
 import { Tokenizer } from 'htmlparser2';
 
 /** What is in them is never shown. */
-const HIDDEN = ['script', 'style'];
+const HIDDEN = ['script', 'style', 'template'];
+/** Feeds cut their summaries anywhere, and the tokenizer takes parts of such a tag for text. */
+const CUT_OFF_TAG = /<[a-z/][^<>]*$/i;
 
 const nothing = () => {};
 
@@ -40,12 +42,12 @@ export function htmlText(html: string, maxLength: number): string {
   );
   function add(piece: string): void {
     if (hiddenBy) return;
-    const line = piece.replace(/\s+/g, ' ');
+    const line = piece.replaceAll('\0', '').replace(/\s+/g, ' ');
     text += endsInSpace ? line.trimStart() : line; // only the piece is looked at: there can be a million
     endsInSpace = line.endsWith(' ');
     if (text.length > maxLength) tokenizer.pause();
   }
-  tokenizer.write(html);
+  tokenizer.write(html.replace(CUT_OFF_TAG, ''));
   if (tokenizer.running) tokenizer.end();
   return text.trim().slice(0, maxLength);
 }
