@@ -231,3 +231,26 @@ test('a page that crashed says so, and takes another address', async () => {
   assert.deepEqual(await controls(bridge), ['- textbox "Name"']);
   await bridge.close();
 });
+
+for (const { end, method } of [
+  { end: 'crashed', method: 'Page.crash' },
+  { end: 'hangs', method: 'Runtime.evaluate' },
+]) {
+  test(`a page that ${end} before its bridge is built takes another address`, async () => {
+    const page = shell.openPage();
+    await page.load(shell.site);
+    const before = await acquireDebugger(page);
+    const ending = assert.rejects(before.send(method, { expression: 'while (true);' }));
+    if (end === 'crashed') await ending;
+    before.release();
+    await ending;
+
+    const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url);
+    await bridge.init();
+    await bridge.navigate(`${site('shop')}/frames`);
+    await bridge.init();
+    await until(() => bridge.focusFormFrame());
+    await bridge.close();
+    page.close();
+  });
+}

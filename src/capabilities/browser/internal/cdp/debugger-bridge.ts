@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import {
   type AddressEntry,
@@ -17,6 +18,7 @@ import { readAXTree } from './read-ax-tree.ts';
 import { type CaptureViewport, screenshot } from './screenshot.ts';
 import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
 
+const INIT_LIMIT_MS = 5_000;
 const FORM_WAIT_MS = 10_000;
 const RESET_MS = 1_500;
 
@@ -54,16 +56,16 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     this.#options = options;
   }
 
-  /** All callers share one attempt; after a failed one the next call tries again. */
+  /**
+   * All callers share one attempt; after one that failed, or that the page did not answer, the next call tries again. A
+   * page that has crashed or hangs fails no attempt: it cannot be read, but left.
+   */
   async init(): Promise<void> {
     if (this.#closed.signal.aborted) throw new Error('browser bridge is closed');
     if (!this.#initPromise) {
       log.debug('init: attaching debugger, enabling CDP domains (Accessibility, DOM, Page, Runtime)');
-      this.#initPromise = this.#page.sessions.init().catch((error) => {
-        this.#initPromise = null;
-        throw error;
-      });
-      this.#initAttempt = this.#initPromise;
+      this.#initAttempt = this.#page.sessions.init();
+      this.#initPromise = this.#answered(this.#initAttempt);
     }
     await this.#initPromise;
   }
@@ -88,6 +90,7 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   async navigate(url: string): Promise<void> {
     await navigate(this.#page.transport, url, {
       onStarted: () => this.#page.sessions.setActive(),
+      init: this.#initPromise ? null : () => this.init(),
       closed: this.#closed.signal,
     });
   }
@@ -226,6 +229,17 @@ export class DebuggerBridge extends DebuggerBridgeActions {
 
   mouseClick(x: number, y: number): Promise<void> {
     return this.#page.input.mouseClick(x, y);
+  }
+
+  async #answered(attempt: Promise<void>): Promise<void> {
+    let isReady = false;
+    try {
+      isReady = await Promise.race([attempt.then(() => true), sleep(INIT_LIMIT_MS, false, { ref: false })]);
+    } catch (error) {
+      if (!this.#page.transport.isCrashed) throw error;
+    } finally {
+      if (!isReady) this.#initPromise = null;
+    }
   }
 
   async #addresses(): Promise<AddressEntry[]> {

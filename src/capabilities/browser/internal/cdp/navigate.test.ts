@@ -7,11 +7,17 @@ import { acquireDebugger } from './transport.ts';
 const endings: {
   name: string;
   commands: 'answered' | 'silent';
-  end: 'late' | 'tab closed' | 'bridge closed';
+  end: 'late' | 'page crashed' | 'tab closed' | 'bridge closed';
   error: string;
 }[] = [
   { name: 'a page that never stops loading', commands: 'answered', end: 'late', error: 'timed out after 30000ms' },
   { name: 'a server that never answers', commands: 'silent', end: 'late', error: 'timed out after 30000ms' },
+  {
+    name: 'a page that crashes',
+    commands: 'answered',
+    end: 'page crashed',
+    error: 'page.example failed: the page crashed',
+  },
   { name: 'a tab that is closed', commands: 'answered', end: 'tab closed', error: 'detached: target closed' },
   { name: 'its bridge', commands: 'answered', end: 'bridge closed', error: 'detached: released' },
 ];
@@ -26,10 +32,13 @@ for (const { name, commands, end, error } of endings) {
     const { promise: started, resolve: onStarted } = Promise.withResolvers<void>();
 
     const closing = new AbortController();
-    const options = { onStarted, closed: closing.signal };
+    const options = { onStarted, init: null, closed: closing.signal };
     const ended = assert.rejects(navigate(transport, 'HTTPS://page.example/secret', options), new RegExp(error));
     if (commands === 'answered') await started;
     if (end === 'late') t.mock.timers.tick(30_000);
+    if (end === 'page crashed') {
+      shell.page(page).debugger.events.emit('message', { method: 'Inspector.targetCrashed', params: {} });
+    }
     if (end === 'tab closed') page.close();
     if (end === 'bridge closed') closing.abort();
     await ended;

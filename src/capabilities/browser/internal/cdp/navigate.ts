@@ -8,11 +8,19 @@ const NAVIGATE_TIMEOUT_MS = 30_000;
 
 const log = createLogger('browser');
 
-/** Settles when the page has loaded. `onStarted` is called once it is certain that the page leaves for the address. */
+interface Navigation {
+  /** Called once it is certain that the page leaves for the address. */
+  onStarted(): void;
+  /** Makes the next page tell its events, where the one that is left could not be asked for them. */
+  init: (() => Promise<void>) | null;
+  closed: AbortSignal;
+}
+
+/** Settles when the page has loaded. */
 export async function navigate(
   transport: DebuggerTransport,
   url: string,
-  { onStarted, closed }: { onStarted: () => void; closed: AbortSignal },
+  { onStarted, init, closed }: Navigation,
 ): Promise<void> {
   if (!isHttpUrl(url)) throw new Error('unsupported-url: the page is not http or https');
   const host = parseUrl(url)?.hostname ?? '<unparseable>';
@@ -37,6 +45,9 @@ export async function navigate(
   listening.defer(
     transport.on((method, params, sessionId) => {
       if (sessionId !== undefined) return;
+      if (method === 'Inspector.targetCrashed' && hasStarted) {
+        reject(new Error(`navigation to ${host} failed: the page crashed`));
+      }
       if (method === 'Page.frameNavigated' && !params.frame.parentId) arrived.add(params.frame.loaderId);
       if (method !== 'Page.loadEventFired') return;
       for (const loaderId of arrived) finished.add(loaderId);
@@ -50,7 +61,14 @@ export async function navigate(
     hasStarted = true;
     onStarted();
     goal = loaderId;
-    if (goal === undefined || finished.has(goal)) resolve(); // without a loader it stayed within the document
+    if (goal === undefined || finished.has(goal)) return resolve(); // without a loader it stayed within the document
+    if (!init) return;
+    await init();
+    const { frameTree } = await transport.send('Page.getFrameTree');
+    if (frameTree.frame.loaderId !== goal) return; // it is still to come, and tells
+    arrived.add(goal);
+    const { result } = await transport.send('Runtime.evaluate', { expression: 'document.readyState' });
+    if (result.value === 'complete') resolve();
   };
   start().catch(reject);
   await loaded;

@@ -81,7 +81,7 @@ test('frames of other sites are known from their begin to their end, with those 
   const { registry, tell, sent } = await openRegistry();
   await registry.init();
   const enabled = ['Accessibility.enable', 'DOM.enable', 'Page.enable', 'Runtime.enable'];
-  assert.deepEqual(sent(), [...enabled, 'Target.setAutoAttach']);
+  assert.deepEqual(sent(), ['Inspector.enable', ...enabled, 'Target.setAutoAttach']);
 
   tell(attached('shop', undefined, ''), attached('bank', 'shop'));
   tell(['Target.attachedToTarget', { sessionId: 'worker', targetInfo: { type: 'worker' } }]);

@@ -49,6 +49,7 @@ export class SessionRegistry {
   async init(): Promise<void> {
     const isAfterOthers = this.#joinOthers();
     this.#stopListening = this.#transport.on(this.onEvent);
+    await this.#transport.send('Inspector.enable'); // tells at once when the page has crashed, which answers nothing
     if (isAfterOthers) await this.reset().catch(() => {}); // not everything was on
     await this.enableDomains();
     await this.armAutoAttach();

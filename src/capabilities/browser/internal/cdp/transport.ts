@@ -69,6 +69,10 @@ class DebuggerAttachment {
     this.ready = this.#attach();
   }
 
+  get isCrashed(): boolean {
+    return this.#crashed.has(undefined);
+  }
+
   /** Settles also when the page has crashed or hangs, or the holder lets go. */
   async send(holder: DebuggerTransport, method: string, params: ProtocolRecord, sessionId?: string) {
     const { promise: failed, reject: fail } = Promise.withResolvers<never>();
@@ -159,6 +163,11 @@ export class DebuggerTransport {
 
   get attached(): boolean {
     return this.#attachment.dead === null && !this.#isReleased;
+  }
+
+  /** Whether the page has crashed and is not loaded again, as far as the engine was asked with `Inspector.enable`. */
+  get isCrashed(): boolean {
+    return this.#attachment.isCrashed;
   }
 
   /** With the session id of a frame in another process the command goes there. */
