@@ -39,7 +39,8 @@ test('only the last bridge of a page switches off what it used, and a new one wa
   const [first, last] = [await buildBrowserBridge({ page, holds }), await buildBrowserBridge({ page, holds })];
   await Promise.all([first.init(), last.init()]);
   await first.close();
-  const switches = () => page.debugger.commands.flatMap(({ method }) => /\.(enable|disable)$/.exec(method)?.[1] ?? []);
+  const switches = () =>
+    page.debugger.commands.flatMap(({ method }) => /^(?!Inspector).+\.(enable|disable)$/.exec(method)?.[1] ?? []);
   assert.deepEqual([switches().includes('disable'), page.debugger.isAttached], [false, true]);
 
   const reset = Promise.withResolvers<void>();
