@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import sharp from 'sharp';
 import type { DebuggerBridge } from '../../capabilities/browser/index.ts';
 import { ResourceBusyError } from '../../capabilities/harness/index.ts';
@@ -49,7 +50,10 @@ function createBridge(id: string): DebuggerBridge {
   done.push(`${id} opened`);
   const bridge = {
     init: async () => {},
-    keyboardPress: async (key: string) => void done.push(`${id} ${key}`),
+    async keyboardPress(key: string) {
+      done.push(`${id} ${key}`);
+      if (key === 'never') await new Promise(() => {});
+    },
     close: async () => void done.push(`${id} closed`),
   };
   return bridge as unknown as DebuggerBridge;
@@ -131,6 +135,15 @@ test('a cancelled step does not wait for the picture of a page that hangs', asyn
   };
   const hung = { ...run.context, phoneChat: { ...(run.context.phoneChat as object), privacy: { maskImage } } };
   assert.deepEqual(await call('press_key', { ...run, context: hung }, { key: 'Tab' }, cancel.signal), { ok: true });
+});
+
+test('a cancelled step does not wait for a page that never answers', async () => {
+  const run = await start();
+  const cancel = new AbortController();
+  const step = call('press_key', run, { key: 'never' }, cancel.signal);
+  while (!done.includes('second never')) await setImmediate();
+  cancel.abort(new Error('stopped'));
+  await assert.rejects(step, { message: 'stopped' });
 });
 
 test('while the user controls the page from the phone, no step reaches it', async () => {

@@ -193,8 +193,10 @@ export class PhoneChat {
         const run = claimBrowser(context);
         const isShown = CAPTURE_AFTER.includes(name);
         if (isShown) this.#images.prepare();
-        const result = await tool.execute(callId, params, onUpdate, context, invocation, options);
-        if (isShown) await this.capture(run, callId, options.abortSignal);
+        const { abortSignal } = options;
+        const act = () => tool.execute(callId, params, onUpdate, context, invocation, options);
+        const result = await (abortSignal ? untilAborted(abortSignal, act) : act()); // the page may load for long, or hang
+        if (isShown) await this.capture(run, callId, abortSignal);
         return result;
       },
     };
