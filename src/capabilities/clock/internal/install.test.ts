@@ -19,5 +19,7 @@ for (const { zone, at, local, offset } of [
 
 test("the desktop's zone is named, an invented one refused", () => {
   assert.equal(timeIn(undefined, new Date()).timeZone, Intl.DateTimeFormat().resolvedOptions().timeZone);
-  assert.throws(() => timeIn('Mars/Olympus', new Date()), { userMessage: 'Use a valid IANA time zone.' });
+  for (const zone of ['Mars/Olympus', '+05:30', '']) {
+    assert.throws(() => timeIn(zone, new Date()), { userMessage: 'Use a valid IANA time zone.' });
+  }
 });

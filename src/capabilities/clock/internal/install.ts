@@ -40,6 +40,7 @@ export function timeIn(zone: string | undefined, now: Date): CapEntries['clock.n
 function formatterFor(timeZone: string | undefined): Intl.DateTimeFormat {
   const two = '2-digit';
   try {
+    if (timeZone && /^[+-]/.test(timeZone)) throw new RangeError('an offset is no zone');
     return new Intl.DateTimeFormat('en-CA', {
       ...(timeZone !== undefined && { timeZone }),
       ...{ year: 'numeric', month: two, day: two, hour: two, minute: two, second: two, hourCycle: 'h23' },
