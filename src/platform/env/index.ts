@@ -3,3 +3,6 @@ import { join } from 'node:path';
 import { loadEnvFile } from './internal/load-env-file.ts';
 
 loadEnvFile(join(import.meta.dirname, '../../..'), process.env);
+// A name for which no server answers holds a thread for ten seconds and more, and only half of the threads look up
+// names. Eight such pages at once must not keep the models' requests waiting.
+process.env.UV_THREADPOOL_SIZE ??= '32';
