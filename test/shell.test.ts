@@ -124,6 +124,13 @@ test('a narrow window opens the sidebar and the workspace over the screen', { sk
 
   await ui.click('button', 'Open workspace');
   await ui.waitFor(`document.querySelector('.layer [aria-label="Workspace"]')`);
+  await ui.click('button', 'New tab');
+  const { x, y } = await ui.waitFor<{ x: number; y: number }>(
+    `document.querySelector('.add-menu')?.getBoundingClientRect().toJSON()`,
+  );
+  await ui.clickAt(x + 3, y + 40); // between the items and the edge
+  await ui.press('Escape');
+  await focusIsOn('New tab'); // only the menu has closed
   await ui.clickAt(20, 300);
   await focusIsOn('Open workspace');
   await ui.click('button', 'Open workspace');

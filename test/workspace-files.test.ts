@@ -44,8 +44,11 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
   assert.equal((await readFile(ui, path)).content, 'Changed');
 
   await ui.click('.pane button', 'Cancel');
+  await ui.send('Emulation.setDeviceMetricsOverride', { width: 700, height: 700, deviceScaleFactor: 1, mobile: false });
+  await ui.click('button', 'Open workspace');
   await ui.click('.pane button', 'Ask about this file');
   await ui.waitFor(`document.querySelector('main textarea').value.startsWith('Read the file ${path} ')`);
+  await ui.waitFor(`!document.querySelector('.pane')`); // it lay over the chat
 });
 
 /** The user's choice on the Access screen; without it each call asks. */

@@ -27,28 +27,37 @@ export function AddMenu({
 }) {
   const menu = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
+  const cancel = useEffectEvent(onCancel);
   useEffect(() => {
     const showViews = hideBrowserViewsWhileOpen();
     itemsOf(menu.current!)[0]?.focus();
     const onPointerDown = ({ target }: PointerEvent) => {
       if (!menu.current!.parentElement!.contains(target as Node)) close(); // the pane itself lies under the layer
     };
-    document.addEventListener('pointerdown', onPointerDown);
+    const onEscape = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.stopPropagation(); // the workspace may itself lie over the screen, and stays
+      cancel();
+    };
+    const listening = new AbortController();
+    document.addEventListener('pointerdown', onPointerDown, listening);
+    document.addEventListener('keydown', onEscape, { capture: true, signal: listening.signal });
     return () => {
-      document.removeEventListener('pointerdown', onPointerDown);
+      listening.abort();
       showViews();
     };
   }, []);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (event.key === 'Tab') onClose();
-    if (event.key === 'Escape') {
-      event.stopPropagation(); // the workspace may itself lie over the screen, and stays
-      onCancel();
-    }
     const items = itemsOf(event.currentTarget);
     const current = items.indexOf(document.activeElement as HTMLElement);
-    const targets: Record<string, number> = { ArrowDown: current + 1, ArrowUp: current - 1, Home: 0, End: -1 };
+    const targets: Record<string, number> = {
+      ArrowDown: current + 1,
+      ArrowUp: Math.max(current, 0) - 1,
+      Home: 0,
+      End: -1,
+    };
     const target = targets[event.key];
     if (target === undefined) return;
     event.preventDefault();
@@ -58,7 +67,14 @@ export function AddMenu({
   return (
     <>
       <button type="button" className="menu-layer" aria-label="Close workspace menu" tabIndex={-1} onClick={onCancel} />
-      <div ref={menu} role="menu" aria-label="Add to workspace" className="menu add-menu" onKeyDown={onKeyDown}>
+      <div
+        ref={menu}
+        role="menu"
+        tabIndex={-1} // a press between the items must not take the arrow keys from them
+        aria-label="Add to workspace"
+        className="menu add-menu"
+        onKeyDown={onKeyDown}
+      >
         {ITEMS.filter(({ addition }) => hasTasks || addition !== 'tasks').map(({ addition, name, Icon }) => (
           <button key={addition} type="button" role="menuitem" className="menu-item" onClick={() => onAdd(addition)}>
             <Icon />

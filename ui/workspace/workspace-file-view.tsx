@@ -1,7 +1,7 @@
 import { File } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, ignoreDoubleClick, inputClass } from '../kit/index.ts';
-import { setChatFocus } from '../shell/layout-store.ts';
+import { closeWorkspaceSheet, setChatFocus } from '../shell/layout-store.ts';
 import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
 import { askAboutFile } from './pane-stores.ts';
@@ -89,6 +89,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
                 onClick={() => {
                   askAboutFile(workspaceKey, path);
                   setChatFocus('none');
+                  closeWorkspaceSheet(); // it would cover the chat
                 }}
               >
                 Ask about this file
