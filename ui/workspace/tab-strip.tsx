@@ -42,7 +42,7 @@ export function TabStrip({
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: more tabs also move the active one
   useEffect(() => {
-    const showActive = () => list.current!.querySelector('.tab:has([aria-selected="true"])')?.scrollIntoView(NEAREST);
+    const showActive = () => list.current?.querySelector('.tab:has([aria-selected="true"])')?.scrollIntoView(NEAREST);
     const resizes = new ResizeObserver(showActive); // calls at once, and when a hidden pane is shown again
     resizes.observe(list.current!);
     return () => resizes.disconnect();
