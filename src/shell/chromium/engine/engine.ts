@@ -163,7 +163,10 @@ function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: Hos
   };
   list('enable-features', FEATURES);
   list('disable-features', UNWANTED);
-  list('disable-blink-features', ['AutomationControlled']); // to a site, the pages are those of a browser
+  list('disable-blink-features', [
+    'AutomationControlled', // to a site, the pages are those of a browser
+    'FileSystemAccessLocal', // its file pickers are refused in a view; sites that miss them use a file input
+  ]);
   return [
     ...[...own].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
     '--remote-debugging-pipe',

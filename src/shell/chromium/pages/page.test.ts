@@ -253,6 +253,7 @@ test('to a site, a page is one of an ordinary browser', async () => {
     .then((told) => [navigator.webdriver, navigator.userAgentData.brands.map((it) => it.brand).join(), told])`;
   const [isDriven, brands, told] = (await evaluate(page, seen)) as [boolean, string, string];
   assert.equal(isDriven, false);
+  assert.equal(await evaluate(page, `'showOpenFilePicker' in window`), false, 'a promise that a view cannot keep');
   for (const names of [brands, told]) {
     assert.match(names, /Chromium/);
     assert.doesNotMatch(names, /ControlledFrame/);
