@@ -5,7 +5,7 @@ import '@fontsource/archivo-black';
 import './styles/index.css';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { RouterProvider } from 'react-router';
+import { RouterProvider } from 'react-router/dom';
 import { appRouter } from './app/app-router.tsx';
 import { startTheme } from './app/settings-store.ts';
 import { MotionRoot } from './kit/index.ts';

@@ -56,7 +56,8 @@ export function ReadyStep() {
 
   async function finish(path: string) {
     setIsBusy(true);
-    navigate(path, { replace: true });
+    // The shell comes with the answer, and must find the new address or it opens the chat.
+    await navigate(path, { replace: true, flushSync: true });
     try {
       await onboardingActions.complete();
     } catch {
