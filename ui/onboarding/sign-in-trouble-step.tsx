@@ -15,9 +15,11 @@ interface SignInTroubleStepProps {
 export function SignInTroubleStep({ go, onEmail, onBack }: SignInTroubleStepProps) {
   const { signIn, config } = useStore(OnboardingStore);
   const [isSupportShown, setIsSupportShown] = useState(false);
+  const [isSending, setIsSending] = useState(false);
   const supportEmail = config?.supportEmail;
 
   async function sendAgain() {
+    setIsSending(true); // a second code would make the first one wrong
     try {
       const waits = signIn.pending === 'email' && signIn.email;
       if (waits && (await onboardingActions.startEmailSignIn(signIn.email!)).pending === 'email') return go('code');
@@ -32,7 +34,12 @@ export function SignInTroubleStep({ go, onEmail, onBack }: SignInTroubleStepProp
       <h2>Trouble signing in?</h2>
       <ul className="list">
         <li>
-          <TroubleRow title="I did not get the code" line="Check spam, then send a new code" onClick={sendAgain} />
+          <TroubleRow
+            title="I did not get the code"
+            line="Check spam, then send a new code"
+            disabled={isSending}
+            onClick={sendAgain}
+          />
         </li>
         {supportEmail && (
           <li>
@@ -57,9 +64,10 @@ export function SignInTroubleStep({ go, onEmail, onBack }: SignInTroubleStepProp
   );
 }
 
-function TroubleRow({ title, line, onClick }: { title: string; line: string; onClick(): void }) {
+function TroubleRow(props: { title: string; line: string; disabled?: boolean; onClick(): void }) {
+  const { title, line, ...button } = props;
   return (
-    <button type="button" className="row row-button" onClick={onClick}>
+    <button type="button" className="row row-button" {...button}>
       <span className="row-text">
         <b className="row-title">{title}</b>
         <span className="row-line">{line}</span>
