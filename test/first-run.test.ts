@@ -2,22 +2,28 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { accessibilityProblems } from './driver/accessibility.ts';
-import { startApp } from './driver/index.ts';
+import { type App, startApp } from './driver/index.ts';
+
+async function signInCode(app: App): Promise<string> {
+  for (;;) {
+    const [, code] = /Your Zivra code is (\d{6})/.exec(app.output) ?? [];
+    if (code) return code;
+    await sleep(10);
+  }
+}
 
 test('a new user signs in by the code, does without an AI account for now, and reaches the chat', async () => {
   await using app = await startApp({ mode: 'start' });
   const page = await app.view('app://local/');
   const shows = (text: string) => page.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
   const isAccessible = async () => assert.deepEqual(await accessibilityProblems(page), []);
-  const codes = () => [...app.output.matchAll(/Your Zivra code is (\d{6})/g)].map(([, code]) => code!);
 
   await page.click('input[type=email]');
   await isAccessible();
   await page.type('ada@example.com');
   await page.press('Enter');
   await shows('We sent a 6-digit code to ada@example.com');
-  while (codes().length === 0) await sleep(10);
-  const [code = ''] = codes();
+  const code = await signInCode(app);
   const wrong = code === '000000' ? '111111' : '000000';
   await page.type(wrong);
   await page.press('Enter');
@@ -38,4 +44,58 @@ test('a new user signs in by the code, does without an AI account for now, and r
   await page.click('button', 'Start chatting');
   await page.waitFor('document.querySelector("textarea[aria-label=Message]")');
   await shows('Connect an AI account.');
+});
+
+test('the keyboard alone leads through the first run, and to the page that is chosen at its end', async () => {
+  await using app = await startApp({ mode: 'start' });
+  const page = await app.view('app://local/');
+  const focused = () =>
+    page.evaluate<string>(`(({ ariaLabel, id, textContent }) => ariaLabel ?? (
+      document.querySelector('label[for="' + id + '"]')?.textContent || textContent))(document.activeElement)`);
+  const tabTo = async (name: string) => {
+    const passed: string[] = [];
+    while ((await focused()) !== name) {
+      assert.ok(passed.length < 12, `Tab leads to ${passed.join(', ')}, not to ${name}`);
+      await page.press('Tab');
+      passed.push(await focused());
+    }
+  };
+  const isAtStep = (heading: string) =>
+    page.waitFor(`document.querySelector('main:has(:focus), main:focus')?.innerText.includes('${heading}')`);
+
+  await page.waitFor(`document.querySelector('[type=email]')`);
+  await tabTo('Trouble signing in?');
+  await page.press('Enter');
+  await isAtStep('I did not get the code');
+  await tabTo('Back to sign in');
+  await page.press('Enter');
+  await isAtStep('Sign in to Zivra');
+  await tabTo('Email');
+  await page.type('ada@example.com');
+  await page.press('Enter');
+  await isAtStep('Check your email');
+  await page.type(await signInCode(app));
+  await page.press('Enter');
+
+  await isAtStep('Signed in as ada@example.com');
+  await tabTo('Add key');
+  await page.press('Enter');
+  await page.waitFor(`document.querySelector('[role=dialog] :focus')`);
+  await page.press('Enter');
+  await page.waitFor(`document.querySelector('[type=password]:focus')`);
+  await tabTo('Cancel');
+  await page.press('Enter');
+  await page.waitFor(`document.querySelector('[role=dialog] :focus:not(button)')`); // the form took its button along
+  await page.press('Escape');
+  await page.waitFor(`!document.querySelector('[role=dialog]')`);
+  await tabTo('Do this later');
+  await page.press('Enter');
+  await isAtStep('Continue without an AI account?');
+  await tabTo('Continue anyway');
+  await page.press('Enter');
+  await isAtStep('You are ready');
+  await tabTo('Browse: Get apps');
+  await page.send('Emulation.setCPUThrottlingRate', { rate: 10 }); // as slow as it takes to see the shell come first
+  await page.press('Enter');
+  await page.waitFor(`document.querySelector('h1')?.textContent === 'Marketplace'`);
 });

@@ -2,13 +2,33 @@
 export const FOCUSABLE_SELECTOR =
   'button:enabled, input:enabled, textarea:enabled, select:enabled, a[href], [tabindex="0"]';
 
-/** Focuses the first thing in the panel, or the panel itself, and gives the function that puts the focus back. */
+/** Holds the focus in the panel, and gives the function that puts it back. */
 export function moveFocusInto(panel: HTMLElement): () => void {
   const before = document.activeElement;
-  (focusableIn(panel)[0] ?? panel).focus();
+  const around = before?.parentElement?.closest('[tabindex="-1"]');
+  focusFirstIn(panel);
+  const letGo = catchLostFocus(panel);
   return () => {
-    if (before instanceof HTMLElement && isRendered(before)) before.focus();
+    letGo();
+    const places = [before, around]; // what opened the panel may be gone by now
+    places.find((it): it is HTMLElement => it instanceof HTMLElement && isRendered(it))?.focus();
   };
+}
+
+/** Focuses the first thing in the panel, or the panel itself. */
+export function focusFirstIn(panel: HTMLElement): void {
+  (focusableIn(panel)[0] ?? panel).focus();
+}
+
+/** Focuses the panel whenever a control in it is removed or disabled that had the focus. Otherwise no key reaches it. */
+export function catchLostFocus(panel: HTMLElement): () => void {
+  const takeLost = () => {
+    if (document.activeElement === document.body) panel.focus({ preventScroll: true });
+  };
+  // A disabled control loses the focus only when the next frame is drawn.
+  const changes = new MutationObserver(() => requestAnimationFrame(() => requestAnimationFrame(takeLost)));
+  changes.observe(panel, { subtree: true, childList: true, attributeFilter: ['disabled'] });
+  return () => changes.disconnect();
 }
 
 /** In the order of Tab. */

@@ -11,7 +11,7 @@ export {
 } from './classes.ts';
 export { ConfirmDialog } from './confirm-dialog.tsx';
 export { ignoreDoubleClick } from './double-click.ts';
-export { FOCUSABLE_SELECTOR, moveFocusInto } from './focus.ts';
+export { catchLostFocus, FOCUSABLE_SELECTOR, focusFirstIn, moveFocusInto } from './focus.ts';
 export { Modal } from './modal.tsx';
 export {
   itemMotion,

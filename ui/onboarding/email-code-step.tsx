@@ -1,4 +1,12 @@
-import { type ClipboardEvent, type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import {
+  type ClipboardEvent,
+  type FormEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useStore } from 'zustand';
 import { OnboardingStore, onboardingActions } from '../app/onboarding-store.ts';
 import { Button, inputClass, Spinner } from '../kit/index.ts';
@@ -36,7 +44,7 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
   const lose = useEffectEvent(onLost);
 
   const focus = (index: number) => group.current?.querySelectorAll('input')[index]?.focus();
-  useEffect(() => group.current?.querySelector('input')?.focus(), []);
+  useLayoutEffect(() => group.current?.querySelector('input')?.focus(), []); // later, a first digit could be lost
   useEffect(() => {
     if (isLost) lose();
   }, [isLost]);
@@ -54,15 +62,20 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
     if (code) edit(code);
   }
 
+  function reject() {
+    setIsRejected(true);
+    focus(boxes.length - 1);
+  }
+
   async function verify(event: FormEvent) {
     event.preventDefault();
     const code = joinCode(boxes);
     if (!code || isVerifying || isRejected) return;
     setIsVerifying(true);
     try {
-      setIsRejected((await onboardingActions.verifyCode(code)).error !== null);
+      if ((await onboardingActions.verifyCode(code)).error) reject();
     } catch {
-      setIsRejected(true);
+      reject();
       setLocalError('exchange_failed');
     }
     setIsVerifying(false);

@@ -1,6 +1,6 @@
 import { CalendarClock, EyeOff, type LucideIcon, Smartphone } from 'lucide-react';
-import type { ReactNode } from 'react';
-import { Wordmark } from '../kit/index.ts';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { catchLostFocus, Wordmark } from '../kit/index.ts';
 import { ONBOARDING_STEPS } from './onboarding-screens.ts';
 
 const POINTS: { Icon: LucideIcon; title: string; line: string }[] = [
@@ -22,6 +22,8 @@ const POINTS: { Icon: LucideIcon; title: string; line: string }[] = [
 ];
 
 export function OnboardingLayout({ step, children }: { step: number; children: ReactNode }) {
+  const page = useRef<HTMLElement>(null);
+  useEffect(() => catchLostFocus(page.current!), []); // each step takes its buttons with it
   return (
     <div className="first-run">
       <div className="drag-strip" />
@@ -45,7 +47,7 @@ export function OnboardingLayout({ step, children }: { step: number; children: R
         </div>
         <OnboardingSteps current={step} />
       </section>
-      <main className="first-run-page">
+      <main ref={page} tabIndex={-1} className="first-run-page">
         <div className="first-run-step">{children}</div>
       </main>
     </div>

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
-import { classNames, moveFocusInto } from '../../kit/index.ts';
+import { classNames, focusFirstIn } from '../../kit/index.ts';
 import { hideBrowserViewsWhileOpen } from '../../shell/browser-views-hidden.ts';
 
 /**
@@ -22,7 +22,7 @@ export function ComposerPopover({
   useEffect(hideBrowserViewsWhileOpen, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another label is another page, and took the focus with it
   useEffect(() => {
-    if (!panel.current!.contains(document.activeElement)) moveFocusInto(panel.current!);
+    if (!panel.current!.contains(document.activeElement)) focusFirstIn(panel.current!);
   }, [label]);
   useEffect(() => {
     const anchor = panel.current!.parentElement!;
