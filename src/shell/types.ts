@@ -102,7 +102,8 @@ export interface SecretStore {
 }
 
 export interface Clipboard {
-  readText(): Promise<string>;
+  /** At most so many characters: what is copied can be of any size, and pages would wait while it comes over. */
+  readText(maxLength: number): Promise<string>;
   writeText(text: string): Promise<void>;
 }
 

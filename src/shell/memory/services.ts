@@ -133,8 +133,8 @@ function find(menu: MenuItem[], name: string): MenuItem | undefined {
 
 export class MemoryClipboard implements Clipboard {
   text = '';
-  async readText(): Promise<string> {
-    return this.text;
+  async readText(maxLength: number): Promise<string> {
+    return this.text.slice(0, maxLength);
   }
   async writeText(text: string): Promise<void> {
     this.text = text;

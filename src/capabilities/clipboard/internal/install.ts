@@ -6,7 +6,8 @@ import { CLIPBOARD_CONNECTION } from '../connector.ts';
 const MAX_BYTES = 64 * 1024;
 
 export interface ClipboardPort {
-  readText(): Promise<string>;
+  /** No more than so many characters of it. */
+  readText(maxLength: number): Promise<string>;
   writeText(text: string): Promise<void>;
 }
 
@@ -42,7 +43,7 @@ export function clipboardEntries(clipboard: ClipboardPort): Entry[] {
       kind: 'read',
       access: { action: 'clipboard.read', connection },
       async read() {
-        const text = await clipboard.readText().catch(() => {
+        const text = await clipboard.readText(MAX_BYTES + 1).catch(() => {
           throw new EntryError('unavailable', 'The desktop clipboard could not be read.');
         });
         const bytes = Buffer.byteLength(text);

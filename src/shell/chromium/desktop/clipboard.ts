@@ -10,8 +10,8 @@ export class HostClipboard implements Clipboard {
     this.#starting = engine;
   }
 
-  async readText(): Promise<string> {
-    return (await this.#allow()).host.call('readClipboard');
+  async readText(maxLength: number): Promise<string> {
+    return (await this.#allow()).host.call('readClipboard', maxLength);
   }
 
   async writeText(text: string): Promise<void> {

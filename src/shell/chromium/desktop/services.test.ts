@@ -19,7 +19,8 @@ const running = () => Promise.resolve(engine.engine);
 test('the clipboard keeps a text', async () => {
   const clipboard = new HostClipboard(running());
   await clipboard.writeText('grüße\n"quoted"');
-  assert.equal(await clipboard.readText(), 'grüße\n"quoted"');
+  assert.equal(await clipboard.readText(100), 'grüße\n"quoted"');
+  assert.equal(await clipboard.readText(5), 'grüße');
 });
 
 test('a notification is shown, or tells that it was not', async () => {

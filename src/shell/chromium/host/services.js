@@ -15,7 +15,7 @@
       notifications.get(id)?.close();
     },
 
-    readClipboard: () => navigator.clipboard.readText(),
+    readClipboard: async (maxLength) => (await navigator.clipboard.readText()).slice(0, maxLength),
     writeClipboard: (text) => navigator.clipboard.writeText(text),
   });
 }
