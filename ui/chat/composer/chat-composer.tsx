@@ -233,7 +233,7 @@ export function ChatComposer(props: ChatComposerProps) {
       {failed.length > 0 && (
         <div className="composer-bar failure" role="alert">
           <span>The file could not be added. It may be open in another app.</span>
-          <Button variant="ghost" size="sm" disabled={adding.length > 0} onClick={() => tray.retry()}>
+          <Button size="sm" disabled={adding.length > 0} onClick={() => tray.retry()}>
             Try again
           </Button>
           <Button variant="ghost" size="sm" onClick={() => tray.dismissError()}>
@@ -245,7 +245,7 @@ export function ChatComposer(props: ChatComposerProps) {
         <div className="composer-bar failure" role="alert">
           <span>{status.error}</span>
           {!hasNoModels && !isEmpty && (
-            <Button variant="ghost" size="sm" disabled={isBlocked} onClick={send}>
+            <Button size="sm" disabled={isBlocked} onClick={send}>
               Try again
             </Button>
           )}
