@@ -67,6 +67,8 @@ test('a dialog keeps the keyboard inside, answers Escape alone and gives the foc
   await waitForFocus('Remove');
   assert.equal(await ui.evaluate(areViewsHidden), true, 'the form still lies over the page');
 
+  await ui.evaluate('void (document.activeElement.disabled = true)');
+  await ui.waitFor('document.activeElement.matches(".dialog")');
   await ui.press('Escape');
   await waitForFocus('Open form');
   assert.equal(await ui.evaluate(areViewsHidden), false);
