@@ -1,4 +1,4 @@
-import type { ResolvedNode } from '../shared/bridge-types.ts';
+import { RefUnreachableError, type ResolvedNode } from '../shared/bridge-types.ts';
 import { DebuggerInput } from './input.ts';
 import { SessionRegistry } from './sessions.ts';
 import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
@@ -25,6 +25,14 @@ export class ActivePage {
   async resolveNode(backendNodeId: number): Promise<ResolvedNode> {
     const { object } = await this.active('DOM.resolveNode', { backendNodeId });
     return { objectId: object.objectId, backendNodeId };
+  }
+
+  /** Refuses an element that the page has replaced: whatever is done to it would be lost. */
+  async resolveConnected(backendNodeId: number): Promise<ResolvedNode> {
+    const node = await this.resolveNode(backendNodeId);
+    const isConnected = await this.callOn(node.objectId, 'function () { return this.isConnected; }');
+    if (!isConnected) throw new RefUnreachableError(backendNodeId);
+    return node;
   }
 
   /** The first match in the document of the active session, without the frames in it. */

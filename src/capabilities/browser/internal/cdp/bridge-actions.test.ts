@@ -3,11 +3,14 @@ import { basename } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../../../../shell/chromium/testing/engine.ts';
 import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import { RefUnreachableError } from '../shared/bridge-types.ts';
 import { DebuggerBridge } from './debugger-bridge.ts';
 import { acquireDebugger } from './transport.ts';
 
 const FILE = import.meta.filename;
 const SPACE = '<div style="height: 2000px"></div>';
+const WRAPPED_LINK = `<p style="font: 20px monospace; width: 300px">
+  I have read all <a href="#" aria-label="it" onclick="told = true">of the terms</a> and agree`;
 
 let shell: TestPages;
 let bridge: DebuggerBridge;
@@ -41,7 +44,7 @@ async function show(html: string, name = 'it'): Promise<number> {
   await bridge.evaluate(`document.body.setHTMLUnsafe(${JSON.stringify(html)}); scrollTo(0, 0); told = undefined;
     Promise.all([...document.querySelectorAll('iframe')].map((it) => new Promise((resolve) => { it.onload = resolve; })))`);
   await bridge.refreshAddressIndex();
-  return bridge.resolveByName(name, ['button', 'textbox', 'combobox', 'checkbox', 'radio']);
+  return bridge.resolveByName(name, ['button', 'link', 'textbox', 'combobox', 'checkbox', 'radio']);
 }
 
 /** `told`: what the page has in its variable of this name after the action. */
@@ -129,8 +132,26 @@ const cases: { name: string; html: string; act: (id: number) => Promise<unknown>
       told: true,
     },
     {
+      name: 'clicks a link that goes on in the next line',
+      html: WRAPPED_LINK,
+      act: (id) => bridge.click(id),
+      told: true,
+    },
+    {
+      name: 'clicks by text a link that goes on in the next line',
+      html: WRAPPED_LINK,
+      act: () => bridge.clickByText('the terms'),
+      told: true,
+    },
+    {
+      name: 'clicks a link whose text floats outside it',
+      html: '<a href="#" aria-label="it" onclick="told = true"><span style="float: right">Terms</span></a>',
+      act: (id) => bridge.click(id),
+      told: true,
+    },
+    {
       name: 'clicks by text what lies far below',
-      html: `<div style="display: none"><a>Apply</a></div><p>Apply</p>${SPACE}
+      html: `<div style="display: none"><a>Apply</a></div><a style="visibility: hidden">Apply</a><p>Apply</p>${SPACE}
         <button aria-label="it" onclick="told = event.isTrusted"> APPLY now</button>`,
       act: () => bridge.clickByText('apply'),
       told: true,
@@ -143,7 +164,7 @@ const cases: { name: string; html: string; act: (id: number) => Promise<unknown>
     },
     {
       name: 'chooses an option as the user would',
-      html: `<button>it</button><li role="option" onclick="told = event.isTrusted">Peru</li>`,
+      html: `<button>it</button><li role="option" style="visibility: hidden">Peru</li><li role="option" onclick="told = event.isTrusted">Peru</li>`,
       act: () => bridge.clickComboboxOptionByText(' PERU '),
       result: true,
       told: true,
@@ -215,6 +236,19 @@ for (const { name, html, fails } of uploads) {
     assert.equal(await bridge.evaluate('told'), basename(FILE));
   });
 }
+
+test('does nothing to an element that the page has replaced, and says so', async () => {
+  const html = '<input type="file" aria-label="it">';
+  const id = await show(html);
+  await bridge.evaluate(`document.body.innerHTML = '${html}'`);
+  const acts = [
+    () => bridge.upload(id, [FILE]),
+    () => bridge.checkByBackendId(id, true),
+    () => bridge.click(id),
+    () => bridge.scrollToCenter(id),
+  ];
+  for (const act of acts) await assert.rejects(act, new RefUnreachableError(id));
+});
 
 test('refuses to click what is not there', async () => {
   await assert.rejects(bridge.clickByCss('#none'), { message: 'no element matches #none' });

@@ -35,9 +35,8 @@ export class DebuggerBridgeActions {
 
   /** Clicks the middle of the element, as the user would. */
   async click(backendId: number): Promise<void> {
-    const { objectId } = await this.#page.resolveNode(backendId);
-    await this.#page.callOn(objectId, SCROLL_INTO_VIEW_CENTRE_FN);
-    const centre = await findAtRest(this.#page, () => centreInFrame(this.#page, backendId));
+    const objectId = await this.#show(backendId);
+    const centre = await findAtRest(this.#page, () => centreInFrame(this.#page, { objectId }));
     const isInFrame = this.#page.sessions.active !== undefined;
     log.debug(`click: ref=${backendId} via box-model mouse click${isInFrame ? ' (oopif offset applied)' : ''}`);
     await clickInFrame(this.#page, centre, objectId);
@@ -49,7 +48,7 @@ export class DebuggerBridgeActions {
 
   /** Clicks the first visible button or link whose text holds the needle. */
   async clickByText(needle: string): Promise<void> {
-    const find = `(${VISIBLE_TEXT_TARGET_FN})(${JSON.stringify(needle)})`;
+    const find = `(${VISIBLE_TEXT_TARGET_FN})(${JSON.stringify(needle)}, ${SCROLL_INTO_VIEW_CENTRE_FN})`;
     const target = await findAtRest(this.#page, () => this.#page.evalActive(find) as Promise<Point | null>);
     if (!target) {
       log.error(`clickByText: no visible match (needle length=${needle.length})`);
@@ -193,7 +192,7 @@ export class DebuggerBridgeActions {
   }
 
   async scrollToCenter(backendId: number): Promise<void> {
-    await this.#callOnNode(backendId, SCROLL_INTO_VIEW_CENTRE_FN);
+    await this.#show(backendId);
   }
 
   querySelectorObjectId(css: string): Promise<ResolvedNode> {
@@ -201,15 +200,22 @@ export class DebuggerBridgeActions {
   }
 
   async centreOf(backendNodeId: number): Promise<Point> {
-    return toPage(this.#page, await centreInFrame(this.#page, backendNodeId));
+    return toPage(this.#page, await centreInFrame(this.#page, { backendNodeId }));
   }
 
   frameOffset(): Promise<Point> {
     return frameOffset(this.#page);
   }
 
+  /** Gives the object that a click on the element has to reach. */
+  async #show(backendId: number): Promise<string> {
+    const { objectId } = await this.#page.resolveConnected(backendId);
+    const show = { objectId, functionDeclaration: SCROLL_INTO_VIEW_CENTRE_FN };
+    return (await this.#page.active('Runtime.callFunctionOn', show)).result.objectId;
+  }
+
   async #callOnNode(backendId: number, declaration: string, ...args: unknown[]): Promise<unknown> {
-    const { objectId } = await this.#page.resolveNode(backendId);
+    const { objectId } = await this.#page.resolveConnected(backendId);
     return this.#page.callOn(objectId, declaration, args);
   }
 

@@ -14,19 +14,27 @@ export const SELECT_ALL_IN_ELEMENT_FN = String(function () {
   return 'range';
 });
 
+/** Gives what it shows: a link around nothing but a picture that floats has no size of its own, and a text no box. */
 export const SCROLL_INTO_VIEW_CENTRE_FN = String(function () {
-  this.scrollIntoView({ block: 'center', behavior: 'instant' });
+  const hasSize = (element) => [...element.getClientRects()].some(({ width, height }) => width > 0 && height > 0);
+  const element = this.querySelectorAll ? this : this.parentElement;
+  const target = [element, ...element.querySelectorAll('*')].find(hasSize) ?? element;
+  target.scrollIntoView({ block: 'center', behavior: 'instant' });
+  return target;
 });
 
-/** The middle of the first visible button or link whose text holds the needle, brought into view. */
-export const VISIBLE_TEXT_TARGET_FN = String((needle) => {
+/** The middle of the first visible button or link whose text holds the needle. `show`: the function above, which brings it into view. */
+export const VISIBLE_TEXT_TARGET_FN = String((needle, show) => {
   const wanted = String(needle).toLowerCase();
   const match = [...document.querySelectorAll('button, a, [role="button"], [role="link"]')].find(
-    (element) => element.getClientRects().length > 0 && element.textContent.trim().toLowerCase().includes(wanted),
+    (element) =>
+      element.checkVisibility({ visibilityProperty: true }) &&
+      element.textContent.trim().toLowerCase().includes(wanted),
   );
   if (!match) return null;
-  match.scrollIntoView({ block: 'center', behavior: 'instant' });
-  const { left, top, width, height } = match.getBoundingClientRect();
+  // The middle of a text that wraps may lie beside it.
+  const lines = [...show.call(match).getClientRects()];
+  const { left, top, width, height } = lines.reduce((longest, line) => (line.width > longest.width ? line : longest));
   return { x: left + width / 2, y: top + height / 2 };
 });
 

@@ -16,12 +16,27 @@ const REACH_LIMIT_MS = 1_000;
 
 const log = createLogger('browser');
 
-/** The middle of the element's content, as a point of the frame. */
-export async function centreInFrame(page: ActivePage, backendNodeId: number): Promise<Point> {
-  const { model } = await page.active('DOM.getBoxModel', { backendNodeId });
-  const [x1, y1, x2, y2, x3, y3, x4, y4] = model.content;
-  const middle = (...values: number[]) => (Math.min(...values) + Math.max(...values)) / 2;
-  return { x: middle(x1, x2, x3, x4), y: middle(y1, y2, y3, y4) };
+/** The middle of the element's content, as a point of the frame. Of a text that wraps, that of its longest line. */
+export async function centreInFrame(
+  page: ActivePage,
+  node: { backendNodeId: number } | { objectId: string },
+): Promise<Point> {
+  const [{ model }, { quads }] = await Promise.all([
+    page.active('DOM.getBoxModel', node),
+    page.active('DOM.getContentQuads', node),
+  ]);
+  const parts: number[][] = quads.length > 1 ? quads : [model.content];
+  const boxes = parts.map((quad) => ({
+    x: span(quad.filter((_, index) => index % 2 === 0)),
+    y: span(quad.filter((_, index) => index % 2 === 1)),
+  }));
+  const { x, y } = boxes.reduce((longest, box) => (box.x.length > longest.x.length ? box : longest));
+  return { x: x.middle, y: y.middle };
+}
+
+function span(values: number[]) {
+  const [start, end] = [Math.min(...values), Math.max(...values)];
+  return { middle: (start + end) / 2, length: end - start };
 }
 
 export async function toPage(page: ActivePage, { x, y }: Point): Promise<Point> {

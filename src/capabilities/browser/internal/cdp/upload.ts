@@ -7,7 +7,7 @@ const log = createLogger('browser');
 /** Gives the files to the input that the element is or, for a button beside one, to the nearest. */
 export async function upload(page: ActivePage, backendId: number, paths: readonly string[]): Promise<void> {
   log.debug(`upload: ref=${backendId}, ${paths.length} file(s)`);
-  const { objectId } = await page.resolveNode(backendId);
+  const { objectId } = await page.resolveConnected(backendId);
   try {
     await page.active('DOM.setFileInputFiles', { files: paths, backendNodeId: backendId });
     log.debug(`upload: ref=${backendId} succeeded via direct file input`);

@@ -64,7 +64,9 @@ function innermost(element) {
 
 /** Lists that only screen readers shall find are at most a pixel wide. */
 function visible(selector, root = document) {
-  return [...root.querySelectorAll(selector)].filter((it) => it.offsetParent && it.offsetWidth > 1);
+  return [...root.querySelectorAll(selector)].filter(
+    (it) => it.offsetParent && it.offsetWidth > 1 && it.checkVisibility({ visibilityProperty: true }),
+  );
 }
 
 function textOf(element) {
