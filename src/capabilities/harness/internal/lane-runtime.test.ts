@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -307,6 +308,27 @@ test('a cancel that comes before the message is sent is not lost', async () => {
   await runtime.abort();
   await assert.rejects(running, /cancelled before its message was sent/);
   assert.equal(model.requests(), 0);
+  await runtime.close();
+});
+
+test('a tool that ends with the abort says so', async () => {
+  const started = Promise.withResolvers<void>();
+  const waiting: ModelTool = {
+    ...greet,
+    async execute(_id, _params, _onUpdate, _toolContext, _invocation, { abortSignal }) {
+      started.resolve();
+      await once(abortSignal!, 'abort');
+      throw abortSignal!.reason;
+    },
+  };
+  model.answers(answer(toolCall('greet', { name: 'you' })));
+  const runtime = await runtimes.create(options({ tools: [waiting] }));
+  const running = runtime.prompt('Greet me');
+  await started.promise;
+  await runtime.abort();
+  assert.equal(status(await running), 'aborted');
+  const end = events.find((event) => event.type === 'tool_end');
+  assert.deepEqual(end?.result.content, [{ type: 'text', text: 'Abort requested' }]);
   await runtime.close();
 });
 

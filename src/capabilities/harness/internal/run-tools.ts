@@ -19,6 +19,8 @@ export function bindTools(
           // Progress is reported synchronously and cannot wait for its redaction, so none is sent.
           return await redactor.value(await tool.execute(toolCallId, restored, () => {}, ...rest));
         } catch (error) {
+          const [, , { abortSignal }] = rest;
+          if (abortSignal?.aborted && error === abortSignal.reason) throw error; // the toolkit's own, which cannot be copied
           throw await redactedError(error, redactor);
         }
       },
