@@ -25,6 +25,8 @@ async function send(...calls: string[]): Promise<void> {
   await ui.press('Enter');
 }
 
+const MESSAGE_HAS_FOCUS = `document.activeElement.ariaLabel === 'Message'`;
+
 const question = (options: string[] = []) =>
   `ask_user ${JSON.stringify({ question: 'Which roof?', field_label: '', attribute_name: '', pii: false, options })}`;
 
@@ -76,6 +78,7 @@ test('the agent asks in the thread, and the keyboard answers', async () => {
     await ui.press('Enter');
   };
   await press('Allow once', 1);
+  await ui.waitFor(MESSAGE_HAS_FOCUS);
   await press("Don't allow", 2);
   await ui.waitFor('document.querySelector(".request [type=radio]")', ANSWER_LIMIT_MS);
   assert.deepEqual(await states(), ['Done', 'Failed', 'Needs your OK']);
@@ -88,6 +91,23 @@ test('the agent asks in the thread, and the keyboard answers', async () => {
   await ui.press('Enter');
   await ui.waitFor(`document.querySelector('.answer')?.textContent.includes('d')`, ANSWER_LIMIT_MS);
   assert.deepEqual(await states(), ['Done', 'Failed', 'Done']);
+  await ui.waitFor(MESSAGE_HAS_FOCUS);
+});
+
+test('a double click on Send does not stop the answer', async () => {
+  await ui.click('textarea');
+  await ui.send('Input.insertText', { text: question() });
+  await ui.click('button', 'Send message');
+  const place = await ui.waitFor<object>(`(() => {
+    const box = document.querySelector('[aria-label="Stop"]')?.getBoundingClientRect();
+    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  })()`);
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await ui.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 2 });
+  }
+  await ui.waitFor('document.querySelector(".request")', ANSWER_LIMIT_MS);
+  await ui.click('button', 'Stop');
+  await ui.waitFor(`!document.querySelector('.request, [aria-label="Stop"]')`, ANSWER_LIMIT_MS);
 });
 
 test('a chat is removed after a question, and its page gives way to the main chat', async () => {
@@ -99,4 +119,19 @@ test('a chat is removed after a question, and its page gives way to the main cha
   await ui.click('.remove-chat button', 'Remove');
   await ui.waitFor('document.querySelector("h1")?.textContent === "Main"');
   await ui.waitFor('!document.querySelector(".chat-item")');
+});
+
+test('removing a chat beside the open one leads the keyboard back to the message', async () => {
+  await ui.click('button', 'New chat');
+  await ui.waitFor('document.querySelector(".welcome")');
+  await send('say Hello');
+  await ui.waitFor('document.querySelector(".chat-item [aria-current]")', ANSWER_LIMIT_MS);
+  await ui.waitFor(`document.querySelector('[aria-label="Send message"]') && document.querySelector('.answer')`);
+  await ui.click('.chat-main');
+  await ui.waitFor('document.querySelector("h1")?.textContent === "Main"');
+  await ui.click('.chat-item .remove');
+  await ui.waitFor('document.activeElement.textContent === "Keep chat"');
+  await ui.press('Tab');
+  await ui.press('Enter');
+  await ui.waitFor(`!document.querySelector('.chat-item, .remove-chat') && ${MESSAGE_HAS_FOCUS}`);
 });

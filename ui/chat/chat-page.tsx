@@ -10,6 +10,7 @@ import { useChatModels } from './composer/use-chat-models.ts';
 import { Conversation } from './conversation.tsx';
 import { ConversationList } from './conversation-list.tsx';
 import { useConversationList } from './conversations.ts';
+import { focusMessageField } from './focus-message-field.ts';
 import { type ChatSlot, chatPath, isConversationId, NEW_CHAT_ID, writeOpenChat } from './open-chat.ts';
 import { useCompact } from './use-compact.ts';
 
@@ -40,7 +41,8 @@ function Chats({ slot }: { slot: ChatSlot }) {
 
   function open(next: ChatSlot) {
     setOverlayOpen(false);
-    navigate(chatPath(next));
+    if (next === slot) focusMessageField();
+    else navigate(chatPath(next));
   }
 
   function showList() {

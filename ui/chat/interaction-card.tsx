@@ -1,7 +1,8 @@
 import { type FormEvent, useId, useState } from 'react';
-import type { InteractionView } from '../../src/shared/sdk/index.ts';
+import type { InteractionReply, InteractionView } from '../../src/shared/sdk/index.ts';
 import { Badge, Button, ignoreDoubleClick, inputClass, labelClass } from '../kit/index.ts';
 import { useResolveInteraction } from '../shell/activity/index.ts';
+import { focusMessageField } from './focus-message-field.ts';
 import { PrivateText } from './private-text.tsx';
 
 /** A request of the agent that waits for the user. It leaves when the request is no longer pending. */
@@ -11,7 +12,7 @@ export function InteractionCard({ interaction }: { interaction: InteractionView 
 }
 
 function ApprovalCard({ interaction: { id, title, summary, connection } }: { interaction: InteractionView }) {
-  const { resolve, isBusy, hasFailed } = useResolveInteraction(id);
+  const { reply, isBusy, hasFailed } = useReply(id);
   const headingId = useId();
   return (
     <section className="request" aria-labelledby={headingId}>
@@ -36,10 +37,10 @@ function ApprovalCard({ interaction: { id, title, summary, connection } }: { int
         <dd>Access asks for confirmation before this action.</dd>
       </dl>
       <footer onClickCapture={ignoreDoubleClick}>
-        <Button size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'denied' })}>
+        <Button size="sm" disabled={isBusy} onClick={() => reply({ decision: 'denied' })}>
           Don't allow
         </Button>
-        <Button variant="primary" size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'approved' })}>
+        <Button variant="primary" size="sm" disabled={isBusy} onClick={() => reply({ decision: 'approved' })}>
           Allow once
         </Button>
       </footer>
@@ -49,14 +50,14 @@ function ApprovalCard({ interaction: { id, title, summary, connection } }: { int
 }
 
 function QuestionCard({ interaction: { id, title, summary, options } }: { interaction: InteractionView }) {
-  const { resolve, isBusy, hasFailed } = useResolveInteraction(id);
+  const { reply, isBusy, hasFailed } = useReply(id);
   const [answer, setAnswer] = useState('');
   const headingId = useId();
   const fieldId = useId();
 
   function submit(event: FormEvent) {
     event.preventDefault();
-    if (answer.trim() && !isBusy) resolve({ answer });
+    if (answer.trim() && !isBusy) reply({ answer });
   }
 
   return (
@@ -104,6 +105,15 @@ function QuestionCard({ interaction: { id, title, summary, options } }: { intera
       {hasFailed && <ResolveFailure />}
     </section>
   );
+}
+
+/** An answered request leaves the thread. The user goes on in the message, unless already elsewhere. */
+function useReply(id: string) {
+  const { resolve, ...state } = useResolveInteraction(id);
+  async function reply(answer: Pick<InteractionReply, 'answer' | 'decision'>) {
+    if ((await resolve(answer)) && document.activeElement?.matches('body, .request *')) focusMessageField();
+  }
+  return { ...state, reply };
 }
 
 function ResolveFailure() {

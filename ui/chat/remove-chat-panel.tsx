@@ -1,18 +1,21 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { failureText } from '../bridge/failure-text.ts';
 import { Button } from '../kit/index.ts';
+import { focusMessageField } from './focus-message-field.ts';
 
 /** Asks before a chat is removed. A failure leaves the question open. */
 export function RemoveChatPanel({ onKeep, onRemove }: { onKeep(): void; onRemove(): Promise<void> }) {
   const [isRemoving, setRemoving] = useState(false);
   const [error, setError] = useState('');
+  const panel = useRef<HTMLElement>(null);
   const keepButton = useRef<HTMLButtonElement>(null);
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const before = document.activeElement;
+    const { current: element } = panel;
     keepButton.current?.focus();
     return () => {
-      if (before instanceof HTMLElement && before.isConnected) before.focus();
+      if (before instanceof HTMLElement && element?.contains(document.activeElement)) before.focus();
     };
   }, []);
 
@@ -21,6 +24,7 @@ export function RemoveChatPanel({ onKeep, onRemove }: { onKeep(): void; onRemove
     setError('');
     try {
       await onRemove();
+      focusMessageField(); // the button that asked for this goes with the chat
     } catch (failure) {
       setError(failureText(failure, 'The chat could not be removed.'));
       setRemoving(false);
@@ -34,7 +38,7 @@ export function RemoveChatPanel({ onKeep, onRemove }: { onKeep(): void; onRemove
   }
 
   return (
-    <section className="remove-chat" aria-label="Remove chat" onKeyDown={keepOnEscape}>
+    <section ref={panel} className="remove-chat" aria-label="Remove chat" onKeyDown={keepOnEscape}>
       <h3>Remove this chat?</h3>
       <p className="small muted">Removing it cannot be undone.</p>
       {error && (

@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.ts';
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
 import { callPlatform } from '../../bridge/calls.ts';
-import { Button, Toast } from '../../kit/index.ts';
+import { Button, ignoreDoubleClick, Toast } from '../../kit/index.ts';
 import { copyFileToDisk } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
@@ -209,7 +209,14 @@ export function ChatComposer(props: ChatComposerProps) {
             />
           )}
           {isBusy ? (
-            <button type="button" className="button send stop" aria-label="Stop" title="Stop" onClick={onStop}>
+            <button
+              type="button"
+              className="button send stop"
+              aria-label="Stop"
+              title="Stop"
+              onClickCapture={ignoreDoubleClick} // the first click sent the message
+              onClick={onStop}
+            >
               <Square />
             </button>
           ) : (
@@ -219,6 +226,7 @@ export function ChatComposer(props: ChatComposerProps) {
               aria-label="Send message"
               title="Send message"
               disabled={isBlocked || isEmpty}
+              onClickCapture={ignoreDoubleClick} // the first click stopped the last answer
               onClick={send}
             >
               <ArrowUp />
