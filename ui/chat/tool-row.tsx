@@ -39,6 +39,7 @@ export const ToolRow = memo(function ToolRow({ row, conversationId, fileChange }
   const shown = fileDeliveryRow(scriptRunRow(toolRowState(row), scriptLoad.run), fileSendLoad.file);
   const { label, tone } = TOOL_STATES[shown.state];
   const workspaceKey = chatWorkspaceKey(conversationId);
+  const title = delivery ? 'Send to your phone' : shown.summary;
 
   return (
     <details
@@ -52,7 +53,9 @@ export const ToolRow = memo(function ToolRow({ row, conversationId, fileChange }
         <ToolIcon row={shown} />
         {isOpen ? (
           <>
-            <b className="tool-text ellipsis">{delivery ? 'Send to your phone' : shown.summary}</b>
+            <b className="tool-text ellipsis" title={title}>
+              {title}
+            </b>
             <Badge tone={tone}>{label}</Badge>
           </>
         ) : (
