@@ -83,6 +83,22 @@ test('a shortcut that fails half way holds no key for what is typed later', asyn
   assert.deepEqual(sent(), ['keyDown b 66 "b"', 'keyUp b 66']);
 });
 
+test('what makes the page ask the user something is done, and ends once the user has answered', async () => {
+  const { shell, page, input, sent } = await openInput();
+  const answered = Promise.withResolvers<void>();
+  shell.answers.command = (_, { type }) => {
+    if (type === 'keyUp') return {};
+    page.debugger.events.emit('message', { method: 'Page.javascriptDialogOpening', params: {} });
+    return answered.promise;
+  };
+  await input.press('Enter');
+  await input.mouseClick(1, 1);
+  assert.equal(sent().length, 3);
+  answered.resolve();
+  await new Promise(setImmediate);
+  assert.equal(sent().length, 2);
+});
+
 test('a key that is asked about cannot be changed', () => {
   keyDescriptor('Space').text = 'x';
   assert.deepEqual(keyDescriptor('Space'), { key: ' ', code: 'Space', keyCode: 32, text: ' ' });

@@ -32,14 +32,7 @@ export class DebuggerInput {
   /** A key, or a modifier and a key such as `Control+a`. */
   async press(key: string): Promise<void> {
     const keys = keysOf(key);
-    const held = this.#modifiers;
-    try {
-      for (const it of keys) await this.down(it);
-      for (const it of keys.toReversed()) await this.up(it);
-    } catch (error) {
-      this.#modifiers = held; // whatever is typed later would be lost
-      throw error;
-    }
+    await this.#untilAsked(() => this.#stroke(keys));
   }
 
   /** Without key events. */
@@ -61,6 +54,25 @@ export class DebuggerInput {
   }
 
   async mouseClick(x: number, y: number): Promise<void> {
+    await this.#untilAsked(() => this.#click(x, y));
+  }
+
+  async mouseWheel(x: number, y: number, deltaX: number, deltaY: number): Promise<void> {
+    await this.#dispatchMouse({ type: 'mouseWheel', x, y, deltaX, deltaY });
+  }
+
+  async #stroke(keys: string[]): Promise<void> {
+    const held = this.#modifiers;
+    try {
+      for (const it of keys) await this.down(it);
+      for (const it of keys.toReversed()) await this.up(it);
+    } catch (error) {
+      this.#modifiers = held; // whatever is typed later would be lost
+      throw error;
+    }
+  }
+
+  async #click(x: number, y: number): Promise<void> {
     // Together, or a page that hangs would have the move and the next one the press.
     await Promise.all([
       this.mouseMove(x, y),
@@ -69,8 +81,14 @@ export class DebuggerInput {
     await this.#dispatchMouse({ type: 'mouseReleased', x, y, button: 'left', clickCount: 1 });
   }
 
-  async mouseWheel(x: number, y: number, deltaX: number, deltaY: number): Promise<void> {
-    await this.#dispatchMouse({ type: 'mouseWheel', x, y, deltaX, deltaY });
+  /**
+   * Input that makes the page ask the user something has arrived, although the page deals with the rest of it only after
+   * the answer. Whoever took it for lost would repeat it.
+   */
+  async #untilAsked(input: () => Promise<void>): Promise<void> {
+    const { promise: asked, resolve } = Promise.withResolvers<void>();
+    const stop = this.#transport.on((method) => method === 'Page.javascriptDialogOpening' && resolve());
+    await Promise.race([input(), asked]).finally(stop);
   }
 
   async #dispatchKey(type: string, { key, code, keyCode }: KeyDescriptor, text?: string): Promise<void> {
