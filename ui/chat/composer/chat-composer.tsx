@@ -85,12 +85,21 @@ export function ChatComposer(props: ChatComposerProps) {
   }
 
   function onPaste(event: ClipboardEvent) {
-    if (tray.paste(event.clipboardData.getData('text/plain'))) event.preventDefault();
+    const { files } = event.clipboardData;
+    const pasted = event.clipboardData.getData('text/plain');
+    const isFile = !pasted && files.length > 0; // copied cells of a table are a picture, too
+    if (isFile) void tray.add(files);
+    if (isFile || tray.paste(pasted)) event.preventDefault();
   }
 
-  /** The button that had the focus goes with the file or the chip. */
+  /** The button that had the focus goes with the file, the chip or the toast. */
   function removeFile(path: string) {
     tray.remove(path);
+    field.current?.focus();
+  }
+
+  function restoreFile() {
+    tray.restore();
     field.current?.focus();
   }
 
@@ -269,7 +278,7 @@ export function ChatComposer(props: ChatComposerProps) {
         message={toast?.message}
         tone="dark"
         duration={5000}
-        action={{ label: 'Undo', onAction: () => tray.restore() }}
+        action={{ label: 'Undo', onAction: restoreFile }}
         ondismiss={() => tray.dismissToast()}
       />
     </div>
