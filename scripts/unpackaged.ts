@@ -28,9 +28,15 @@ export async function prepareUnpackaged(mode: 'dev' | 'demo', port: number): Pro
           logLevel,
         });
   const address = server.httpServer?.address() as AddressInfo;
+  // In test mode the assistant reads and searches the pages of `ui/public/fixtures` instead of the web.
+  const {
+    ZIVRA_UI_URL = `http://localhost:${address.port}`,
+    ZIVRA_TEST_WEB_SEARCH_URL = `${ZIVRA_UI_URL}/fixtures/web-search.html?q={query}`,
+  } = process.env;
+  const testMode = { ZIVRA_TEST_MODE: '1', ZIVRA_UI_URL, ZIVRA_TEST_WEB_SEARCH_URL };
   return {
     args: [...program, '--unpackaged'],
-    env: { ZIVRA_DEV_PORT: String(address.port), ...(mode === 'demo' && { ZIVRA_TEST_MODE: '1' }) },
+    env: { ZIVRA_DEV_PORT: String(address.port), ...(mode === 'demo' && testMode) },
     close: () => server.close(),
   };
 }

@@ -1,53 +1,44 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { startApp } from './driver/index.ts';
 
-const PAGE = new URL('../ui/public/fixtures/chat-citation.html', import.meta.url);
 const ANSWER_LIMIT_MS = 60_000; // the agent reads the page first
 
 test('the user follows a citation to its quote and undoes what the agent wrote', async () => {
-  const page = await readFile(PAGE);
-  const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(page));
-  await once(site.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
-  try {
-    await using app = await startApp({ mode: 'demo', env: { ZIVRA_UI_URL: url } });
-    const ui = await app.view('http://localhost:');
-    const ask = (text: string, conversationId: string | null) => {
-      const message = { conversationId, text, model: null, requestKey: randomUUID() };
-      return ui.evaluate<string>(
-        `platform.call('chat.send', ${JSON.stringify(message)}).then(({ result }) => result.conversationId)`,
-      );
-    };
-    const chat = await ask('Cite the recorded chair price.', null);
-    await ui.evaluate(`void location.replace('/chat/${chat}')`);
-    await ui.waitFor('document.querySelector(".citation")', ANSWER_LIMIT_MS);
-    await ui.click('.citation', '$149.99');
-    await ui.waitFor(`document.querySelector('[role="tab"][aria-selected="true"]')?.title === 'Recorded chair price'`);
-    const addresses = (await app.views()).map((view) => view.url);
-    assert.ok(addresses.includes(`${url}/fixtures/chat-citation.html#:~:text=%24149.99`), addresses.join());
-
-    await ask('Create the chat shell note.', chat);
-    await ui.click('button', 'Allow once');
-    await ui.click('.message:last-child:has(.answer) .tool summary');
-    const card = `document.querySelector('.message:last-child .tool-card')`;
-    assert.match(
-      await ui.waitFor(`${card}?.innerText`),
-      /\/apps\/chat-shell-note\.md\s+Created file\s+\+ Created by Chat/,
+  await using app = await startApp({ mode: 'demo' });
+  const ui = await app.view('http://localhost:');
+  const ask = (text: string, conversationId: string | null) => {
+    const message = { conversationId, text, model: null, requestKey: randomUUID() };
+    return ui.evaluate<string>(
+      `platform.call('chat.send', ${JSON.stringify(message)}).then(({ result }) => result.conversationId)`,
     );
+  };
+  const chat = await ask('Cite the recorded chair price.', null);
+  await ui.evaluate(`void location.replace('/chat/${chat}')`);
+  await ui.waitFor('document.querySelector(".citation")', ANSWER_LIMIT_MS);
+  await ui.click('.citation', '$149.99');
+  await ui.waitFor(`document.querySelector('[role="tab"][aria-selected="true"]')?.title === 'Recorded chair price'`);
+  const addresses = (await app.views()).map((view) => view.url);
+  const quote = '/fixtures/chat-citation.html#:~:text=%24149.99';
+  assert.ok(
+    addresses.some((url) => url.endsWith(quote)),
+    addresses.join(),
+  );
 
-    await ui.click('.tool-card button', 'Undo change');
-    await ui.waitFor(`${card}.innerText.includes('Could not undo this change.')`); // the user denied it
-    await ui.evaluate(`api.invoke('set_native_ui_response', 'accessAction', 'allow')`);
-    await ui.click('.tool-card button', 'Undo change');
-    await ui.waitFor(`${card}.innerText.includes('The created file was removed.')`);
-    assert.ok(await ui.evaluate(`${card}.querySelector('button').disabled`));
-  } finally {
-    site.close();
-  }
+  await ask('Create the chat shell note.', chat);
+  await ui.click('button', 'Allow once');
+  await ui.click('.message:last-child:has(.answer) .tool summary');
+  const card = `document.querySelector('.message:last-child .tool-card')`;
+  assert.match(
+    await ui.waitFor(`${card}?.innerText`),
+    /\/apps\/chat-shell-note\.md\s+Created file\s+\+ Created by Chat/,
+  );
+
+  await ui.click('.tool-card button', 'Undo change');
+  await ui.waitFor(`${card}.innerText.includes('Could not undo this change.')`); // the user denied it
+  await ui.evaluate(`api.invoke('set_native_ui_response', 'accessAction', 'allow')`);
+  await ui.click('.tool-card button', 'Undo change');
+  await ui.waitFor(`${card}.innerText.includes('The created file was removed.')`);
+  assert.ok(await ui.evaluate(`${card}.querySelector('button').disabled`));
 });
