@@ -20,21 +20,23 @@
     event.stopImmediatePropagation();
     node = event.relatedTarget.shadowRoot;
     node.addEventListener('up', ({ detail }) => end.send(detail));
-    navigation.addEventListener('navigate', askToLeave);
   };
+  navigation.addEventListener('navigate', askToLeave);
   if (window === top) {
     addEventListener('shell-bridge', meet, { once: true, capture: true });
     addEventListener('DOMContentLoaded', watchTitle);
   }
 
   // Main can hold a document that is requested. From any other, such as about:blank, it could only send the page back,
-  // which would lose its state. So a page of the program asks before it goes there.
+  // which would lose its state. So a page of the program asks before it goes there. A site stays where it is when it
+  // wants what only another program knows, such as a phone number: the engine would show an error in its place.
   function askToLeave(event) {
     const { url, sameDocument } = event.destination;
-    const isHeld = sameDocument || /^https?:/.test(url) || event.downloadRequest !== null;
+    const known = node ? /^https?:/ : /^(https?|about|blob|data|file|filesystem|chrome):/;
+    const isHeld = sameDocument || known.test(url) || event.downloadRequest !== null;
     if (isHeld || !event.isTrusted || !event.cancelable || !globalThis.tellShell) return;
     event.preventDefault();
-    globalThis.tellShell(JSON.stringify({ leaveFor: url }));
+    globalThis.tellShell(JSON.stringify(node ? { leaveFor: url } : { outside: url }));
   }
 
   /** As much as a browser shows. */

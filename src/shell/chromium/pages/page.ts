@@ -4,6 +4,7 @@ import { ChromiumIpc } from '../bridge/ipc.ts';
 import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, WORLD, WORLD_SCRIPT } from '../bridge/page-bridge.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
+import { openExternal } from '../desktop/external.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
 import { Downloads } from './downloads.ts';
@@ -24,6 +25,9 @@ export interface PageParts {
   ipc: ChromiumIpc;
   options?: ViewOptions;
 }
+
+/** For so long, the engine says that the user has touched a page just now. */
+const TOUCH_MS = 5_000;
 
 let lastId = 0;
 
@@ -58,6 +62,7 @@ export class ChromiumPage implements Page {
   /** Where the page would have needed the user, who did not see it. */
   #missedUrl: string | null = null;
   #toolsId: string | null = null;
+  #lastMail = Number.NEGATIVE_INFINITY;
 
   constructor({ protocol, place, session, ipc, options = {} }: PageParts) {
     this.session = session;
@@ -381,12 +386,21 @@ export class ChromiumPage implements Page {
   #hear(text: string): void {
     if (!text.startsWith('{')) return;
     try {
-      const { menu, leaveFor } = JSON.parse(text);
+      const { menu, leaveFor, outside } = JSON.parse(text);
       if (menu) this.#reportMenu(menu).catch(() => {}); // the page is closed
       if (leaveFor && this.#hasBridge) this.#navigation?.leaveFor(leaveFor);
+      if (outside) this.#writeMail(outside).catch(() => {}); // there is no program for it
     } catch {
       // Not from our script.
     }
+  }
+
+  /** Of all that other programs could do for a site, this alone is harmless. One touch of the user begins one mail. */
+  async #writeMail(url: string): Promise<void> {
+    if (!url.startsWith('mailto:') || !this.#questions.isSeen || !(await this.#isTouched())) return;
+    if (performance.now() - this.#lastMail < TOUCH_MS) return;
+    this.#lastMail = performance.now();
+    await openExternal(url);
   }
 
   async #reportMenu({ screen, ...menu }: Params): Promise<void> {
