@@ -5,11 +5,14 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumView } from '../window/view.ts';
 
 const skip = process.platform !== 'linux';
 const folder = mkdtempSync(join(tmpdir(), 'links-'));
 const opened = join(folder, 'opened');
 const { PATH } = process.env;
+
+const linkTo = (name: string) => `<a href="mailto:${name}@example.com"><h1>mail</h1></a>`;
 
 let shell: TestPages;
 
@@ -21,9 +24,9 @@ before(async () => {
     chmodSync(program, 0o755);
   }
   process.env.PATH = `${folder}:${PATH}`;
-  shell = await startTestPages((_, response) => {
+  shell = await startTestPages(({ url = '' }, response) => {
     response.writeHead(200, { 'content-type': 'text/html' });
-    response.end('<title>site</title><a href="mailto:ada@example.com"><h1>mail</h1></a>');
+    response.end(linkTo(url.slice(1)));
   });
 });
 after(async () => {
@@ -32,37 +35,41 @@ after(async () => {
   rmSync(folder, { recursive: true });
 });
 
-test('a link that only another program knows leaves the page where it is; a seen page begins a mail', {
-  skip,
-}, async () => {
-  const view = shell.openView();
+/** A view whose link has been clicked at least once. */
+async function clickLink(view: ChromiumView, url: string): Promise<void> {
   const { page } = view;
   view.setBounds({ x: 0, y: 0, width: 600, height: 500 });
   page.setThrottling(false);
-  await page.load(`${shell.site}/`);
+  await page.load(url);
   await evaluate(page, `state = 'kept', clicks = 0, addEventListener('click', () => clicks++), 0`);
-  const click = async () => {
+  await until(async () => {
     for (const type of ['mousePressed', 'mouseReleased']) {
       await page.debugger.send('Input.dispatchMouseEvent', { type, x: 30, y: 40, button: 'left', clickCount: 1 });
     }
-  };
-  await until(async () => {
-    await click();
     return evaluate(page, 'clicks > 0');
   });
-  for (const url of ['tel:123', 'meeting://join', 'mailto:bob@example.com']) {
-    await evaluate(page, `location.href = '${url}', 0`);
-  }
-  assert.deepEqual([await evaluate(page, 'state'), page.url], ['kept', `${shell.site}/`]);
-  assert.equal(existsSync(opened), false);
+}
 
-  view.setOrder(1);
-  await until(async () => {
-    await click();
-    await click();
-    return existsSync(opened);
-  });
-  await evaluate(page, `location.href = 'mailto:bob@example.com', 0`);
-  assert.equal(readFileSync(opened, 'utf8'), 'mailto:ada@example.com\n');
-  assert.equal(await evaluate(page, 'state'), 'kept');
+test('a link that only another program knows leaves the page where it is; a seen site begins a mail', {
+  skip,
+}, async () => {
+  const unseen = shell.openView();
+  await clickLink(unseen, `${shell.site}/unseen`);
+
+  const alone = shell.openView({ partition: 'alone' });
+  const body = linkTo('alone');
+  shell.session('alone').handleScheme('app', () => ({ status: 200, headers: { 'content-type': 'text/html' }, body }));
+  shell.session('alone').cutOff();
+  alone.setOrder(1);
+  await clickLink(alone, 'app://local/');
+
+  const seen = shell.openView();
+  seen.setOrder(2);
+  await clickLink(seen, `${shell.site}/seen`);
+  await until(() => existsSync(opened));
+  for (const url of ['mailto:second@example.com', 'tel:123', 'meeting://join']) {
+    await evaluate(seen.page, `location.href = '${url}', 0`);
+  }
+  for (const { page } of [unseen, alone, seen]) assert.equal(await evaluate(page, 'state'), 'kept');
+  assert.equal(readFileSync(opened, 'utf8'), 'mailto:seen@example.com\n');
 });

@@ -397,7 +397,8 @@ export class ChromiumPage implements Page {
 
   /** Of all that other programs could do for a site, this alone is harmless. One touch of the user begins one mail. */
   async #writeMail(url: string): Promise<void> {
-    if (!url.startsWith('mailto:') || !this.#questions.isSeen || !(await this.#isTouched())) return;
+    if (!url.startsWith('mailto:') || this.#session.isCutOff || !this.#questions.isSeen) return;
+    if (!(await this.#isTouched())) return;
     if (performance.now() - this.#lastMail < TOUCH_MS) return;
     this.#lastMail = performance.now();
     await openExternal(url);
