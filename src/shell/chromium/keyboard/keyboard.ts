@@ -9,8 +9,11 @@ const PAUSE_MS = 60;
 const PATIENCE_MS = 250;
 /** A loan would end a composition with half a word, so the program waits longer for it. */
 const COMPOSING_PATIENCE_MS = 5_000;
-/** A page that hangs keeps the keyboard no longer than this. */
-const ANSWER_LIMIT_MS = 500;
+/**
+ * A page that hangs keeps the keyboard no longer than this. What the user pressed meanwhile may then come out of order,
+ * so it is longer than pages usually take after a click, also on a busy machine.
+ */
+const ANSWER_LIMIT_MS = 1_000;
 /** Pages at work may tell of the user's clicks in another order, but not later than this. */
 const DISORDER_MS = 1_000;
 /** By then a page has told of the program's click, if it ever does. */
