@@ -121,12 +121,14 @@ test('a chat is removed after a question, and its page gives way to the main cha
   await ui.waitFor('!document.querySelector(".chat-item")');
 });
 
-test('removing a chat beside the open one leads the keyboard back to the message', async () => {
+test('what is written during the first send stays, and removing a chat beside the open one leads the keyboard back to the message', async () => {
   await ui.click('button', 'New chat');
   await ui.waitFor('document.querySelector(".welcome")');
   await send('say Hello');
+  await ui.type('And then'); // the new chat becomes a conversation meanwhile
   await ui.waitFor('document.querySelector(".chat-item [aria-current]")', ANSWER_LIMIT_MS);
   await ui.waitFor(`document.querySelector('[aria-label="Send message"]') && document.querySelector('.answer')`);
+  assert.equal(await ui.evaluate(`document.querySelector('textarea').value`), 'And then');
   await ui.click('.chat-main');
   await ui.waitFor('document.querySelector("h1")?.textContent === "Main"');
   await ui.click('.chat-item .remove');

@@ -29,6 +29,7 @@ function Chats({ slot }: { slot: ChatSlot }) {
   const { list } = useConversationList();
   const pending = usePendingInteractions();
   const models = useChatModels();
+  const { key, keepFor } = useConversationKey(slot);
   const [picks, setPicks] = useState<Record<ChatSlot, string>>({});
   const [effort, setEffort] = useState<ThinkingLevel>('medium');
 
@@ -81,7 +82,7 @@ function Chats({ slot }: { slot: ChatSlot }) {
         />
       )}
       <Conversation
-        key={slot}
+        key={key}
         slot={slot}
         isMain={slot === list?.mainId}
         pending={pending}
@@ -94,9 +95,24 @@ function Chats({ slot }: { slot: ChatSlot }) {
         showButton={showButton}
         onStarted={(conversationId) => {
           setPicks(({ [NEW_CHAT_ID]: pick, ...others }) => (pick ? { ...others, [conversationId]: pick } : others));
+          keepFor(conversationId);
           navigate(chatPath(conversationId), { replace: true });
         }}
       />
     </div>
   );
+}
+
+/** Each chat has a view of its own. Only a new one keeps it as a conversation, since the user may be writing on. */
+function useConversationKey(slot: ChatSlot) {
+  const [newChat, setNewChat] = useState({ key: 0, conversationId: '' });
+  const [lastSlot, setLastSlot] = useState(slot);
+  if (lastSlot !== slot) {
+    setLastSlot(slot);
+    if (slot === NEW_CHAT_ID) setNewChat({ key: newChat.key + 1, conversationId: '' });
+  }
+  return {
+    key: slot === NEW_CHAT_ID || slot === newChat.conversationId ? newChat.key : slot,
+    keepFor: (conversationId: string) => setNewChat({ key: newChat.key, conversationId }),
+  };
 }

@@ -8,6 +8,7 @@ import { ChatThread } from './chat-thread.tsx';
 import { ChatComposer } from './composer/chat-composer.tsx';
 import { ConversationHead } from './conversation-head.tsx';
 import { isConversationBusy, useConversation } from './conversations.ts';
+import { focusMessageField } from './focus-message-field.ts';
 import { type ChatSlot, NEW_CHAT_ID } from './open-chat.ts';
 import { useMessageSender } from './use-message-sender.ts';
 
@@ -73,6 +74,7 @@ export function Conversation(props: ConversationProps) {
           pending={props.pending}
           onSuggest={(text) => {
             if (!view || !isConversationBusy(view)) void sender.submit(text);
+            focusMessageField();
           }}
         />
       )}

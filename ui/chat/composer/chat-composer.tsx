@@ -70,6 +70,7 @@ export function ChatComposer(props: ChatComposerProps) {
 
   async function send() {
     if (isBlocked) return;
+    field.current?.focus(); // the button is about to change
     const sent = text.trim();
     if ((await sender.submit(composeMessage(sent, chips, items))) !== 'sent') return;
     // What was written or added meanwhile stays for the next message.
