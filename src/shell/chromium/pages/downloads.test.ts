@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -11,15 +11,22 @@ let shell: TestPages;
 let view: ChromiumView;
 const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
 const REPORT = 'a report';
+/** As the engine has saved it. */
+let arrived = { path: '', id: 0 };
+const saveIn = (path: string) => writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${path}"\n`);
 const kept = () => readdirSync(folder).filter((it) => it !== 'user-dirs.dirs');
 
 before(async () => {
-  writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${folder}"\n`);
+  saveIn(folder);
   shell = await startTestPages(({ url }, response) => {
     const disposition = url?.startsWith('/report') && { 'content-disposition': 'attachment; filename="report.txt"' };
     response.writeHead(200, { 'content-type': 'text/html', ...disposition });
     if (url === '/report-without-end') response.write('begin');
     else response.end(disposition ? REPORT : '<a href="/report"><h1>report</h1></a>');
+  });
+  shell.protocol.listen(undefined, (method, { state, filePath }) => {
+    if (method !== 'Browser.downloadProgress' || state !== 'completed') return;
+    arrived = { path: filePath, id: statSync(filePath).ino };
   });
   process.env.XDG_CONFIG_HOME = folder;
   view = shell.openView();
@@ -53,6 +60,7 @@ test("a seen page saves in the user's folder and says so; without a click it has
   view.setOrder(1);
   await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
   await says('report.txt is in your Downloads folder.');
+  assert.equal(statSync(join(folder, 'report.txt')).ino, arrived.id, 'moved, not copied');
   await evaluate(view.page, `location = '/report', 0`);
   await says('wants to save several files on this computer.');
   view.setVisible(false); // refuses it
@@ -63,6 +71,15 @@ test("a seen page saves in the user's folder and says so; without a click it has
     return kept().includes('report (1).txt');
   });
   assert.equal(readFileSync(join(folder, 'report.txt'), 'utf8'), REPORT);
+});
+
+test('a file that cannot be saved takes no space', async () => {
+  saveIn(join(folder, 'report.txt')); // no folder
+  await view.page.load(`${shell.site}/`);
+  await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
+  await says('report.txt could not be saved in your Downloads folder.');
+  saveIn(folder);
+  await until(() => !existsSync(arrived.path));
 });
 
 test('the user cancels a download', async () => {

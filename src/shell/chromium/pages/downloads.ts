@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { copyFile, mkdir, rm } from 'node:fs/promises';
+import { copyFile, link, mkdir, rm } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PagePlace, Protocol } from '../contract.ts';
@@ -73,11 +73,12 @@ export class Downloads {
     );
     if (arrived) {
       try {
-        const path = await moveTo(downloadsFolder(), name, arrived);
+        const path = await putInto(downloadsFolder(), name, arrived);
         notice.say(`${basename(path)} is in your Downloads folder.`, 'Show', () => showInFolder(path));
       } catch {
         notice.say(`${name} could not be saved in your Downloads folder.`);
       }
+      await rm(arrived, { force: true }).catch(() => {}); // the next start empties the folder
       await sleep(NOTICE_MS, null, { ref: false });
     }
     notice.close();
@@ -103,17 +104,24 @@ export class Downloads {
 }
 
 /** Under this name, or a numbered one where a file has it already. Gives the path. */
-async function moveTo(folder: string, name: string, file: string): Promise<string> {
+async function putInto(folder: string, name: string, file: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   const { name: stem, ext } = parse(name);
   for (let number = 0; ; number++) {
     const path = join(folder, number === 0 ? name : `${stem} (${number})${ext}`);
     try {
-      await copyFile(file, path, constants.COPYFILE_EXCL);
-      await rm(file);
+      // A second name for the file takes neither time nor space. On another disk it has to be copied.
+      await link(file, path).catch((error) => {
+        if (isTaken(error)) throw error;
+        return copyFile(file, path, constants.COPYFILE_EXCL);
+      });
       return path;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+      if (!isTaken(error)) throw error;
     }
   }
+}
+
+function isTaken(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).code === 'EEXIST';
 }
