@@ -63,3 +63,11 @@ test('a page that refuses the debugger is not held', async () => {
   await (await buildBrowserBridge({ page, holds })).close();
   assert.equal(page.debugger.isAttached, false);
 });
+
+test('a picture of a page that hangs keeps nobody who closes the bridge', async () => {
+  shell.answers.command = () => new Promise(() => {});
+  const bridge = await buildBrowserBridge({ page, holds });
+  const picture = assert.rejects(bridge.screenshot({ fullPage: false }), /released/);
+  await bridge.close();
+  await picture;
+});

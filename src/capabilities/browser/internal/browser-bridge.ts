@@ -32,7 +32,6 @@ export async function buildBrowserBridge({ page, holds }: BridgeConfig): Promise
   });
   const release = holds.hold(page);
   return new DebuggerBridge(transport, () => page.url, {
-    captureViewport: () => page.capture(),
     isLastBridge() {
       if (bridges.count > 1) return false;
       bridges.ending = Promise.withResolvers();

@@ -237,6 +237,12 @@ for (const { name, html, fails } of uploads) {
   });
 }
 
+test('puts no file that is missing into a page', async () => {
+  const id = await show(`<input ${wrong} aria-label="it">`);
+  await assert.rejects(bridge.upload(id, ['/no/such/file']), { message: 'the file is missing or cannot be read' });
+  assert.equal(await bridge.evaluate('told'), undefined);
+});
+
 test('does nothing to an element that the page has replaced, and says so', async () => {
   const html = '<input type="file" aria-label="it">';
   const id = await show(html);

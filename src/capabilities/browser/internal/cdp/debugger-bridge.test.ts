@@ -178,6 +178,17 @@ test('the load of the page that is left ends no navigation', async () => {
   await bridge.close();
 });
 
+test('a navigation ends when the user stops the load', async () => {
+  const page = shell.openPage();
+  const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url);
+  await bridge.init();
+  const going = bridge.navigate(`${shell.site}/unfinished`);
+  await until(async () => (await bridge.evaluate('document.readyState').catch(() => null)) === 'interactive');
+  page.stop();
+  await going;
+  await bridge.close();
+});
+
 test('what was read of a page means nothing on the next one, whose process gives the same ids', async () => {
   const bridge = await openBridge();
   await bridge.snapshot();

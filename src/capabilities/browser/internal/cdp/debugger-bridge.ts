@@ -15,7 +15,7 @@ import { evaluateInAllFrames, evaluateIsolated, type PageFunction, toExpression 
 import { countFields, findFormFrame, findFormToPromote, MIN_FORM_FIELDS, waitForFormFields } from './form-frames.ts';
 import { navigate } from './navigate.ts';
 import { readAXTree } from './read-ax-tree.ts';
-import { type CaptureViewport, screenshot } from './screenshot.ts';
+import { screenshot } from './screenshot.ts';
 import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
 
 const INIT_LIMIT_MS = 5_000;
@@ -25,8 +25,6 @@ const RESET_MS = 1_500;
 export interface DebuggerBridgeOptions {
   /** How long a promoted form may take to appear. */
   formWaitMs?: number;
-  /** Also works while the tab is hidden. */
-  captureViewport?: CaptureViewport;
   /** The last step of closing. */
   onClose?: () => void;
   /** Whether no other bridge is live on the tab. */
@@ -95,9 +93,9 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     });
   }
 
-  async screenshot({ fullPage = true }: { fullPage?: boolean } = {}): Promise<Buffer> {
-    const { captureViewport } = this.#options;
-    return !fullPage && captureViewport ? captureViewport() : screenshot(this.#page.transport, fullPage);
+  /** Also of a tab that is hidden. */
+  screenshot({ fullPage = true }: { fullPage?: boolean } = {}): Promise<Buffer> {
+    return screenshot(this.#page.transport, fullPage);
   }
 
   // ---- Forms in frames

@@ -16,7 +16,7 @@ interface Navigation {
   closed: AbortSignal;
 }
 
-/** Settles when the page has loaded. */
+/** Settles when the page has loaded, or somebody has stopped that. */
 export async function navigate(
   transport: DebuggerTransport,
   url: string,
@@ -40,6 +40,7 @@ export async function navigate(
   // The page that is left may still load, and the events of the new one may overtake the command's answer.
   const arrived = new Set<string>();
   const finished = new Set<string>();
+  let mainFrameId: string | undefined;
   let hasStarted = false;
   let goal: string | undefined;
   listening.defer(
@@ -48,8 +49,12 @@ export async function navigate(
       if (method === 'Inspector.targetCrashed' && hasStarted) {
         reject(new Error(`navigation to ${host} failed: the page crashed`));
       }
-      if (method === 'Page.frameNavigated' && !params.frame.parentId) arrived.add(params.frame.loaderId);
-      if (method !== 'Page.loadEventFired') return;
+      if (method === 'Page.frameNavigated' && !params.frame.parentId) {
+        mainFrameId = params.frame.id;
+        arrived.add(params.frame.loaderId);
+      }
+      const isStopped = method === 'Page.frameStoppedLoading' && params.frameId === mainFrameId;
+      if (method !== 'Page.loadEventFired' && !isStopped) return;
       for (const loaderId of arrived) finished.add(loaderId);
       if (goal !== undefined && finished.has(goal)) resolve();
     }),

@@ -1,7 +1,5 @@
 import type { DebuggerTransport } from './transport.ts';
 
-export type CaptureViewport = () => Promise<Buffer>;
-
 /** A PNG of the visible area or of the whole page. */
 export async function screenshot(transport: DebuggerTransport, fullPage: boolean): Promise<Buffer> {
   const area = fullPage ? { clip: await wholePage(transport), captureBeyondViewport: true } : {};

@@ -1,3 +1,4 @@
+import { access, constants } from 'node:fs/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { ActivePage } from './active-page.ts';
 import { FIND_FILE_INPUT_CSS_FN } from './page-functions.page.js';
@@ -9,7 +10,7 @@ export async function upload(page: ActivePage, backendId: number, paths: readonl
   log.debug(`upload: ref=${backendId}, ${paths.length} file(s)`);
   const { objectId } = await page.resolveConnected(backendId);
   try {
-    await page.active('DOM.setFileInputFiles', { files: paths, backendNodeId: backendId });
+    await setFiles(page, paths, { backendNodeId: backendId });
     log.debug(`upload: ref=${backendId} succeeded via direct file input`);
     return;
   } catch (error) {
@@ -23,7 +24,7 @@ export async function upload(page: ActivePage, backendId: number, paths: readonl
   const command = { objectId, functionDeclaration: FIND_FILE_INPUT_CSS_FN };
   const { result } = await page.active('Runtime.callFunctionOn', command);
   if (result.objectId) {
-    await page.active('DOM.setFileInputFiles', { files: paths, objectId: result.objectId });
+    await setFiles(page, paths, { objectId: result.objectId });
   } else if (result.value) {
     log.debug(`upload: ref=${backendId} routing to nearest file input via CSS`);
     await uploadByCss(page, result.value, paths);
@@ -36,5 +37,19 @@ export async function upload(page: ActivePage, backendId: number, paths: readonl
 
 export async function uploadByCss(page: ActivePage, css: string, paths: readonly string[]): Promise<void> {
   const { backendNodeId } = await page.querySelectorObjectId(css);
-  await page.active('DOM.setFileInputFiles', { files: paths, backendNodeId });
+  await setFiles(page, paths, { backendNodeId });
+}
+
+async function setFiles(
+  page: ActivePage,
+  files: readonly string[],
+  input: { backendNodeId: number } | { objectId: string },
+): Promise<void> {
+  for (const file of files) {
+    // The engine would hand over an empty file of this name.
+    await access(file, constants.R_OK).catch(() => {
+      throw new Error('the file is missing or cannot be read');
+    });
+  }
+  await page.active('DOM.setFileInputFiles', { files, ...input });
 }
