@@ -22,4 +22,5 @@ export function OnboardingGate() {
   );
 }
 
-const BlankWindow = () => <div className="blank-window" />;
+/** Nothing but the strip by which the user moves the window. */
+const BlankWindow = () => <div className="drag-strip" />;

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { Children, type ReactNode, useEffect, useRef, useState } from 'react';
+import { Children, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { Link } from 'react-router';
 import { buttonClass } from '../kit/index.ts';
 
@@ -16,7 +16,7 @@ export function RailApps({ collapsed, children }: { collapsed: boolean; children
     setHasMore(scrollHeight - clientHeight > 1 && scrollHeight - clientHeight - scrollTop > 1);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these changes what there is to scroll
-  useEffect(() => {
+  useLayoutEffect(() => {
     const resizes = new ResizeObserver(measure); // measures at once, too
     resizes.observe(list.current!);
     return () => resizes.disconnect();
