@@ -33,7 +33,10 @@ export function NewTabView({
   /** A failure leaves the tab open, for another try. */
   function closeAfter(opened: Promise<unknown>): void {
     setOpening(true); // a slow page takes its time until it shows
-    opened.then(closeNewTab, () => setOpening(false));
+    opened.then(
+      () => closeNewTab(workspaceKey),
+      () => setOpening(false),
+    );
   }
 
   return (

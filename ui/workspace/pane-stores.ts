@@ -41,8 +41,9 @@ export function openNewTab(key: string): void {
   NewTabStore.setState({ open: true, key });
 }
 
-export function closeNewTab(): void {
-  NewTabStore.setState({ open: false, key: null });
+/** With a key, only that workspace's: the user may have opened one elsewhere meanwhile. */
+export function closeNewTab(key?: string): void {
+  if (key === undefined || key === NewTabStore.getState().key) NewTabStore.setState({ open: false, key: null });
 }
 
 interface AppSelection {
