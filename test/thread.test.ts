@@ -46,6 +46,13 @@ test('the thread follows an answer while the reader is at its end, and after the
   await answerElsewhere(LONG);
   await ui.waitFor('document.querySelector(".answer")', ANSWER_LIMIT_MS);
   await ui.waitFor(`${ROOM_LEFT} === 0 && document.querySelector('.thread').scrollTop > 0`);
+  // A click on the text that grows in the same moment.
+  await ui.evaluate(`document.querySelector('.answer').click();
+    globalThis.more = document.querySelector('.thread > div').appendChild(document.createElement('p'));
+    more.style.height = '300px'`);
+  await ui.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+  await ui.waitFor(`${ROOM_LEFT} === 0`);
+  await ui.evaluate('more.remove()');
 
   await send(question());
   await ui.waitFor(`document.querySelector('.request') && ${ROOM_LEFT} === 0`, ANSWER_LIMIT_MS);
@@ -107,7 +114,7 @@ test('a double click on Send does not stop the answer', async () => {
   }
   await ui.waitFor('document.querySelector(".request")', ANSWER_LIMIT_MS);
   await ui.click('button', 'Stop');
-  await ui.waitFor(`!document.querySelector('.request, [aria-label="Stop"]')`, ANSWER_LIMIT_MS);
+  await ui.waitFor(`!document.querySelector('.request, [aria-label="Stop"]') && ${MESSAGE_HAS_FOCUS}`, ANSWER_LIMIT_MS);
 });
 
 test('a chat is removed after a question, and its page gives way to the main chat', async () => {

@@ -30,8 +30,8 @@ export function useStayAtEnd(ownMessageId: string | undefined): RefObject<HTMLDi
       lastTop = element.scrollTop;
     };
     // Whoever opens a part of the thread wants to read it, not to be led past it.
-    const onClick = () => {
-      if (!isFollowing.current) return;
+    const onClick = ({ target }: Event) => {
+      if (!isFollowing.current || !(target as Element).closest('summary, button')) return;
       isFollowing.current = false;
       requestAnimationFrame(() => {
         isFollowing.current = isAtEnd();

@@ -225,7 +225,10 @@ export function ChatComposer(props: ChatComposerProps) {
               aria-label="Stop"
               title="Stop"
               onClickCapture={ignoreDoubleClick} // the first click sent the message
-              onClick={onStop}
+              onClick={() => {
+                field.current?.focus(); // the button is about to change
+                onStop();
+              }}
             >
               <Square />
             </button>
