@@ -63,7 +63,10 @@ const boxSays = (text: string) => until(async () => String(await boxText()).incl
 
 async function boxIsReady(says: string): Promise<void> {
   await boxSays(says);
-  await until(() => inHost('document.activeElement.closest(".over-view") !== null'));
+  await until(async () => {
+    await display.input('key', 'Shift_L'); // the box has the keyboard by the user's first key at the latest
+    return inHost('document.activeElement.closest(".over-view") !== null');
+  });
 }
 
 /** Types into a box that has appeared, and presses the last key until the box has gone: it takes none too early. */
