@@ -57,6 +57,12 @@ const cases: { name: string; html: string; act: (id: number) => Promise<unknown>
       told: 'Ada',
     },
     {
+      name: 'fills a date',
+      html: '<input type="date" aria-label="it" onchange="told = this.value">',
+      act: (id) => bridge.fill(id, '2001-02-03'),
+      told: '2001-02-03',
+    },
+    {
       name: 'empties a field',
       html: '<textarea aria-label="it" oninput="told = this.value">Bob</textarea>',
       act: (id) => bridge.fill(id, ''),

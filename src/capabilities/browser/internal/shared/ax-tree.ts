@@ -20,8 +20,12 @@ export interface AXNode {
   frameId?: string;
 }
 
+/** Native fields for dates, times and colours. No other reader of pages knows these roles of the engine's own. */
+const ENGINE_FIELDS = new Set<unknown>(['Date', 'DateTime', 'InputTime', 'ColorWell']);
+
 /** An editor made of a plain element has no role of its own. */
-export const roleOf = (node: AXNode): string => (isPlainEditor(node) ? 'textbox' : textOf(node.role));
+export const roleOf = (node: AXNode): string =>
+  isPlainEditor(node) || ENGINE_FIELDS.has(node.role?.value) ? 'textbox' : textOf(node.role);
 export const nameOf = (node: AXNode): string => textOf(node.name);
 
 function isPlainEditor({ role, properties }: AXNode): boolean {
