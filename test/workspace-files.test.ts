@@ -10,7 +10,11 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
   await using app = await startApp({ mode: 'demo' });
   const ui = await app.view('http://localhost:');
   await allowFiles(ui);
+  await call(ui, 'fs.mkdir', { path: '/references/first/second', parents: true, requestKey: 'folders' });
   await ui.click('button', 'Open a file');
+  await ui.click('.pane .list button', 'references');
+  await finishDoubleClick(ui, 'first');
+  assert.equal(await ui.evaluate('document.querySelector(".pane .list-head h3").textContent'), '/references');
 
   const file = join(app.userData, 'reply.md');
   await writeFile(file, '\uFEFFDear team,\r\nthank you.\r\n');
@@ -50,6 +54,18 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
   await ui.waitFor(`document.querySelector('main textarea').value.startsWith('Read the file ${path} ')`);
   await ui.waitFor(`!document.querySelector('.pane')`); // it lay over the chat
 });
+
+/** Folders are often clicked twice, and after the first click another one lies under the pointer. */
+async function finishDoubleClick(ui: DrivenPage, folder: string): Promise<void> {
+  const place = await ui.waitFor<{ x: number; y: number }>(`(() => {
+    const button = [...document.querySelectorAll('.pane .list button')].find((it) => it.textContent === '${folder}');
+    const box = button?.getBoundingClientRect();
+    return box && { x: box.x + 9, y: box.y + 9 };
+  })()`);
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await ui.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 2 });
+  }
+}
 
 /** The user's choice on the Access screen; without it each call asks. */
 async function allowFiles(ui: DrivenPage): Promise<void> {
