@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { AccessService } from '../../../platform/access/index.ts';
 import type { EntryCaller } from '../../../platform/registry/index.ts';
-import { LoadError, type Page } from '../../../shell/types.ts';
+import type { Page } from '../../../shell/types.ts';
 import { BROWSER_CONNECTION } from '../connector.ts';
 import type { TabManager } from './tab-manager.ts';
 
@@ -30,21 +29,4 @@ export function mayUseBrowser(access: AccessService, caller: EntryCaller, action
   if (caller.kind === 'phone' || !caller.appId) return false;
   const isLive = caller.kind === 'ui' || caller.isLive();
   return isLive && access.check(caller.appId, BROWSER_CONNECTION.id, action) !== 'off';
-}
-
-/** Settles when the page has loaded, or the one to which it went on by itself meanwhile. */
-export async function loadPage(page: Page, url: string): Promise<void> {
-  let hasArrived = false;
-  const undo = page.on('navigationCommitted', ({ isMainFrame }) => {
-    hasArrived ||= isMainFrame;
-  });
-  try {
-    await page.load(url);
-  } catch (error) {
-    if (!(error instanceof LoadError && error.aborted)) throw error;
-    while (page.isLoading) await sleep(POLL_MS);
-    if (!hasArrived) throw error; // there was nothing to show
-  } finally {
-    undo();
-  }
 }

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { EntryError } from '../../../platform/registry/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
-import { type AppTab, loadPage } from './app-tab.ts';
+import type { AppTab } from './app-tab.ts';
 import { acquireDebugger, type DebuggerTransport, type ProtocolRecord } from './cdp/transport.ts';
 import { DebugEvents } from './debug-events.ts';
+import { loadPage } from './load-page.ts';
 import { isWebsiteUrl } from './website-recipe.ts';
 
 const STEP_LIMIT_MS = 20_000;

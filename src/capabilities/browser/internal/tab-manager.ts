@@ -3,6 +3,7 @@ import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { isHttpUrl } from '../../../shared/web/web-url.ts';
 import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions } from '../../../shell/types.ts';
+import { loadPage } from './load-page.ts';
 import { loggedHost } from './logged-host.ts';
 import { tabMenu } from './tab-menu.ts';
 
@@ -291,7 +292,7 @@ export class TabManager {
       log.warn(`refusing to open tab on non-web scheme (host=${loggedHost(url)})`);
       return;
     }
-    const load = page.load(url).catch((error) => {
+    const load = loadPage(page, url).catch((error) => {
       if (!this.#tabs.has(id)) return; // closed while it loaded
       log.warn(`tab initial load failed (${id}, host=${loggedHost(url)}):`, errorMessage(error));
     });

@@ -135,6 +135,13 @@ test('an inspection sees the page as a desktop browser shows it', async () => {
   assert.equal(elements.length, 4);
 });
 
+test('a tab is open once the page has loaded to which its first one went on', async () => {
+  const tabId = await tabs.createTab(`${site}/list?page=restless`, { visible: false, owner: 'chat/one' });
+  const { url, view } = tabs.getTab(tabId)!;
+  assert.deepEqual([url, view.page.isLoading], [`${site}/list?page=late`, false]);
+  tabs.closeTab(tabId);
+});
+
 const LEFT = { code: 'unauthorized', userMessage: 'Navigation left the website command origin.' };
 const UNREADABLE = { code: 'unavailable', userMessage: 'The website command could not read the page.' };
 const failures: { name: string; page: string; error: object }[] = [
