@@ -40,6 +40,7 @@ test('a new user signs in by the code, does without an AI account for now, and r
   await shows('Signed in as ada@example.com');
   await isAccessible();
   await page.click('button', 'Do this later');
+  await page.click('button', 'Go back', 2); // a double click is for the first button alone
   await page.click('button', 'Continue anyway');
   await page.click('button', 'Start chatting');
   await page.waitFor('document.querySelector("textarea[aria-label=Message]")');

@@ -105,13 +105,7 @@ test('a double click on Send does not stop the answer', async () => {
   await ui.click('textarea');
   await ui.send('Input.insertText', { text: question() });
   await ui.click('button', 'Send message');
-  const place = await ui.waitFor<object>(`(() => {
-    const box = document.querySelector('[aria-label="Stop"]')?.getBoundingClientRect();
-    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-  })()`);
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    await ui.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 2 });
-  }
+  await ui.click('button', 'Stop', 2);
   await ui.waitFor('document.querySelector(".request")', ANSWER_LIMIT_MS);
   await ui.click('button', 'Stop');
   await ui.waitFor(`!document.querySelector('.request, [aria-label="Stop"]') && ${MESSAGE_HAS_FOCUS}`, ANSWER_LIMIT_MS);

@@ -70,9 +70,10 @@ export class DrivenPage {
 
   /**
    * Clicks the middle of the first element that fits the selector and, if given, has exactly this name. A thread that
-   * still grows would move it away from under the pointer, so it has to rest first.
+   * still grows would move it away from under the pointer, so it has to rest first. The second click of a double click
+   * has the count 2.
    */
-  async click(selector: string, name?: string): Promise<void> {
+  async click(selector: string, name?: string, clickCount = 1): Promise<void> {
     const { x, y } = await this.waitFor<{ x: number; y: number }>(`(async () => {
       const name = ${JSON.stringify(name)};
       const element = [...document.querySelectorAll(${JSON.stringify(selector)})]
@@ -84,11 +85,11 @@ export class DrivenPage {
       const { x, y } = element.getBoundingClientRect();
       return x === box.x && y === box.y && { x: x + box.width / 2, y: y + box.height / 2 };
     })()`);
-    await this.clickAt(x, y);
+    await this.clickAt(x, y, clickCount);
   }
 
-  async clickAt(x: number, y: number): Promise<void> {
-    const mouse = { x, y, button: 'left', clickCount: 1 };
+  async clickAt(x: number, y: number, clickCount = 1): Promise<void> {
+    const mouse = { x, y, button: 'left', clickCount };
     await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
     await this.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...mouse });
     await this.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...mouse });

@@ -1,6 +1,6 @@
 import { CalendarClock, EyeOff, type LucideIcon, Smartphone } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
-import { catchLostFocus, Wordmark } from '../kit/index.ts';
+import { catchLostFocus, ignoreDoubleClick, Wordmark } from '../kit/index.ts';
 import { ONBOARDING_STEPS } from './onboarding-screens.ts';
 
 const POINTS: { Icon: LucideIcon; title: string; line: string }[] = [
@@ -47,7 +47,7 @@ export function OnboardingLayout({ step, children }: { step: number; children: R
         </div>
         <OnboardingSteps current={step} />
       </section>
-      <main ref={page} tabIndex={-1} className="first-run-page">
+      <main ref={page} tabIndex={-1} className="first-run-page" onClickCapture={ignoreDoubleClick}>
         <div className="first-run-step">{children}</div>
       </main>
     </div>
