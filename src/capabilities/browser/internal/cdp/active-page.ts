@@ -35,6 +35,13 @@ export class ActivePage {
     return node;
   }
 
+  isConnected(backendNodeId: number): Promise<boolean> {
+    return this.resolveConnected(backendNodeId).then(
+      () => true,
+      () => false, // the engine forgets a replaced element after a while
+    );
+  }
+
   /** The first match in the document of the active session, without the frames in it. */
   async querySelectorObjectId(css: string): Promise<ResolvedNode> {
     const { root } = await this.active('DOM.getDocument', { depth: 0 });

@@ -262,6 +262,16 @@ test('does nothing to an element that the page has replaced, and says so', async
   for (const act of acts) await assert.rejects(act, new RefUnreachableError(id));
 });
 
+test('finds a control by its name also after the page has replaced it', async () => {
+  const html = '<button aria-label="it" onclick="told = true">x</button>';
+  const id = await show(html);
+  await bridge.evaluate(`document.body.innerHTML = '${html}'`);
+  assert.notDeepEqual(await bridge.resolveByNameAll('it', ['button']), [id]);
+  await bridge.evaluate(`document.body.innerHTML = '${html}'`);
+  await bridge.click(await bridge.resolveByName('it', ['button']));
+  assert.equal(await bridge.evaluate('told'), true);
+});
+
 test('refuses to click what is not there', async () => {
   await assert.rejects(bridge.clickByCss('#none'), { message: 'no element matches #none' });
   await assert.rejects(bridge.clickByText('none'), { message: "clickByText: no match for 'none'" });

@@ -154,13 +154,13 @@ export class DebuggerBridge extends DebuggerBridgeActions {
 
   /** Fails with what the caller can ask for instead. */
   async resolveByName(name: string, roles: readonly string[]): Promise<number> {
-    const found = resolveAddress(await this.#addresses(), name, roles);
+    const found = resolveAddress(await this.#addressesOf(name, roles), name, roles);
     if ('error' in found) throw new Error(found.error);
     return found.backendId;
   }
 
   async resolveByNameAll(name: string, roles: readonly string[]): Promise<number[]> {
-    return resolveAddressAll(await this.#addresses(), name, roles);
+    return resolveAddressAll(await this.#addressesOf(name, roles), name, roles);
   }
 
   async resolveSnapshotRef(ref: number): Promise<ResolvedNode> {
@@ -238,6 +238,15 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     } finally {
       if (!isReady) this.#initPromise = null;
     }
+  }
+
+  /** A name outlasts its element: where the page has replaced that, it is read anew. */
+  async #addressesOf(name: string, roles: readonly string[]): Promise<AddressEntry[]> {
+    const entries = await this.#addresses();
+    const [first] = resolveAddressAll(entries, name, roles);
+    if (first === undefined || (await this.#page.isConnected(first))) return entries;
+    await this.#readAndIndex();
+    return this.#lastAddressIndex.entries;
   }
 
   async #addresses(): Promise<AddressEntry[]> {
