@@ -23,7 +23,8 @@ export function focusFirstIn(panel: HTMLElement): void {
 /** Focuses the panel whenever a control in it is removed or disabled that had the focus. Otherwise no key reaches it. */
 export function catchLostFocus(panel: HTMLElement): () => void {
   const takeLost = () => {
-    if (document.activeElement === document.body) panel.focus({ preventScroll: true });
+    const isLost = document.hasFocus() && document.activeElement === document.body; // not in a web page beside this one
+    if (isLost) panel.focus({ preventScroll: true });
   };
   // A disabled control loses the focus only when the next frame is drawn.
   const changes = new MutationObserver(() => requestAnimationFrame(() => requestAnimationFrame(takeLost)));
