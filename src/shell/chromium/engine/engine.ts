@@ -132,6 +132,8 @@ const SETTINGS = {
   printing: { enabled: true },
   /** Whoever sees the warning about a wrong certificate could go on to the site. */
   ssl: { error_override_allowed: false },
+  /** A page that nobody sees could begin one by a frame. The layer begins those that the user wants. */
+  policy: { url_blocklist: ['mailto:*'] },
 };
 
 function changeSettings(profile: string): void {

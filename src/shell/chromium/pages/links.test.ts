@@ -55,6 +55,8 @@ test('a link that only another program knows leaves the page where it is; a seen
 }, async () => {
   const unseen = shell.openView();
   await clickLink(unseen, `${shell.site}/unseen`);
+  const frame = `<iframe src="mailto:frame@example.com"></iframe>`;
+  await evaluate(unseen.page, `document.body.insertAdjacentHTML('beforeend', '${frame}')`);
 
   const alone = shell.openView({ partition: 'alone' });
   const body = linkTo('alone');
