@@ -6,6 +6,8 @@ export class Questions {
   #seen: AbortController | null = null;
   /** By the frame that has to know before it goes on to another document. */
   readonly #leaving = new Map<string, AbortController>();
+  /** Frames whose document is there, but not all that it loads. */
+  readonly #loading = new Set<string>();
 
   constructor(place: PagePlace) {
     this.#place = place;
@@ -36,11 +38,25 @@ export class Questions {
   /** An event of the page's session or of that of one of its frames. */
   // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
   handle(method: string, params: any): void {
-    const isNext = method === 'Page.frameStartedNavigating' && !/sameDocument/i.test(params.navigationType);
-    if (isNext || method === 'Page.frameStoppedLoading') this.#leaving.get(params.frameId)?.abort();
-    if (method !== 'Page.frameNavigated' || params.frame.parentId) return;
-    for (const gone of this.#leaving.values()) gone.abort(); // its frames are gone as well
-    this.#leaving.clear();
+    if (method === 'Page.frameStartedNavigating' && !/sameDocument/i.test(params.navigationType)) {
+      this.#leaving.get(params.frameId)?.abort();
+    } else if (method === 'Page.frameStoppedLoading') {
+      // The page that is left may tell of its own end only now.
+      if (!this.#loading.delete(params.frameId)) this.#leaving.get(params.frameId)?.abort();
+    } else if (method === 'Page.frameNavigated') {
+      const { id, parentId } = params.frame;
+      if (!parentId) this.#forgetFramesOf(id);
+      this.#loading.add(id);
+    }
+  }
+
+  #forgetFramesOf(mainFrameId: string): void {
+    this.#loading.clear();
+    for (const [id, gone] of this.#leaving) {
+      if (id === mainFrameId) continue; // asked on the way to the next document
+      gone.abort();
+      this.#leaving.delete(id);
+    }
   }
 }
 
