@@ -21,6 +21,12 @@ await compare(
     await engine.close();
   },
 );
+{
+  await using app = await startApp({ mode: 'start', userData });
+  const paint = `performance.getEntriesByType('paint')[0]?.startTime`;
+  const time = await (await app.view('app://local/')).waitFor<number>(paint);
+  console.log(`the first paint of the page: ${time.toFixed(0)} ms after its load began (limit 300 ms)`);
+}
 await rm(userData, { recursive: true, force: true });
 
 const shell = await startTestPages((_, response) => response.end());
