@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import type { LoginPrompt, ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { copyToClipboard } from '../bridge/copy-to-clipboard.ts';
-import { Button, inputClass, labelClass, Modal, Spinner } from '../kit/index.ts';
+import { Button, IconButton, inputClass, labelClass, Modal, Spinner } from '../kit/index.ts';
 import { ProviderSignIn, type SignInLink } from './provider-sign-in.ts';
 
 interface ProviderSignInDialogProps {
@@ -26,15 +26,7 @@ export function ProviderSignInDialog({ provider: { id, name }, onClose }: Provid
     <Modal aria-label={`Connect ${name}`} panelClassName="dialog sign-in-dialog" onClose={cancel}>
       <header>
         <h3>Connect {name}</h3>
-        <Button
-          variant="ghost"
-          size="sm"
-          className="button-icon"
-          aria-label="Cancel"
-          title="Cancel"
-          icon={<X />}
-          onClick={cancel}
-        />
+        <IconButton label="Cancel" icon={<X />} onClick={cancel} />
       </header>
       {signIn && <SignInProgress signIn={signIn} providerName={name} onCancel={cancel} />}
     </Modal>

@@ -1,8 +1,8 @@
 import { Maximize2, Minimize2, PanelLeft, PanelRightOpen } from 'lucide-react';
-import type { ReactNode, Ref } from 'react';
+import type { Ref } from 'react';
 import { useStore } from 'zustand';
 import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
-import { Badge, Button } from '../kit/index.ts';
+import { Badge, IconButton } from '../kit/index.ts';
 import { ShellLayoutStore, setChatFocus, showWorkspace, usePane } from '../shell/layout-store.ts';
 import { countHiddenDetails } from './hidden-details.ts';
 
@@ -47,9 +47,4 @@ export function ConversationHead(props: ConversationHeadProps) {
       />
     </header>
   );
-}
-
-function IconButton(props: { label: string; icon: ReactNode; onClick(): void; ref?: Ref<HTMLButtonElement> }) {
-  const { label, ...rest } = props;
-  return <Button {...rest} variant="ghost" size="sm" className="button-icon" aria-label={label} title={label} />;
 }

@@ -1,7 +1,7 @@
 import { PanelLeftClose, Search, SquarePen } from 'lucide-react';
 import { type Ref, useState } from 'react';
 import type { ConversationSummary } from '../../src/shared/sdk/index.ts';
-import { Button, inputClass, Wordmark } from '../kit/index.ts';
+import { IconButton, inputClass, Wordmark } from '../kit/index.ts';
 import { ConversationRow } from './conversation-row.tsx';
 import { groupConversations, searchConversations } from './group-conversations.ts';
 import type { ConversationListValue } from './open-chat.ts';
@@ -56,16 +56,7 @@ export function ConversationList({
     <nav className="chat-list" aria-label="Chats" onKeyDown={({ key }) => key === 'Escape' && onEscape?.()}>
       <header className="chat-list-head">
         <Wordmark height={24} />
-        <Button
-          ref={hideButton}
-          variant="ghost"
-          size="sm"
-          className="button-icon"
-          aria-label="Hide chat list"
-          title="Hide chat list"
-          icon={<PanelLeftClose />}
-          onClick={onHide}
-        />
+        <IconButton ref={hideButton} label="Hide chat list" icon={<PanelLeftClose />} onClick={onHide} />
       </header>
       {main && <ConversationRow {...rowOf(main)} main />}
       <button type="button" className="chat-row chat-new" onClick={onNew}>

@@ -12,6 +12,7 @@ export {
 export { ConfirmDialog } from './confirm-dialog.tsx';
 export { ignoreDoubleClick } from './double-click.ts';
 export { catchLostFocus, FOCUSABLE_SELECTOR, focusFirstIn, moveFocusInto } from './focus.ts';
+export { IconButton } from './icon-button.tsx';
 export { Modal } from './modal.tsx';
 export {
   itemMotion,

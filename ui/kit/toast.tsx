@@ -3,8 +3,8 @@ import { AnimatePresence, motion, useIsPresent } from 'motion/react';
 import { type ReactNode, use, useEffect, useEffectEvent } from 'react';
 import { createPortal } from 'react-dom';
 import { ViewActiveContext } from '../shell/view-active.ts';
-import { Button } from './button.tsx';
 import { classNames } from './classes.ts';
+import { IconButton } from './icon-button.tsx';
 import { itemMotion, useReducedMotion } from './motion.tsx';
 
 export type ToastType = 'success' | 'error' | 'info';
@@ -88,17 +88,7 @@ export function ToastView({
           {action.label}
         </button>
       )}
-      {!isDark && (
-        <Button
-          variant="ghost"
-          size="sm"
-          className="button-icon"
-          aria-label="Dismiss"
-          title="Dismiss"
-          icon={<X />}
-          onClick={ondismiss}
-        />
-      )}
+      {!isDark && <IconButton label="Dismiss" icon={<X />} onClick={ondismiss} />}
     </motion.div>
   );
 }

@@ -1,5 +1,6 @@
 import { PanelLeftClose } from 'lucide-react';
 import { createContext, type ReactNode, useContext } from 'react';
+import { IconButton } from '../kit/index.ts';
 import { setNavHidden } from './layout-store.ts';
 
 /** What the hide button of an app's navigation column does. */
@@ -16,19 +17,16 @@ export function AppNavHeader({ title, children }: { title: string; children?: Re
   const hide = useContext(AppNavHideContext);
   return (
     <header className="app-nav-head">
-      <button
-        type="button"
+      <IconButton
         id={HIDE_ID}
-        className="button button-ghost button-small button-icon"
-        aria-label={`Hide ${title}`}
+        label={`Hide ${title}`}
         title={`Hide ${title} (⌘⇧E)`}
+        icon={<PanelLeftClose />}
         onClick={() => {
           hide();
           focusNext(SHOW_ID);
         }}
-      >
-        <PanelLeftClose aria-hidden />
-      </button>
+      />
       <b className="ellipsis">{title}</b>
       {children}
     </header>
@@ -37,18 +35,15 @@ export function AppNavHeader({ title, children }: { title: string; children?: Re
 
 export function AppNavShowButton({ name, onShow }: { name: string; onShow(): void }) {
   return (
-    <button
-      type="button"
+    <IconButton
       id={SHOW_ID}
-      className="button button-ghost button-small button-icon"
-      aria-label={`Show ${name}`}
+      label={`Show ${name}`}
       title={`Show ${name} (⌘⇧E)`}
+      icon={<PanelLeftClose />}
       onClick={() => {
         onShow();
         focusNext(HIDE_ID);
       }}
-    >
-      <PanelLeftClose aria-hidden />
-    </button>
+    />
   );
 }

@@ -1,7 +1,7 @@
 import { ChevronRight, PanelLeftClose } from 'lucide-react';
 import { useLocation } from 'react-router';
 import { useStore } from 'zustand';
-import { buttonClass, classNames, Wordmark } from '../kit/index.ts';
+import { classNames, IconButton, Wordmark } from '../kit/index.ts';
 import { AppsStore } from './apps-store.ts';
 import { isHiddenApp } from './hidden-apps.ts';
 import { type AppNavItem, appForPath, appNavItems } from './nav-items.ts';
@@ -68,17 +68,7 @@ function Brand({ collapsed, onToggle }: { collapsed: boolean; onToggle?: () => v
     return (
       <div className="rail-brand">
         <Wordmark height={22} />
-        {onToggle && (
-          <button
-            type="button"
-            className={buttonClass('ghost', 'sm', 'button-icon')}
-            aria-label="Collapse sidebar"
-            title="Collapse sidebar"
-            onClick={onToggle}
-          >
-            <PanelLeftClose aria-hidden />
-          </button>
-        )}
+        {onToggle && <IconButton label="Collapse sidebar" icon={<PanelLeftClose />} onClick={onToggle} />}
       </div>
     );
   }

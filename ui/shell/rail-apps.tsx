@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { Children, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { buttonClass } from '../kit/index.ts';
+import { IconButton } from '../kit/index.ts';
 
 const SCROLL_STEP = 144;
 
@@ -30,15 +30,11 @@ export function RailApps({ collapsed, children }: { collapsed: boolean; children
       {hasMore && !collapsed && (
         <div className="rail-more">
           <Link to="/apps">All {count} apps</Link>
-          <button
-            type="button"
-            className={buttonClass('ghost', 'sm', 'button-icon')}
-            aria-label="Scroll for more"
-            title="Scroll for more"
+          <IconButton
+            label="Scroll for more"
+            icon={<ChevronDown />}
             onClick={() => list.current?.scrollBy({ top: SCROLL_STEP, behavior: 'smooth' })}
-          >
-            <ChevronDown aria-hidden />
-          </button>
+          />
         </div>
       )}
     </>

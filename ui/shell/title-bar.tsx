@@ -1,7 +1,7 @@
 import { Menu, PanelRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
-import { buttonClass, classNames } from '../kit/index.ts';
+import { classNames, IconButton } from '../kit/index.ts';
 import { ActiveScriptsButton, PendingRequestsButton, SourceReviewNotice } from './activity/index.ts';
 import { FullscreenStore } from './fullscreen-store.ts';
 import type { WorkspacePlace } from './workspace-place.ts';
@@ -26,11 +26,7 @@ export function TitleBar({
   const isFullscreen = useStore(FullscreenStore);
   return (
     <header className={classNames('title-bar', !isFullscreen && windowButtonsClass())}>
-      {drawer && (
-        <ToggleButton {...drawer} names={['Open navigation menu', 'Close navigation menu']}>
-          <Menu aria-hidden />
-        </ToggleButton>
-      )}
+      {drawer && <ToggleButton {...drawer} names={['Open navigation menu', 'Close navigation menu']} icon={<Menu />} />}
       <span className="space" />
       <SourceReviewNotice />
       <ActiveScriptsButton />
@@ -40,9 +36,8 @@ export function TitleBar({
           isOpen={workspace.place !== 'hidden'}
           setOpen={workspace.setOpen}
           names={['Open workspace', isNarrow ? 'Close workspace' : 'Collapse workspace']}
-        >
-          <PanelRight aria-hidden />
-        </ToggleButton>
+          icon={<PanelRight />}
+        />
       )}
     </header>
   );
@@ -58,19 +53,8 @@ function ToggleButton({
   isOpen,
   setOpen,
   names: [openName, closeName],
-  children,
-}: Openable & { names: [open: string, close: string]; children: ReactNode }) {
+  icon,
+}: Openable & { names: [open: string, close: string]; icon: ReactNode }) {
   const name = isOpen ? closeName : openName;
-  return (
-    <button
-      type="button"
-      className={buttonClass('ghost', 'sm', 'button-icon')}
-      aria-label={name}
-      title={name}
-      aria-expanded={isOpen}
-      onClick={() => setOpen(!isOpen)}
-    >
-      {children}
-    </button>
-  );
+  return <IconButton label={name} icon={icon} aria-expanded={isOpen} onClick={() => setOpen(!isOpen)} />;
 }

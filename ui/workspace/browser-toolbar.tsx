@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight, Globe, Lock, type LucideIcon, RotateCw } from 'lucide-react';
 import type { ReactNode, Ref } from 'react';
-import { Button } from '../kit/index.ts';
+import { IconButton } from '../kit/index.ts';
 
 /** The bar over a web page: its history and its address. */
 export function BrowserToolbar({
@@ -36,16 +36,7 @@ export function BrowserToolbar({
   actions?: ReactNode;
 }) {
   const historyButton = (name: string, Icon: LucideIcon, onClick?: () => void) => (
-    <Button
-      variant="ghost"
-      size="sm"
-      className="button-icon"
-      aria-label={name}
-      title={name}
-      disabled={disabled || !canNavigate}
-      icon={<Icon />}
-      onClick={onClick}
-    />
+    <IconButton label={name} disabled={disabled || !canNavigate} icon={<Icon />} onClick={onClick} />
   );
   return (
     <div className="browser-bar">

@@ -1,6 +1,6 @@
 import { ArrowLeft, Search } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, inputClass } from '../kit/index.ts';
+import { IconButton, inputClass } from '../kit/index.ts';
 
 /** A list in the pane that something is picked from, with its way back and its search. */
 export function PickerSection({
@@ -27,15 +27,7 @@ export function PickerSection({
   return (
     <section className="pane-body" aria-label={label}>
       <header className="pane-head">
-        <Button
-          variant="ghost"
-          size="sm"
-          className="button-icon"
-          aria-label="Back"
-          title="Back"
-          icon={<ArrowLeft />}
-          onClick={onBack}
-        />
+        <IconButton label="Back" icon={<ArrowLeft />} onClick={onBack} />
         <h2>{title}</h2>
       </header>
       <form

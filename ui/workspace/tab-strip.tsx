@@ -1,6 +1,6 @@
 import { AppWindow, File, Globe, ListTodo, type LucideIcon, Plus, X } from 'lucide-react';
 import { type ComponentProps, type ReactNode, type Ref, useEffect, useId, useRef } from 'react';
-import { Button, SelectionIndicator, Spinner } from '../kit/index.ts';
+import { IconButton, SelectionIndicator, Spinner } from '../kit/index.ts';
 
 export interface StripTab {
   id: string;
@@ -92,16 +92,7 @@ export function TabStrip({
           },
         )}
       </div>
-      <Button
-        ref={newTabButtonRef}
-        variant="ghost"
-        size="sm"
-        className="button-icon"
-        aria-label="New tab"
-        title="New tab"
-        icon={<Plus />}
-        onClick={onNewTab}
-      />
+      <IconButton ref={newTabButtonRef} label="New tab" icon={<Plus />} onClick={onNewTab} />
       <span className="space" />
       {actions}
     </div>

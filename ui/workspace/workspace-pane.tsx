@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import type { WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
 import { isChatWorkspace } from '../../src/shared/workspace-contracts.ts';
 import { ToolDetailsPanel } from '../chat/tools/tool-details-panel.tsx';
-import { Button } from '../kit/index.ts';
+import { IconButton } from '../kit/index.ts';
 import { type Addition, AddMenu } from './add-menu.tsx';
 import { FilePicker } from './file-picker.tsx';
 import { MiniAppPicker } from './mini-app-picker.tsx';
@@ -175,13 +175,13 @@ export function WorkspacePane({
         actions={
           <>
             {onFocus && (
-              <StripButton
-                name={focus ? 'Restore workspace' : 'Maximize workspace'}
+              <IconButton
+                label={focus ? 'Restore workspace' : 'Maximize workspace'}
                 icon={focus ? <Minimize2 /> : <Maximize2 />}
                 onClick={onFocus}
               />
             )}
-            {onCollapse && <StripButton name="Collapse workspace" icon={<PanelRightClose />} onClick={onCollapse} />}
+            {onCollapse && <IconButton label="Collapse workspace" icon={<PanelRightClose />} onClick={onCollapse} />}
           </>
         }
       />
@@ -226,18 +226,4 @@ function useNewSelection(workspaceKey: string, selectedResourceId: string | null
     } else if (before.workspaceKey === workspaceKey) return;
     onChange();
   }, [workspaceKey, selectedResourceId]);
-}
-
-function StripButton({ name, icon, onClick }: { name: string; icon: ReactNode; onClick(): void }) {
-  return (
-    <Button
-      variant="ghost"
-      size="sm"
-      className="button-icon"
-      aria-label={name}
-      title={name}
-      icon={icon}
-      onClick={onClick}
-    />
-  );
 }

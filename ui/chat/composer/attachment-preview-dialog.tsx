@@ -1,6 +1,6 @@
 import { File, Image, Shield, X } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Modal } from '../../kit/index.ts';
+import { Button, IconButton, Modal } from '../../kit/index.ts';
 import { ScrollingText } from '../tools/recorded-text.tsx';
 import { ATTACHMENT_KIND_LABELS, type AttachmentItem, formatByteSize } from './attached-files.ts';
 import { AttachmentPageIcon } from './attachment-page-icon.tsx';
@@ -27,15 +27,7 @@ export function AttachmentPreviewDialog({ file, onRemove, onClose }: AttachmentP
           </b>
           <span className="row-line">{kindLabel} · Attached to this message</span>
         </span>
-        <Button
-          variant="ghost"
-          size="sm"
-          className="button-icon"
-          aria-label="Close"
-          title="Close"
-          icon={<X />}
-          onClick={onClose}
-        />
+        <IconButton label="Close" icon={<X />} onClick={onClose} />
       </header>
       {kind === 'image' && preview ? (
         <img

@@ -6,7 +6,7 @@ import { useStore } from 'zustand';
 import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.ts';
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
 import { callPlatform } from '../../bridge/calls.ts';
-import { Button, ignoreDoubleClick, Toast } from '../../kit/index.ts';
+import { Button, IconButton, ignoreDoubleClick, Toast } from '../../kit/index.ts';
 import { copyFileToDisk } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
@@ -170,12 +170,8 @@ export function ChatComposer(props: ChatComposerProps) {
         />
         <div className="composer-actions">
           <div className="composer-anchor">
-            <Button
-              variant="ghost"
-              size="sm"
-              className="button-icon"
-              aria-label={isPickingSource ? 'Close sources' : 'Add a source'}
-              title={isPickingSource ? 'Close sources' : 'Add a source'}
+            <IconButton
+              label={isPickingSource ? 'Close sources' : 'Add a source'}
               aria-haspopup="dialog"
               aria-expanded={isPickingSource}
               disabled={disabled}

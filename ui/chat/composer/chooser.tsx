@@ -1,20 +1,12 @@
 import { ArrowLeft } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button } from '../../kit/index.ts';
+import { IconButton } from '../../kit/index.ts';
 
 /** The head of a page behind the menu of sources. */
 export function ChooserHead({ title, note, onBack }: { title: string; note: string | undefined; onBack(): void }) {
   return (
     <header className="chooser-head">
-      <Button
-        variant="ghost"
-        size="sm"
-        className="button-icon"
-        aria-label="Back to sources"
-        title="Back to sources"
-        icon={<ArrowLeft />}
-        onClick={onBack}
-      />
+      <IconButton label="Back to sources" icon={<ArrowLeft />} onClick={onBack} />
       <h2>{title}</h2>
       {note && <small className="muted">{note}</small>}
     </header>

@@ -1,6 +1,6 @@
 import { Bell } from 'lucide-react';
 import { useState } from 'react';
-import { Button } from '../../kit/index.ts';
+import { IconButton } from '../../kit/index.ts';
 import { ActivityPopover } from './activity-popover.tsx';
 import { PendingRequestItem } from './pending-request-item.tsx';
 import { usePendingInteractions } from './use-pending-interactions.ts';
@@ -12,12 +12,8 @@ export function PendingRequestsButton() {
     <>
       {interactions.length > 0 && (
         <span className="counted">
-          <Button
-            variant="ghost"
-            size="sm"
-            className="button-icon"
-            aria-label="Open pending requests"
-            title="Open pending requests"
+          <IconButton
+            label="Open pending requests"
             aria-haspopup="dialog"
             aria-expanded={isOpen}
             icon={<Bell />}
