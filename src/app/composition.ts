@@ -1,6 +1,7 @@
 import type { DatabaseHandle, ModuleContext, TestModeRegistrar } from '../platform/context/index.ts';
 import { type Connection, settingsFor, transaction } from '../platform/db/index.ts';
 import { createLogger, type Logger } from '../platform/logging/index.ts';
+import { endsWithin } from '../shared/ends-within.ts';
 import { errorMessage } from '../shared/error-message.ts';
 import type { Ipc } from '../shell/types.ts';
 
@@ -138,17 +139,11 @@ export class Composition {
   async #closeAll(steps: { name: string; run: () => unknown }[]): Promise<void> {
     const { closeLimitMs, log } = this.#options;
     for (const { name, run } of steps) {
-      const overrun = Promise.withResolvers<void>();
-      const timer = setTimeout(() => {
-        log.warn(`shutdown step ${name} did not end within ${closeLimitMs} ms; the next step runs`);
-        overrun.resolve();
-      }, closeLimitMs);
       try {
-        await Promise.race([Promise.resolve().then(run), overrun.promise]);
+        const isInTime = await endsWithin(closeLimitMs, Promise.resolve().then(run));
+        if (!isInTime) log.warn(`shutdown step ${name} did not end within ${closeLimitMs} ms; the next step runs`);
       } catch (error) {
         log.error(`${name} shutdown failed:`, errorMessage(error));
-      } finally {
-        clearTimeout(timer);
       }
     }
   }

@@ -1,4 +1,5 @@
 import { createLogger } from '../../../platform/logging/index.ts';
+import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { isHttpUrl } from '../../../shared/web/web-url.ts';
@@ -296,11 +297,8 @@ export class TabManager {
       if (!this.#tabs.has(id)) return; // closed while it loaded
       log.warn(`tab initial load failed (${id}, host=${loggedHost(url)}):`, errorMessage(error));
     });
-    const enough = Promise.withResolvers<void>();
-    const timer = setTimeout(enough.resolve, FIRST_LOAD_LIMIT_MS);
-    page.on('destroyed', enough.resolve);
-    await Promise.race([load, enough.promise]);
-    clearTimeout(timer);
+    const closed = new Promise<void>((resolve) => page.on('destroyed', resolve));
+    await endsWithin(FIRST_LOAD_LIMIT_MS, Promise.race([load, closed]));
   }
 
   get #tabBounds(): Rectangle {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { createLogger } from '../../../platform/logging/index.ts';
 import type { RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
+import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
 import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
@@ -146,13 +147,7 @@ export class SessionService {
     this.#isShuttingDown = true;
     const stopped = this.#stop([...this.#active.values()]);
     this.#deps.scheduler.shutdown();
-    const overrun = Promise.withResolvers<void>();
-    const timer = setTimeout(() => {
-      log.warn(`session shutdown timed out after ${timeoutMs}ms`);
-      overrun.resolve();
-    }, timeoutMs);
-    await Promise.race([stopped, overrun.promise]);
-    clearTimeout(timer);
+    if (!(await endsWithin(timeoutMs, stopped))) log.warn(`session shutdown timed out after ${timeoutMs}ms`);
   }
 
   #refuseAfterShutdown(): void {

@@ -1,3 +1,4 @@
+import { endsWithin } from '../../../shared/ends-within.ts';
 import type {
   WorkspaceEvent,
   WorkspaceResource,
@@ -252,7 +253,7 @@ export class WorkspaceService {
       this.#closeTab(id);
       throw new Error('not-found');
     }
-    await endedWithin(loaded, PAGE_LOAD_LIMIT_MS);
+    await endsWithin(PAGE_LOAD_LIMIT_MS, loaded);
 
     const page = this.#expectResource(key, id);
     if (this.tabForResource(key, id) !== tabId) return this.#withLive(page); // closed while it loaded
@@ -363,14 +364,4 @@ function boundedDetail(detail: string): string {
   if (bytes.length <= RECORD_DETAIL_BYTES) return detail;
   const kept = bytes.subarray(0, RECORD_DETAIL_BYTES - Buffer.byteLength(RECORD_DETAIL_CUT));
   return kept.toString().replace(/\uFFFD+$/, '') + RECORD_DETAIL_CUT; // the cut may have split a character
-}
-
-async function endedWithin(work: Promise<void>, limitMs: number): Promise<void> {
-  const limit = Promise.withResolvers<void>();
-  const timer = setTimeout(limit.resolve, limitMs);
-  try {
-    await Promise.race([work, limit.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
 }

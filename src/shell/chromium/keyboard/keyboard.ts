@@ -1,3 +1,4 @@
+import { endsWithin } from '../../../shared/ends-within.ts';
 import type { KeyPress } from '../../types.ts';
 import type { HostPage, Protocol } from '../contract.ts';
 import { type CaughtKey, eventOf, type KeyEvent, sendKey } from './key-events.ts';
@@ -389,16 +390,9 @@ function keyOf(caught: CaughtKey): Pick<WaitingKey, 'event' | 'shortcut'> {
 }
 
 /** Waits for the end, whatever it is, but not for a page that hangs. False when the limit came first. */
-async function settled(work: Promise<unknown> | undefined): Promise<boolean> {
-  const { promise: late, resolve } = Promise.withResolvers<boolean>();
-  const timer = setTimeout(resolve, ANSWER_LIMIT_MS, false);
-  const isSettled = await Promise.race([
-    late,
-    Promise.resolve(work).then(
-      () => true,
-      () => true,
-    ),
-  ]);
-  clearTimeout(timer);
-  return isSettled;
+function settled(work: Promise<unknown> | undefined): Promise<boolean> {
+  return endsWithin(
+    ANSWER_LIMIT_MS,
+    Promise.resolve(work).catch(() => {}),
+  );
 }

@@ -1,5 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { endsWithin } from '../../../../shared/ends-within.ts';
 import {
   type AddressEntry,
   indexAddressableNodes,
@@ -232,7 +232,7 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   async #answered(attempt: Promise<void>): Promise<void> {
     let isReady = false;
     try {
-      isReady = await Promise.race([attempt.then(() => true), sleep(INIT_LIMIT_MS, false, { ref: false })]);
+      isReady = await endsWithin(INIT_LIMIT_MS, attempt);
     } catch (error) {
       if (!this.#page.transport.isCrashed) throw error;
     } finally {

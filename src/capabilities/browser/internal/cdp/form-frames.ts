@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { endsWithin } from '../../../../shared/ends-within.ts';
 import { isWebUrlAllowed } from '../../../../shared/web/web-url.ts';
 import { detectPageType } from '../shared/page-type.ts';
 import type { ActivePage } from './active-page.ts';
@@ -17,11 +18,8 @@ const log = createLogger('browser');
 
 /** How many fields a user could fill in the frame. A frame that cannot tell has none. */
 export async function countFields(page: ActivePage, frameId: string, sessionId?: string): Promise<number> {
-  const { promise: late, resolve } = Promise.withResolvers<number>();
-  const limit = setTimeout(() => resolve(0), COUNT_LIMIT_MS);
-  const fields = await Promise.race([count(page, frameId, sessionId).catch(() => 0), late]);
-  clearTimeout(limit);
-  return fields;
+  const fields = count(page, frameId, sessionId).catch(() => 0);
+  return (await endsWithin(COUNT_LIMIT_MS, fields)) ? fields : 0;
 }
 
 /** Whether the main frame shows so many fields in time. */

@@ -1,4 +1,5 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { endsWithin } from '../../../../shared/ends-within.ts';
 import type { Undo } from '../../../../shell/types.ts';
 import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
 
@@ -75,18 +76,12 @@ export class SessionRegistry {
 
   /** Resets once `init` has settled, so that none of its commands comes after. Never fails nor takes longer than `ms`. */
   async resetAfter(init: Promise<unknown>, ms: number): Promise<void> {
-    const { promise: late, resolve } = Promise.withResolvers<void>();
-    const timer = setTimeout(() => {
-      log.debug(`reset: no answer in ${ms}ms, releasing without it`);
-      resolve();
-    }, ms);
     const work = init
       .catch(() => {}) // it may have switched something on before it failed
       .then(() => this.reset())
       .then(() => registries.delete(this.#transport.attachment))
       .catch(() => log.debug('reset failed (detached tab)'));
-    await Promise.race([work, late]);
-    clearTimeout(timer);
+    if (!(await endsWithin(ms, work))) log.debug(`reset: no answer in ${ms}ms, releasing without it`);
   }
 
   dispose(): void {

@@ -1,4 +1,5 @@
 import { auditCapture, redactionAuditEnabled } from '../../../../platform/tool-base/index.ts';
+import { endsWithin } from '../../../../shared/ends-within.ts';
 import type { BrowserBridge, PageFunction } from '../browser-bridge.port.ts';
 import { callWithTrees, findClosedTrees } from './closed-trees.ts';
 import { applyPiiMaskInPage, removePiiMaskInPage } from './privacy-shutter.page.js';
@@ -83,11 +84,6 @@ export class PrivacyShutter {
 
 /** What comes later is discarded. */
 async function within<T>(limitMs: number, step: string, work: Promise<T>): Promise<T> {
-  const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error(`${step} timed out after ${limitMs}ms`)), limitMs);
-  try {
-    return await Promise.race([work, late.promise]);
-  } finally {
-    clearTimeout(timer);
-  }
+  if (!(await endsWithin(limitMs, work))) throw new Error(`${step} timed out after ${limitMs}ms`);
+  return work;
 }
