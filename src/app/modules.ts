@@ -3,6 +3,7 @@ import { install as installAppControl } from '../capabilities/app-control/index.
 import { buildBrowserBridge, type TabManager } from '../capabilities/browser/index.ts';
 import { install as installDatabase } from '../capabilities/database/index.ts';
 import { listGeneratedFiles } from '../capabilities/documents/index.ts';
+import { restoreHidden } from '../capabilities/forms/index.ts';
 import {
   AppExecutionService,
   executionEntries,
@@ -131,6 +132,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   );
 
   const redactor = createRedactor();
+  const profile = () => profileRecord(databases.zivra.get());
   const interactions = new InteractionService(databases.chat.get(), {
     key: loadWorkloadImageKey(databases.chat.get()),
     redact: (text) => redactor.redact(text),
@@ -151,7 +153,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         models: testing ? testing.createOfflineModelSource(models.access) : models.access,
         redactor: {
           redact: (text) => interactions.redact(redactor.redact(text)),
-          restore: (text) => redactor.restore(interactions.restore(text)),
+          restore: (text) => restoreHidden(redactor.restore(interactions.restore(text)), profile),
         },
         profiles: [],
         access,
@@ -227,7 +229,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     redact: (text) => redactor.redact(text),
     tabs: browser.tabs,
     buildBridge: (page) => buildBrowserBridge({ page, holds: browser.holds }),
-    profile: () => profileRecord(databases.zivra.get()),
+    profile,
     generatedFiles: () =>
       listGeneratedFiles(process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated')),
     preview: () => undefined, // no app can be previewed yet

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ToolResult } from '../../../../platform/tool-base/index.ts';
-import { ResultScrubber } from './result-scrubber.ts';
+import { CandidateProfile } from './candidate-profile.ts';
+import { ResultScrubber, restoreHidden } from './result-scrubber.ts';
 
 const scrubber = new ResultScrubber([
   { attribute: 'First Name', value: 'Maria' },
@@ -60,6 +61,20 @@ for (const { name, text, scrubbed } of texts) {
     assert.deepEqual(scrubber.scrub(result), { ...result, content: [{ type: 'text', text: scrubbed }, image] });
   });
 }
+
+test('what a page shows comes back from its placeholders', () => {
+  const profile = { 'LinkedIn URL': 'https://example.com/in/ml', 'Notice Period': '2 weeks', Offer: '$& more' };
+  const shown = 'See https://example.com/in/ml, 2 weeks, $& more, __PII_OTHER__';
+  const hidden = 'See __PII_LINKED_IN_URL__, __PII_NOTICE_PERIOD__, __PII_OFFER__, __PII_OTHER__';
+  const { content } = ResultScrubber.fromProfile(new CandidateProfile(profile)).scrub({
+    content: [{ type: 'text', text: shown }],
+  });
+  assert.deepEqual(content, [{ type: 'text', text: hidden }]);
+  assert.equal(
+    restoreHidden(hidden, () => profile),
+    shown,
+  );
+});
 
 test('pictures hide the same values', () => {
   const entries = scrubber.maskEntries();

@@ -1,6 +1,6 @@
 import type { ToolResult } from '../../../../platform/tool-base/index.ts';
-import { piiToken } from '../../../../shared/pii-token.ts';
-import type { CandidateProfile, HiddenEntry } from './candidate-profile.ts';
+import { PII_PREFIX, piiToken } from '../../../../shared/pii-token.ts';
+import { CandidateProfile, type HiddenEntry, type ProfileRecord } from './candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */
 export interface MaskEntry {
@@ -98,6 +98,14 @@ export class ResultScrubber {
     const found = this.#digitNeedles.find(({ variants }) => variants.some((variant) => digits.includes(variant)));
     return found ? found.token + gapsIn(run) : run;
   }
+}
+
+/** Puts the values back. What a page shows is hidden more strictly than elsewhere, so only this knows all placeholders. */
+export function restoreHidden(text: string, profile: () => Readonly<ProfileRecord>): string {
+  if (!text.includes(PII_PREFIX)) return text;
+  return new CandidateProfile(profile())
+    .hiddenEntries()
+    .reduce((restored, { attribute, value }) => restored.replaceAll(tokenFor(attribute), () => value), text);
 }
 
 /** Keys such as `fullName` get the placeholder of the label "Full Name". */
