@@ -2,28 +2,53 @@
 const ENCODED_PART = /[/?&=#][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
 /** Between parts, so that one call does for all links of a page. */
 const END = '\0';
+const PLACEHOLDER = /__PII_\w+?__/g;
+
+/** A way to read the parts, with and without the private values in them. */
+interface Reading {
+  parts: string[];
+  redacted: string[];
+  isDecoded: boolean;
+}
 
 /** Redacts a text and also what a form has written into an address, where a value does not look like itself. */
 export function redactWithAddresses(text: string, redact: (text: string) => string): string {
-  const encoded = text.match(ENCODED_PART)?.join(END);
-  if (!encoded) return redact(text);
-  const decoded = decode(encoded);
-  const redacted = redact(decoded);
-  if (redacted === decoded) return redact(text);
-  const parts = decoded.split(END);
-  const hidden = redacted.split(END);
+  const written = text.match(ENCODED_PART)?.join(END);
+  if (!written) return redact(text);
+  const read = (reading: string): Reading[] => {
+    const redacted = redact(reading);
+    if (redacted === reading) return [];
+    return [{ parts: reading.split(END), redacted: redacted.split(END), isDecoded: reading !== written }];
+  };
+  // A "+" stands for itself or for a space.
+  const decoded = [...new Set([decode(written), decode(written.replaceAll('+', ' '))])].flatMap(read);
+  if (decoded.length === 0) return redact(text);
+  const readings = [...read(written), ...decoded]; // what looks like an address may be code, which stays as it is
   let index = 0;
-  const withoutEncoded = text.replace(ENCODED_PART, (part) => {
-    const value = hidden[index]!;
-    return value === parts[index++] ? part : part[0] + encodeURIComponent(value.slice(1));
-  });
-  return redact(withoutEncoded);
+  return redact(text.replace(ENCODED_PART, (part) => redactedPart(part, index++, readings)));
+}
+
+/** As in the first reading that hides the most of it. */
+function redactedPart(part: string, index: number, readings: readonly Reading[]): string {
+  let result = part;
+  let mostHidden = 0;
+  for (const { parts, redacted, isDecoded } of readings) {
+    const value = redacted[index]!;
+    const hidden = visibleLength(parts[index]!) - visibleLength(value);
+    if (hidden <= mostHidden) continue;
+    mostHidden = hidden;
+    result = isDecoded ? part[0] + encodeURIComponent(value.slice(1).toWellFormed()) : value;
+  }
+  return result;
+}
+
+function visibleLength(text: string): number {
+  return text.replace(PLACEHOLDER, '').length;
 }
 
 /** Takes any bytes: a hostile page could keep the program busy with errors of the strict function for this. */
 function decode(encoded: string): string {
   return encoded
-    .replaceAll('+', ' ')
     .replaceAll('%00', '%20')
     .replace(/(?:%[0-9a-f]{2})+/gi, (bytes) => Buffer.from(bytes.replaceAll('%', ''), 'hex').toString());
 }

@@ -3,7 +3,12 @@ import { test } from 'node:test';
 import { testRedactor } from '../../../capabilities/profile/testing.ts';
 import { redactJsonText } from './redact-json-text.ts';
 
-const pii = testRedactor({ 'Last Name': 'Title', 'Notice Period': '5', 'Salary Expectation': '12345' });
+const pii = testRedactor({
+  'Last Name': 'Title',
+  Email: 'avery+jobs@example.com',
+  'Notice Period': '5',
+  'Salary Expectation': '12345',
+});
 
 const cases: { name: string; text: string; redacted?: string }[] = [
   { name: 'literals and short numbers stay, byte for byte', text: ' {"bought" : false, "revision": 5, "size": 12345}' },
@@ -39,9 +44,16 @@ const cases: { name: string; text: string; redacted?: string }[] = [
   },
   {
     name: 'an address into which a form has written its fields',
-    text: '{"url":"https://a.example/a%20b?mail=avery.lindgrove%40example.com&who=Avery+Title&x=%E9&y=1+1#%23"}',
+    text: '{"url":"https://a.example/a%20b?mail=avery%2Bjobs%40example.com&who=Avery+Title&x=%E9&y=1+1#%23"}',
     redacted: '{"url":"https://a.example/a%20b?mail=__PII_EMAIL__&who=__PII_FULL_NAME__&x=%E9&y=1+1#%23"}',
   },
+  {
+    name: 'a "+" that stands for itself',
+    text: 'https://a.example/?from=avery+jobs@example.com&to=avery+jobs%40example.com',
+    redacted: 'https://a.example/?from=__PII_EMAIL__&to=__PII_EMAIL__',
+  },
+  { name: 'an address with half a character', text: '?q=Avery+\ud83d', redacted: '?q=__PII_FIRST_NAME__+\ud83d' },
+  { name: 'code like an address', text: 'x=Math.avery(1,2)+1', redacted: 'x=Math.__PII_FIRST_NAME__(1,2)+1' },
   { name: 'what only begins like JSON', text: '[Avery] {', redacted: '[__PII_FIRST_NAME__] {' },
   {
     name: 'JSON of any depth, with any escapes',
