@@ -36,7 +36,7 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     const divider = await onScreen(ui, display, '.divider');
     const dragTo = (x: number) => display.input('mousemove', divider.x + x, divider.y);
     const enlargeTo = async (zoom: number) => {
-      await display.input('keydown', 'ctrl', 'click', '--repeat', 2, 4, 'keyup', 'ctrl');
+      await display.input('key', 'ctrl+plus', 'key', 'ctrl+plus');
       await ui.waitFor(`devicePixelRatio === ${zoom}`);
     };
     const steps: [name: string, act: () => unknown, place: Place][] = [

@@ -53,6 +53,14 @@ test('the thread follows an answer while the reader is at its end, and after the
   await ui.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
   await ui.waitFor(`${ROOM_LEFT} === 0`);
   await ui.evaluate('more.remove()');
+  // A window that changes moves the thread a little by itself.
+  await ui.evaluate(`(({ style }) => {
+    style.maxWidth = '300px';
+    document.querySelector('.thread').scrollTop -= 1;
+  })(document.querySelector('.thread'))`);
+  await ui.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+  await ui.waitFor(`${ROOM_LEFT} === 0`);
+  await ui.evaluate(`document.querySelector('.thread').style.maxWidth = ''`);
 
   await send(question());
   await ui.waitFor(`document.querySelector('.request') && ${ROOM_LEFT} === 0`, ANSWER_LIMIT_MS);

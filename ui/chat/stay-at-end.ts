@@ -20,10 +20,11 @@ export function useStayAtEnd(ownMessageId: string | undefined): RefObject<HTMLDi
   useEffect(() => {
     const element = thread.current;
     if (!element) return;
-    let lastTop = element.scrollTop;
+    let { scrollTop: lastTop, clientWidth: lastWidth } = element;
     const isAtEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < AT_END_PX;
 
     const onScroll = () => {
+      if (element.clientWidth !== lastWidth) return; // the window has changed and not the reader's place
       // What grows below is no sign that the reader has left; only going up is.
       if (isAtEnd()) isFollowing.current = true;
       else if (element.scrollTop < lastTop) isFollowing.current = false;
@@ -38,6 +39,7 @@ export function useStayAtEnd(ownMessageId: string | undefined): RefObject<HTMLDi
       });
     };
     const sizes = new ResizeObserver(() => {
+      lastWidth = element.clientWidth;
       if (!isFollowing.current) return;
       element.scrollTop = element.scrollHeight;
       lastTop = element.scrollTop; // a thread that got shorter is no reader who went up

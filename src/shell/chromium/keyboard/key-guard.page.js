@@ -9,6 +9,7 @@
   const isMac = navigator.platform.startsWith('Mac');
   const MODIFIER = /^(Control|Meta|Shift|AltGraph)$/;
   const EDITING = /^(Arrow(Left|Right|Up|Down)|Home|End|Backspace|Delete|Insert|Enter)$/;
+  const ZOOM = /^[-_=+0]$/; // of the whole window, which is the engine's own doing
   let isOpen = false;
   let wasAway = false; // the keyboard, in another view
   let isRegaining = false;
@@ -106,7 +107,9 @@
     if (type === 'keyup') return key === 'Alt';
     if (/^(F\d+|Escape|Alt|Browser.*)$/.test(key)) return true;
     if (MODIFIER.test(key) || event.getModifierState('AltGraph')) return false;
-    if (ctrlKey || metaKey) return !EDITING.test(key) && !(shiftKey ? /^[zv]$/i : /^[acvxzy]$/i).test(key);
+    if (ctrlKey || metaKey) {
+      return !EDITING.test(key) && !ZOOM.test(key) && !(shiftKey ? /^[zv]$/i : /^[acvxzy]$/i).test(key);
+    }
     return altKey && !isMac; // there, Alt types characters and moves by words
   }
 
