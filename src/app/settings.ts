@@ -5,6 +5,7 @@ import { AnyObject, EmptyArgs, type Entry, entryFactory } from '../platform/regi
 import type { PlatformEntries } from '../shared/bridge/platform-entries.ts';
 import type { AppSettings } from '../shared/interface/app-settings.ts';
 import { THEMES, type Theme } from '../shared/interface/ui-commands.ts';
+import { closed } from '../shared/sdk/schemas.ts';
 
 export interface SettingsDeps {
   /** The only file that these entries open, so that the settings screen works when another one is broken. */
@@ -16,11 +17,7 @@ const entry = entryFactory<PlatformEntries>();
 const log = createLogger('settings');
 const storeLog = createLogger('profile-db');
 
-const closed = { additionalProperties: false };
-const UpdateArgs = Type.Object(
-  { settings: Type.Object({ theme: Type.Enum([...THEMES]), keepAwake: Type.Boolean() }, closed) },
-  closed,
-);
+const UpdateArgs = closed({ settings: closed({ theme: Type.Enum([...THEMES]), keepAwake: Type.Boolean() }) });
 
 export function settingsEntries({ getZivraDb, setKeepAwake }: SettingsDeps): Entry[] {
   return [

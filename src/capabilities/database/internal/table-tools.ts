@@ -6,7 +6,9 @@ import {
   type RunPrivacy,
   type ToolContext,
   type ToolResult,
+  toolText,
 } from '../../../platform/tool-base/index.ts';
+import { closed } from '../../../shared/sdk/schemas.ts';
 import type { TableSpec } from './table-specs.ts';
 import { containsText } from './text-search.ts';
 
@@ -25,11 +27,11 @@ interface TableRun {
 
 type Row = Record<string, unknown>;
 
-const FindParams = Type.Object(
-  { query: Type.String({ pattern: '\\S' }), limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 50 })) },
-  { additionalProperties: false },
-);
-const ReadParams = Type.Object({ id: Type.String({ minLength: 1 }) }, { additionalProperties: false });
+const FindParams = closed({
+  query: Type.String({ pattern: '\\S' }),
+  limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 50 })),
+});
+const ReadParams = closed({ id: Type.String({ minLength: 1 }) });
 
 abstract class TableTool<Params> extends CapabilityHarnessTool<TableRun, Params> {
   readonly privacy = { scrubResult: true, maskImages: false };
@@ -84,5 +86,5 @@ function selection({ table, fields }: TableSpec): string {
 function shown({ spec, connectionName }: TableRun, rows: readonly Row[]): ToolResult {
   const hidden = spec.fields.filter((field) => field.private).map(({ key }) => [key, '[private]']);
   const records = rows.map((row) => ({ ...row, ...Object.fromEntries(hidden) }));
-  return { content: [{ type: 'text', text: JSON.stringify({ connection: connectionName, records }) }] };
+  return toolText({ connection: connectionName, records });
 }

@@ -2,6 +2,7 @@ import Type from 'typebox';
 import { ACCESS_LEVELS } from '../../../shared/access-state.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { type CapEntries, capContracts, IdText, RequestKey } from '../../../shared/sdk/index.ts';
+import { closed } from '../../../shared/sdk/schemas.ts';
 import {
   AnyObject,
   EmptyArgs,
@@ -19,7 +20,7 @@ const MAX_CANDIDATES = 512;
 const DEFAULT_LIMIT = 20;
 
 const Version = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER });
-const Changed = Type.Object({ policyVersion: Type.Integer({ minimum: 0 }) }, { additionalProperties: false });
+const Changed = closed({ policyVersion: Type.Integer({ minimum: 0 }) });
 
 const platformEntry = entryFactory<PlatformEntries>();
 const capEntry = entryFactory<CapEntries>();
@@ -29,7 +30,7 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
     platformEntry('access.setDefault', {
       kind: 'mutate',
       owner: 'access',
-      args: Type.Object({ connectionId: IdText, expectedVersion: Version }, { additionalProperties: false }),
+      args: closed({ connectionId: IdText, expectedVersion: Version }),
       result: Changed,
       run({ connectionId, expectedVersion }, caller) {
         requireUserInterface(caller);
@@ -54,17 +55,14 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
     platformEntry('access.setLevel', {
       kind: 'mutate',
       owner: 'access',
-      args: Type.Object(
-        {
-          appId: IdText,
-          connectionId: IdText,
-          actionId: Type.Optional(IdText),
-          level: Type.Union(ACCESS_LEVELS.map((level) => Type.Literal(level))),
-          expectedVersion: Version,
-          requestKey: RequestKey,
-        },
-        { additionalProperties: false },
-      ),
+      args: closed({
+        appId: IdText,
+        connectionId: IdText,
+        actionId: Type.Optional(IdText),
+        level: Type.Union(ACCESS_LEVELS.map((level) => Type.Literal(level))),
+        expectedVersion: Version,
+        requestKey: RequestKey,
+      }),
       result: Changed,
       run: (edit) => access.edit(edit, new Date().toISOString()),
     }),

@@ -1,4 +1,5 @@
 import Type, { type TSchema } from 'typebox';
+import { closed } from '../../../shared/sdk/schemas.ts';
 import { EntryError } from './entry-error.ts';
 
 export type EntryKind = 'read' | 'mutate' | 'subscribe';
@@ -85,7 +86,7 @@ export interface SubscribeEntry<Args, Result> extends EntryBase<Args> {
 export type Entry<Args = any, Result = any> =
   ReadEntry<Args, Result> | MutateEntry<Args, Result> | SubscribeEntry<Args, Result>;
 
-export const EmptyArgs = Type.Object({}, { additionalProperties: false });
+export const EmptyArgs = closed({});
 
 /** Any JSON object. Serves only as the result of entries of the user interface. */
 export const AnyObject = Type.Record(Type.String(), Type.Unknown());

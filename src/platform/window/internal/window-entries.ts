@@ -1,6 +1,7 @@
 import Type from 'typebox';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { RAIL_OVERLAY_ICONS } from '../../../shared/interface/rail-overlay.ts';
+import { closed } from '../../../shared/sdk/schemas.ts';
 import type { AppWindow, ShellApp } from '../../../shell/types.ts';
 import type { FileSink } from '../../logging/index.ts';
 import { AnyObject, EmptyArgs, type Entry, entryFactory } from '../../registry/index.ts';
@@ -9,29 +10,21 @@ import type { RailOverlayHost } from './rail-overlay-host.ts';
 import { readLogs } from './read-logs.ts';
 import type { ShortcutHub } from './shortcut-hub.ts';
 
-const closed = { additionalProperties: false };
-const Done = Type.Object({}, closed);
 const LabelId = Type.String({ minLength: 1, maxLength: 128 });
-const Label = Type.Object(
-  {
-    id: LabelId,
-    label: Type.String({ minLength: 1, maxLength: 256 }),
-    icon: Type.Union(RAIL_OVERLAY_ICONS.map((icon) => Type.Literal(icon))),
-    iconInset: Type.Number({ minimum: 1, maximum: 100 }),
-    bounds: Type.Object(
-      {
-        x: Type.Number({ minimum: 0, maximum: 100_000 }),
-        y: Type.Number({ minimum: 0, maximum: 100_000 }),
-        width: Type.Number({ minimum: 1, maximum: 2_000 }),
-        height: Type.Number({ minimum: 1, maximum: 200 }),
-      },
-      closed,
-    ),
-    dark: Type.Boolean(),
-    active: Type.Boolean(),
-  },
-  closed,
-);
+const Label = closed({
+  id: LabelId,
+  label: Type.String({ minLength: 1, maxLength: 256 }),
+  icon: Type.Union(RAIL_OVERLAY_ICONS.map((icon) => Type.Literal(icon))),
+  iconInset: Type.Number({ minimum: 1, maximum: 100 }),
+  bounds: closed({
+    x: Type.Number({ minimum: 0, maximum: 100_000 }),
+    y: Type.Number({ minimum: 0, maximum: 100_000 }),
+    width: Type.Number({ minimum: 1, maximum: 2_000 }),
+    height: Type.Number({ minimum: 1, maximum: 200 }),
+  }),
+  dark: Type.Boolean(),
+  active: Type.Boolean(),
+});
 
 export interface WindowEntriesDeps {
   app: Pick<ShellApp, 'openExternal' | 'showInFolder'>;
@@ -52,7 +45,7 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       kind: 'mutate',
       owner: 'window',
       args: Label,
-      result: Done,
+      result: EmptyArgs,
       run(label) {
         railOverlay.show(label);
         return {};
@@ -61,8 +54,8 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
     entry('window.railOverlay.hide', {
       kind: 'mutate',
       owner: 'window',
-      args: Type.Object({ id: LabelId, delay: Type.Boolean() }, closed),
-      result: Done,
+      args: closed({ id: LabelId, delay: Type.Boolean() }),
+      result: EmptyArgs,
       run({ id, delay }) {
         railOverlay.hide(id, delay);
         return {};
@@ -72,13 +65,10 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       kind: 'subscribe',
       owner: 'window',
       args: EmptyArgs,
-      result: Type.Object(
-        {
-          id: Type.String(),
-          action: Type.Union([Type.Literal('none'), Type.Literal('closed'), Type.Literal('activate')]),
-        },
-        closed,
-      ),
+      result: closed({
+        id: Type.String(),
+        action: Type.Union([Type.Literal('none'), Type.Literal('closed'), Type.Literal('activate')]),
+      }),
       open: (_args, _caller, emit) => ({ initial: { id: '', action: 'none' }, close: railOverlay.listen(emit) }),
     }),
     entry('window.fullscreen', {
@@ -110,8 +100,8 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
     entry('window.openExternal', {
       kind: 'mutate',
       owner: 'window',
-      args: Type.Object({ url: Type.String({ maxLength: 2_048 }) }, closed),
-      result: Done,
+      args: closed({ url: Type.String({ maxLength: 2_048 }) }),
+      result: EmptyArgs,
       async run({ url }) {
         if (!/^https?:\/\//.test(url)) return {};
         if (deps.testMode) deps.nativeUi.recordExternalOpen(url);
@@ -123,7 +113,7 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       kind: 'mutate',
       owner: 'window',
       args: EmptyArgs,
-      result: Done,
+      result: EmptyArgs,
       run() {
         const sink = deps.getFileSink();
         if (sink) app.showInFolder(sink.filePath);
@@ -134,7 +124,7 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       kind: 'mutate',
       owner: 'window',
       args: EmptyArgs,
-      result: Type.Object({ text: Type.String() }, closed),
+      result: closed({ text: Type.String() }),
       run: async () => ({ text: await readLogs(deps.getFileSink()) }),
     }),
   ];
