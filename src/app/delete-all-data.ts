@@ -10,6 +10,7 @@ import {
 } from '../platform/db/index.ts';
 import { createLogger } from '../platform/logging/index.ts';
 import { errorMessage } from '../shared/error-message.ts';
+import { runAll } from './run-all.ts';
 
 const log = createLogger('db');
 
@@ -50,19 +51,6 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
     // Last, since every step deletes something, and also for what a failed one has left done.
     await runAll(Object.values(databases).map((database) => () => purgeDeleted(database)));
   }
-}
-
-/** Runs every step, also after one has failed, and then passes on the first failure. */
-export async function runAll(steps: readonly (() => unknown)[]): Promise<void> {
-  const failures: unknown[] = [];
-  for (const step of steps) {
-    try {
-      await step();
-    } catch (error) {
-      failures.push(error);
-    }
-  }
-  if (failures.length > 0) throw failures[0];
 }
 
 export function wipeUserData({ zivra, chat, apps }: Databases): void {

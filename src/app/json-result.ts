@@ -1,5 +1,5 @@
-import type { ToolResult } from '../platform/tool-base/index.ts';
+import { type ToolResult, toolText } from '../platform/tool-base/index.ts';
 
 export function jsonResult(value: unknown): ToolResult {
-  return { content: [{ type: 'text', text: JSON.stringify(value) }], details: {} };
+  return { ...toolText(value), details: {} };
 }

@@ -7,3 +7,4 @@ export { redactJsonText } from './internal/redact-json-text.ts';
 export { auditCapture, redactionAuditEnabled } from './internal/redaction-audit.ts';
 export type { RunPrivacy } from './internal/run-privacy.ts';
 export type { RunResource, ToolContext } from './internal/run-resource.ts';
+export { toolText } from './internal/tool-text.ts';

@@ -5,6 +5,7 @@ import {
   type RunPrivacy,
   type ToolContext,
   type ToolResult,
+  toolText,
 } from '../../../platform/tool-base/index.ts';
 import type { AppControlRun } from './app-control-run.ts';
 
@@ -48,10 +49,6 @@ export class AppControlTool<Parameters extends TSchema> extends CapabilityHarnes
     signal: AbortSignal,
     toolCallId: string,
   ): Promise<ToolResult> {
-    return text(await this.#act(params, run, signal, toolCallId));
+    return toolText((await this.#act(params, run, signal, toolCallId)) ?? null);
   }
-}
-
-function text(value: unknown): ToolResult {
-  return { content: [{ type: 'text', text: JSON.stringify(value ?? null) }] };
 }

@@ -4,6 +4,7 @@ import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts
 import { browserPaneContracts as contracts } from '../../../shared/platform-contracts/browser.ts';
 import { type AppWindow, LoadError, type Rectangle, type Shell } from '../../../shell/types.ts';
 import type { BrowserHostRegistry } from './host-registry.ts';
+import { loggedHost } from './logged-host.ts';
 import type { TabManager } from './tab-manager.ts';
 
 const log = createLogger('main');
@@ -75,7 +76,7 @@ export function browserPlatformEntries({
       kind: 'mutate',
       owner,
       async run({ tabId, url }) {
-        log.info(`browser navigate (${tabId}, host=${URL.parse(url)?.host ?? 'unknown'})`);
+        log.info(`browser navigate (${tabId}, host=${loggedHost(url)})`);
         await tabs.navigateTab(tabId, url).catch((error: unknown) => {
           if (!(error instanceof LoadError && error.aborted)) throw error; // the user or the page went on elsewhere
         });

@@ -1,7 +1,7 @@
 import { addAbortListener } from 'node:events';
 import { createLogger } from '../../../../platform/logging/index.ts';
-import { parseUrl } from '../../../../shared/web/parse-url.ts';
 import { isHttpUrl } from '../../../../shared/web/web-url.ts';
+import { loggedHost } from '../logged-host.ts';
 import { BridgeDetachedError, type DebuggerTransport } from './transport.ts';
 
 const NAVIGATE_TIMEOUT_MS = 30_000;
@@ -23,7 +23,7 @@ export async function navigate(
   { onStarted, init, closed }: Navigation,
 ): Promise<void> {
   if (!isHttpUrl(url)) throw new Error('unsupported-url: the page is not http or https');
-  const host = parseUrl(url)?.hostname ?? '<unparseable>';
+  const host = loggedHost(url);
   log.info(`navigating to ${host}`);
 
   const { promise: loaded, resolve, reject } = Promise.withResolvers<void>();

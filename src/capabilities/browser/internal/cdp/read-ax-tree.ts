@@ -1,7 +1,7 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { AXNode } from '../shared/ax-tree.ts';
 import type { ActivePage } from './active-page.ts';
-import type { ProtocolRecord } from './transport.ts';
+import { framesOf } from './sessions.ts';
 
 const log = createLogger('browser');
 
@@ -17,7 +17,7 @@ export async function readAXTree(page: ActivePage): Promise<AXNode[]> {
     log.debug('getAXTree: Page.getFrameTree unavailable, using main-frame-only tree');
     return nodes;
   }
-  const [rootId, ...childIds] = frameIdsOf(tree.frameTree);
+  const [rootId, ...childIds] = framesOf(tree.frameTree).map(({ frameId }) => frameId);
   const root = nodes.length > 2 ? nodes : await readRootAgain(nodes, () => read(rootId));
   const children = await Promise.all(
     childIds.map((frameId) =>
@@ -39,9 +39,4 @@ async function readRootAgain(nodes: AXNode[], read: () => Promise<AXNode[]>): Pr
   if (again.length <= nodes.length) return nodes;
   log.debug('getAXTree: main frame re-fetched frame-scoped (Chrome 148 behavior)');
   return again;
-}
-
-/** Each frame before its children. */
-function frameIdsOf({ frame, childFrames = [] }: ProtocolRecord): string[] {
-  return [frame.id, ...childFrames.flatMap(frameIdsOf)];
 }

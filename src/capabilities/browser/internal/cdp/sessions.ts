@@ -210,7 +210,7 @@ function ctxKey(frameId: string, sessionId = ''): string {
 }
 
 /** Each frame before its children. */
-function framesOf({ frame, childFrames = [] }: ProtocolRecord, parentFrameId?: string): FrameRef[] {
+export function framesOf({ frame, childFrames = [] }: ProtocolRecord, parentFrameId?: string): FrameRef[] {
   const children = childFrames.flatMap((child: ProtocolRecord) => framesOf(child, frame.id));
   return [{ frameId: frame.id, url: frame.url, parentFrameId }, ...children];
 }

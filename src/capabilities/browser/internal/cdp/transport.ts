@@ -1,4 +1,5 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
 import type { Page, Undo } from '../../../../shell/types.ts';
 
 export const PROTOCOL_VERSION = '1.3';
@@ -98,7 +99,7 @@ class DebuggerAttachment {
       if (this.page.debugger.isAttached) this.page.debugger.detach();
       log.debug('debugger released');
     } catch (error) {
-      log.warn('debugger detach failed (best effort):', messageOf(error));
+      log.warn('debugger detach failed (best effort):', errorMessage(error));
     }
   }
 
@@ -179,7 +180,7 @@ export class DebuggerTransport {
       return await attachment.send(this, method, params, sessionId);
     } catch (error) {
       if (error instanceof BridgeDetachedError) throw error;
-      const message = messageOf(error);
+      const message = errorMessage(error);
       if (attachment.dead !== null || /not attached/i.test(message)) {
         throw new BridgeDetachedError(attachment.dead ?? message);
       }
@@ -217,11 +218,7 @@ function callAll<Values extends unknown[]>(
     try {
       listener(...values);
     } catch (error) {
-      log.warn(`cdp listener threw on ${event}:`, messageOf(error));
+      log.warn(`cdp listener threw on ${event}:`, errorMessage(error));
     }
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

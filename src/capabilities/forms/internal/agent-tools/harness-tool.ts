@@ -3,7 +3,6 @@ import {
   CapabilityHarnessTool,
   type RunPrivacy,
   type ToolContext,
-  type ToolResult,
 } from '../../../../platform/tool-base/index.ts';
 import type { FillRun } from './fill-run.ts';
 
@@ -15,8 +14,4 @@ export abstract class ZivraHarnessTool<Params = unknown> extends CapabilityHarne
     const { fill: view, privacy } = run.pin?.() ?? { fill: run, privacy: fillPrivacy as RunPrivacy };
     return { run: view, privacy, signal: run.signal };
   }
-}
-
-export function toolText(payload: unknown): ToolResult {
-  return { content: [{ type: 'text', text: JSON.stringify(payload) }] };
 }

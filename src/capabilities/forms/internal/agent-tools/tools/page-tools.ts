@@ -1,10 +1,10 @@
 import Type, { type Static, type TSchema } from 'typebox';
 import { createLogger } from '../../../../../platform/logging/index.ts';
-import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
+import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import { type FillRun, scrubText } from '../fill-run.ts';
-import { toolText, ZivraHarnessTool } from '../harness-tool.ts';
+import { ZivraHarnessTool } from '../harness-tool.ts';
 import { ResultScrubber } from '../result-scrubber.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
