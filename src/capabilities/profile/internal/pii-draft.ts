@@ -50,8 +50,15 @@ export class PiiDraft {
     });
   }
 
-  /** Replaces a phone number in any spelling, also where only one of the two has the country code. */
-  replacePhoneVariants(stretches: readonly Span[], { original, replacement }: PiiEntry): boolean {
+  /**
+   * Replaces a phone number in any spelling, also where only one of the two has the country code. It leaves alone what is
+   * only the end of a shorter value, such as "(415) 555-0132": that is replaced as a whole, or "(415" would stay.
+   */
+  replacePhoneVariants(
+    stretches: readonly Span[],
+    { original, replacement }: PiiEntry,
+    shorter: ReadonlyMap<number, number>,
+  ): boolean {
     const wanted = digitsOf(original);
     if (wanted.length < MIN_PHONE_DIGITS) return false;
     let next = 0;
@@ -62,7 +69,9 @@ export class PiiDraft {
         const run = this.#phoneRun(Math.max(stretch.start, piece.start), Math.min(stretch.end, piece.end));
         const digits = digitsOf(this.#text.slice(run.start, run.end));
         const isPhone = digits.length >= MIN_PHONE_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
-        if (isPhone && !this.#touchesUnderscore(run, piece)) phones.push({ ...run, token: replacement });
+        const whole = shorter.get(run.end) ?? run.start;
+        const isEnd = whole >= piece.start && whole < run.start;
+        if (isPhone && !isEnd && !this.#touchesUnderscore(run, piece)) phones.push({ ...run, token: replacement });
         if (stretch.end > piece.end) break; // it goes on after the placeholder
       }
       return phones;

@@ -112,6 +112,15 @@ for (const { name, text, result } of restored) {
   });
 }
 
+for (const number of ['(415) 555-0132', '0171 / 555 12 34']) {
+  test(`the number ${number} comes back as it stands in the profile`, () => {
+    const map = mapOf([field('Phone', 'phone', { countryCode: '+1', number }, 'phone')]);
+    const text = `Call ${number}, please`;
+    assert.equal(map.redact(text), 'Call __PII_PHONE_NUMBER__, please');
+    assert.equal(map.restore(map.redact(text)), text);
+  });
+}
+
 test('of fields with the same label all are hidden, and the last one is restored', () => {
   const map = mapOf([field('Email', 'email', 'old@example.com'), field('Email', 'email', 'new@example.com')]);
   assert.equal(map.redact('From old@example.com to new@example.com'), 'From __PII_EMAIL__ to __PII_EMAIL__');
@@ -191,13 +200,18 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   const tokens: string[] = [];
   const mark = (token: string) => String.fromCharCode(0xe000 + tokens.push(token) - 1);
   let result = text.replace(/__PII_\w+?__/g, mark);
-  for (const { original, replacement, piiType } of entries.toSorted((a, b) => b.original.length - a.original.length)) {
+  const ordered = entries.toSorted((a, b) => b.original.length - a.original.length);
+  for (const [index, { original, replacement, piiType }] of ordered.entries()) {
+    const shorter = ordered.slice(index + 1).filter((it) => it.piiType === 'PHONE');
     const word = new RegExp(`(?<![a-z0-9])${RegExp.escape(original)}(?![a-z0-9])`, 'gi');
     result = result.replace(word, () => mark(replacement));
     const wanted = original.replace(/\D/g, '');
     if (piiType !== 'PHONE' || wanted.length < 7) continue;
     result = result.replace(/\+?\d[\d\s().-]{5,}\d/g, (run, at, all) => {
       if (/[_\ue000-\uf8ff]/.test(all[at - 1] + all[at + run.length])) return run;
+      const before = all.slice(0, at + run.length).toLowerCase();
+      const isEnd = (it: PiiEntry) => it.original.length > run.length && before.endsWith(it.original.toLowerCase());
+      if (shorter.some(isEnd)) return run;
       const digits = run.replace(/\D/g, '');
       const isPhone = digits.length >= 7 && (digits.endsWith(wanted) || wanted.endsWith(digits));
       return isPhone ? mark(replacement) : run;

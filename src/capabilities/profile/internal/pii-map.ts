@@ -82,10 +82,24 @@ export class PiiMap {
     const changed = this.#ordered.filter((entry, index) => {
       const starts = places.get(index);
       const hasWords = starts !== undefined && draft.replaceAtWordBoundaries(starts, entry);
-      const hasVariants = isPhone(entry) && phones.length > 0 && draft.replacePhoneVariants(phones, entry);
+      const hasVariants =
+        isPhone(entry) &&
+        phones.length > 0 &&
+        draft.replacePhoneVariants(phones, entry, this.#shorterPhones(places, index));
       return hasWords || hasVariants;
     });
     return { result: draft.toString(), changed };
+  }
+
+  /** Where the phones after this one stand as in the profile: of each end, the start. */
+  #shorterPhones(places: ReadonlyMap<number, number[]>, index: number): Map<number, number> {
+    const startOf = new Map<number, number>();
+    for (const [other, starts] of places) {
+      const entry = this.#ordered[other]!;
+      if (other <= index || !isPhone(entry)) continue;
+      for (const start of starts) startOf.set(start + entry.original.length, start);
+    }
+    return startOf;
   }
 }
 
