@@ -25,8 +25,7 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     const window = await app.window();
     const ui = await app.view('http://localhost:');
     await openChat(ui);
-    await ui.click('button', 'New tab');
-    await ui.click('[role="menuitem"]', 'Web page');
+    await display.input('key', 'ctrl+t');
     await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
     await ui.type(address);
     await ui.press('Enter');
@@ -35,6 +34,11 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     const press = (name: string, selector = 'button') => ui.click(selector, name);
     const divider = await onScreen(ui, display, '.divider');
     const dragTo = (x: number) => display.input('mousemove', divider.x + x, divider.y);
+    const pressKey = (keys: string) => display.input('key', keys);
+    const findAddress = async () => {
+      await pressKey('ctrl+l');
+      await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
+    };
     const enlargeTo = async (zoom: number) => {
       await display.input('key', 'ctrl+plus', 'key', 'ctrl+plus');
       await ui.waitFor(`devicePixelRatio === ${zoom}`);
@@ -49,6 +53,9 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       ['after the menu', () => ui.press('Escape'), 'in its pane'],
       ['behind the tasks', () => press('Tasks', '[role="tab"]'), 'hidden'],
       ['in front again', () => press('Site', '[role="tab"]'), 'in its pane'],
+      ['behind the first tab', () => pressKey('ctrl+1'), 'hidden'],
+      ['as the second tab', () => pressKey('ctrl+2'), 'in its pane'],
+      ['under its address', findAddress, 'in its pane'],
       ['without the chat', () => press('Maximize workspace'), 'in its pane'],
       ['beside the chat', () => press('Restore workspace'), 'in its pane'],
       ['in a collapsed pane', () => press('Collapse workspace'), 'hidden'],
@@ -58,6 +65,7 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       ['after the navigation', () => press('Close navigation menu'), 'in its pane'],
       ['without room beside the chat', () => enlargeTo(1.75), 'hidden'],
       ['over the chat', () => press('Open workspace'), 'in its pane'],
+      ['closed', () => pressKey('ctrl+w'), 'closed'],
     ];
     for (const [name, act, place] of steps) {
       await act();
@@ -73,13 +81,14 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
   }
 });
 
-type Place = 'in its pane' | 'elsewhere' | 'hidden';
+type Place = 'in its pane' | 'elsewhere' | 'hidden' | 'closed';
 
 /** Where the user sees the page and can click it. */
 async function placeOf(address: string, window: DrivenPage, ui: DrivenPage): Promise<Place> {
   const pane = await ui.evaluate('document.querySelector(".web-page")?.getBoundingClientRect().toJSON()');
   return window.evaluate(`(() => {
     const page = document.querySelector('[src="${address}"]');
+    if (!page) return 'closed';
     const box = page.getBoundingClientRect();
     if (document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2) !== page) return 'hidden';
     const pane = ${JSON.stringify(pane ?? null)};

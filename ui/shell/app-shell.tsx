@@ -1,6 +1,8 @@
 import { type ComponentType, useEffect, useRef } from 'react';
 import { Outlet, useLocation } from 'react-router';
 import { useStore } from 'zustand';
+import { leavePseudoTabs, openNewTab } from '../workspace/pane-stores.ts';
+import { useTabShortcuts } from '../workspace/use-tab-shortcuts.ts';
 import { AppNavHideContext, AppNavShowButton } from './app-nav.tsx';
 import { AppViewKeeper } from './app-view-keeper.tsx';
 import { AppsStore } from './apps-store.ts';
@@ -40,6 +42,7 @@ export function AppShell() {
   // Before the first workspace is read, or what changes in between would be missed.
   useShellStreams({ onToggleNav: () => (isWide ? toggleNav() : setDrawerOpen(!isDrawerOpen)) });
   const workspace = useWorkspacePlace(pathname, isNarrow);
+  useTabShortcuts({ 'new-tab': () => workspace && showNewTab(workspace) });
   useUiCommands();
 
   const app = appForPath(pathname, appNavItems(apps));
@@ -78,6 +81,12 @@ export function AppShell() {
       {isDrawerOpen && <NavigationDrawer AppNav={AppNav} onClose={() => setDrawerOpen(false)} />}
     </div>
   );
+}
+
+function showNewTab({ workspaceKey, place, setOpen }: WorkspacePlace): void {
+  if (place === 'hidden') setOpen(true);
+  leavePseudoTabs();
+  openNewTab(workspaceKey);
 }
 
 /** The sidebar where it has a place of its own. */

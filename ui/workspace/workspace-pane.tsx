@@ -6,6 +6,7 @@ import { isChatWorkspace } from '../../src/shared/workspace-contracts.ts';
 import { ToolDetailsPanel } from '../chat/tools/tool-details-panel.tsx';
 import { IconButton } from '../kit/index.ts';
 import { type Addition, AddMenu } from './add-menu.tsx';
+import { browserNavOps } from './browser-nav-ops.ts';
 import { FilePicker } from './file-picker.tsx';
 import { MiniAppPicker } from './mini-app-picker.tsx';
 import {
@@ -26,6 +27,7 @@ import { pickWorkspaceView } from './pane-view.ts';
 import { stripTabs } from './strip-tabs.ts';
 import { TabStrip } from './tab-strip.tsx';
 import { TasksView } from './tasks-view.tsx';
+import { useTabShortcuts } from './use-tab-shortcuts.ts';
 import { WorkspaceAppTab } from './workspace-app-tab.tsx';
 import { WorkspaceFileView } from './workspace-file-view.tsx';
 import { workspaceStore } from './workspace-store.ts';
@@ -54,6 +56,7 @@ export function WorkspacePane({
   onCollapse,
   visible = true,
 }: WorkspacePaneProps) {
+  const pane = useRef<HTMLElement>(null);
   const newTabButton = useRef<HTMLButtonElement>(null);
   const [isTasksForced, forceTasks] = useState(false);
   const [picker, setPicker] = useState<'app' | 'file' | null>(null);
@@ -164,11 +167,33 @@ export function WorkspacePane({
     );
   };
 
+  const tabs = stripTabs({ workspaceKey, snapshot, pseudo, view, isTasksActive });
+  const onPage = (act: (tabId: string) => void) => () => {
+    const page = front || isTasksActive || picker ? null : view.page;
+    if (page?.live) act(page.live.tabId);
+  };
+  useTabShortcuts(
+    visible
+      ? {
+          'close-tab': () => {
+            const hadFocus = pane.current?.contains(document.activeElement);
+            tabs.find(({ active }) => active)?.onClose?.();
+            if (hadFocus) newTabButton.current?.focus(); // or the focus would go with the tab
+          },
+          'switch-tab': (number) => tabs[number - 1] && onSelect(tabs[number - 1]!.id),
+          'reload-tab': onPage(browserNavOps.reloadTab),
+          'go-back': onPage(browserNavOps.goBack),
+          'go-forward': onPage(browserNavOps.goForward),
+          'focus-url': () => pane.current?.querySelector<HTMLElement>('.address input')?.focus(),
+        }
+      : {},
+  );
+
   return (
-    <section className="pane" aria-label="Workspace">
+    <section ref={pane} className="pane" aria-label="Workspace">
       <TabStrip
         label="Workspace resources"
-        tabs={stripTabs({ workspaceKey, snapshot, pseudo, view, isTasksActive })}
+        tabs={tabs}
         onSelect={onSelect}
         onNewTab={() => setMenuOpen(!isMenuOpen)}
         newTabButtonRef={newTabButton}

@@ -29,11 +29,13 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     click: () => deps.sendEvent(`shortcut:${name}`),
   });
   /** While a form is being filled, these would take the page away from under it. */
-  const guarded = (label: string, accelerator: string, name: string): MenuItem => ({
+  const guarded = (label: string, accelerator: string, name: string, prepare = () => {}): MenuItem => ({
     label,
     accelerator,
     click: () => {
-      if (!deps.anyTabFilling()) deps.sendEvent(`shortcut:${name}`);
+      if (deps.anyTabFilling()) return;
+      prepare();
+      deps.sendEvent(`shortcut:${name}`);
     },
   });
 
@@ -105,7 +107,7 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     {
       label: 'Navigate',
       submenu: [
-        guarded('Focus URL Bar', 'CmdOrCtrl+L', 'focus-url'),
+        guarded('Focus URL Bar', 'CmdOrCtrl+L', 'focus-url', () => deps.getChromePage().focus()),
         guarded('Go Back', 'CmdOrCtrl+[', 'go-back'),
         guarded('Go Forward', 'CmdOrCtrl+]', 'go-forward'),
         separator,
