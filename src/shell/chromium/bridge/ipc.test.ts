@@ -139,16 +139,22 @@ test('the page finds the frozen object and nothing else; its frames find nothing
 test('a page without a bridge reaches main by none of its own making', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/plain`);
+  const titles: string[] = [];
+  page.on('titleChanged', (title) => titles.push(title));
   senders = [];
-  const forge = `new Promise((resolve) => {
+  const forge = `{
     const host = document.createElement('div');
     const node = host.attachShadow({ mode: 'open' });
-    node.addEventListener('down', ({ detail }) => resolve(detail));
+    node.addEventListener('down', () => document.title = 'answered');
     dispatchEvent(new MouseEvent('shell-bridge', { relatedTarget: host }));
-    node.dispatchEvent(new CustomEvent('up', { detail: '["call",1,"echo",[],[]]' }));
-  })`;
-  assert.equal(await evaluate(page, forge), '["refusal",1]');
-  assert.deepEqual(senders, []);
+    for (const detail of ['["title","forged"]', '["call",1,"echo",[],[]]']) {
+      node.dispatchEvent(new CustomEvent('up', { detail }));
+    }
+  }`;
+  await evaluate(page, forge);
+  await evaluate(page, `document.title = 'last'`);
+  await until(() => page.title === 'last');
+  assert.deepEqual([titles, senders], [['last'], []]);
   page.close();
 });
 

@@ -10,7 +10,7 @@ import { LIMITS, MainEnd, PAGE_END } from './link.ts';
 /** The world and the binding of the layer's own script in every frame. No page sees either. */
 export const WORLD = 'shell';
 export const BINDING = 'tellShell';
-export const WORLD_SCRIPT = `{ ${PAGE_END}\n${readFileSync(new URL('./world.page.js', import.meta.url), 'utf8')} }`;
+const WORLD_SOURCE = readFileSync(new URL('./world.page.js', import.meta.url), 'utf8');
 const BRIDGE = readFileSync(new URL('./bridge.page.js', import.meta.url), 'utf8');
 
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
@@ -121,6 +121,11 @@ export class PageBridge {
     };
     return this.#protocol.send('Runtime.callFunctionOn', command, this.#target.sessionId);
   }
+}
+
+/** The layer's own script for the frames of one page. */
+export function worldScript(hasBridge: boolean): string {
+  return `{ const HAS_BRIDGE = ${hasBridge};\n${PAGE_END}\n${WORLD_SOURCE} }`;
 }
 
 /** The program's own script in the page's world, ready to run before any other. Throws when it does not parse. */

@@ -23,7 +23,7 @@
   };
   navigation.addEventListener('navigate', askToLeave);
   if (window === top) {
-    addEventListener('shell-bridge', meet, { once: true, capture: true });
+    if (HAS_BRIDGE) addEventListener('shell-bridge', meet, { once: true, capture: true });
     addEventListener('DOMContentLoaded', watchTitle);
   }
 
@@ -36,7 +36,9 @@
     const isHeld = sameDocument || known.test(url) || event.downloadRequest !== null;
     if (isHeld || !event.isTrusted || !event.cancelable || !globalThis.tellShell) return;
     event.preventDefault();
-    globalThis.tellShell(JSON.stringify(node ? { leaveFor: url } : { outside: url }));
+    if (node) globalThis.tellShell(JSON.stringify({ leaveFor: url }));
+    // Of a site's own wishes, which may come without end, main need not hear.
+    else if (navigator.userActivation.isActive) globalThis.tellShell(JSON.stringify({ outside: url }));
   }
 
   /** As much as a browser shows. */

@@ -2,7 +2,7 @@ import { Emitter } from '../../emitter.ts';
 import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, ViewOptions } from '../../types.ts';
 import { ChromiumIpc } from '../bridge/ipc.ts';
 import { messageText } from '../bridge/link.ts';
-import { BINDING, bridgeSource, PageBridge, WORLD, WORLD_SCRIPT } from '../bridge/page-bridge.ts';
+import { BINDING, bridgeSource, PageBridge, WORLD, worldScript } from '../bridge/page-bridge.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { openExternal } from '../desktop/external.ts';
 import { ChromiumDebugger } from './debugger.ts';
@@ -272,7 +272,7 @@ export class ChromiumPage implements Page {
       mayPrint: !bridge, // the program's own pages are no documents
       client: this.debugger,
     });
-    // A page without a bridge could pretend to have one, so it reaches no channel at all.
+    // Without a bridge it reaches no channel, even if it has taken over its own process.
     const reachable = bridge ? ipc : new ChromiumIpc(ipc.gate);
     this.#bridge = new PageBridge(this.#protocol, reachable, target, {
       sender: (frame) => ({ page: this, frame }),
@@ -313,7 +313,7 @@ export class ChromiumPage implements Page {
         send('Page.enable'),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: PRINT_SCRIPT }),
-        send('Page.addScriptToEvaluateOnNewDocument', { source: WORLD_SCRIPT, worldName: WORLD }),
+        send('Page.addScriptToEvaluateOnNewDocument', { source: worldScript(this.#hasBridge), worldName: WORLD }),
         this.#place.watchKeys(sessionId),
       );
     }
