@@ -1,7 +1,7 @@
 import { createContext, runInContext } from 'node:vm';
 import { ChromiumIpc } from '../src/shell/chromium/bridge/ipc.ts';
 import { messageText } from '../src/shell/chromium/bridge/link.ts';
-import { BINDING, bridgeSource, PageBridge, WORLD_SCRIPT } from '../src/shell/chromium/bridge/page-bridge.ts';
+import { BINDING, bridgeSource, PageBridge, worldScript } from '../src/shell/chromium/bridge/page-bridge.ts';
 import type { Protocol } from '../src/shell/chromium/contract.ts';
 import { Emitter } from '../src/shell/emitter.ts';
 import type { Message, Page, PageEvents } from '../src/shell/types.ts';
@@ -67,7 +67,7 @@ export class SimulatedPage {
     };
     const world = createContext({ ...shared, navigation: new EventTarget(), [BINDING]: tell });
     this.#document = { contextId, world };
-    runInContext(`globalThis.window = globalThis.top = globalThis; ${WORLD_SCRIPT}`, world);
+    runInContext(`globalThis.window = globalThis.top = globalThis; ${worldScript(true)}`, world);
 
     const meeting = class extends Event {
       readonly relatedTarget = { shadowRoot: root };

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
+import type { TabManager } from '../capabilities/browser/index.ts';
 import type { WorkspaceService } from '../capabilities/workspace/index.ts';
-import { workspaceBrowserCallbacks } from './workspace-browser.ts';
+import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
 
 test('a page that a workspace tab opens is selected in its workspace', async () => {
   const selected = Promise.withResolvers<unknown>();
@@ -36,6 +37,14 @@ test('a workspace hears once of changes that follow each other closely, and of n
   onTabChanged('tab_1');
   t.mock.timers.tick(1_000);
   assert.deepEqual(heard, ['tab_2 closed', 'tab_1 changed', 'tab_1 changed']);
+});
+
+test('a workspace hears no more of an address than a user could read', () => {
+  const url = `https://example.com/${'x'.repeat(2_000_000)}`;
+  const tab = { url, title: url, view: { page: { isLoading: false } } };
+  const info = workspaceTabs({ getTab: () => tab } as unknown as TabManager).info('tab_1');
+  const shown = url.slice(0, 32_768);
+  assert.deepEqual(info, { url: shown, title: shown, loading: false });
 });
 
 test('until there are workspaces, the browser keeps its pages', () => {

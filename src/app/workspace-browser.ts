@@ -6,6 +6,8 @@ const log = createLogger('workspace-browser');
 
 /** Every change that a workspace hears of is stored, and a page may change its title all the time. */
 const CHANGE_PAUSE_MS = 100;
+/** As much as a browser shows. An address may have two million characters, and drawing them would stop the interface. */
+const SHOWN_LENGTH = 32_768;
 
 type PageOwner = Pick<WorkspaceService, 'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'openPage' | 'select'>;
 
@@ -16,7 +18,9 @@ export function workspaceTabs(tabs: TabManager): TabPort {
     close: (tabId) => void tabs.closeTab(tabId),
     info(tabId) {
       const tab = tabs.getTab(tabId);
-      return tab ? { url: tab.url, title: tab.title, loading: tab.view.page.isLoading } : null;
+      if (!tab) return null;
+      const shown = (text: string) => text.slice(0, SHOWN_LENGTH);
+      return { url: shown(tab.url), title: shown(tab.title), loading: tab.view.page.isLoading };
     },
   };
 }
