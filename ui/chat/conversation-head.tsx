@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
 import { Badge, IconButton } from '../kit/index.ts';
 import { ShellLayoutStore, setChatFocus, showWorkspace, usePane } from '../shell/layout-store.ts';
+import { counted } from './counted.ts';
 import { countHiddenDetails } from './hidden-details.ts';
 
 interface ConversationHeadProps {
@@ -31,11 +32,7 @@ export function ConversationHead(props: ConversationHeadProps) {
           {title}
         </h1>
       )}
-      {hidden > 0 && (
-        <Badge className="hidden-count">
-          {hidden} {hidden === 1 ? 'detail hidden' : 'details hidden'}
-        </Badge>
-      )}
+      {hidden > 0 && <Badge className="hidden-count">{counted(hidden, 'detail')} hidden</Badge>}
       <span className="space" />
       {workspaceKey && pane.collapsed && !isMaximised && (
         <IconButton label="Open workspace" icon={<PanelRightOpen />} onClick={() => showWorkspace(workspaceKey)} />

@@ -2,7 +2,9 @@ import { Check, CircleAlert, Globe } from 'lucide-react';
 import { useState } from 'react';
 import type { WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
 import type { ChatToolRow, MessageView } from '../../src/shared/sdk/index.ts';
+import { parseWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
 import { useConversation } from '../chat/conversations.ts';
+import { counted } from '../chat/counted.ts';
 import { countHiddenDetails } from '../chat/hidden-details.ts';
 import { PrivateText } from '../chat/private-text.tsx';
 import { textFragmentLink, validatedCitations } from '../chat/sources/citations.ts';
@@ -36,7 +38,7 @@ export function TasksView({
 }) {
   const { workspaceKey } = snapshot;
   const [picker, setPicker] = useState<'app' | 'file' | null>(null);
-  const { status, view } = useConversation(workspaceKey.slice('chat/'.length));
+  const { status, view } = useConversation(parseWorkspaceKey(workspaceKey).item);
   const messages = view?.messages ?? [];
 
   if (picker === 'app') return <MiniAppPicker onOpen={onApp} onBack={() => setPicker(null)} />;
@@ -190,9 +192,7 @@ function AboutYou({ workspaceKey, messages }: { workspaceKey: string; messages: 
       <p className="small muted">
         <PrivateText text={text} />
       </p>
-      {hidden > 0 && (
-        <Badge className="hidden-count">{`${hidden} ${hidden === 1 ? 'detail' : 'details'} hidden`}</Badge>
-      )}
+      {hidden > 0 && <Badge className="hidden-count">{`${counted(hidden, 'detail')} hidden`}</Badge>}
     </section>
   );
 }

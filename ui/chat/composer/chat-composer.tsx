@@ -5,6 +5,7 @@ import { useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.ts';
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
+import { chatWorkspaceKey } from '../../../src/shared/workspace-contracts.ts';
 import { callPlatform } from '../../bridge/calls.ts';
 import { Button, IconButton, ignoreDoubleClick, Toast } from '../../kit/index.ts';
 import { copyFileToDisk } from '../../workspace/copy-file.ts';
@@ -290,7 +291,7 @@ function useDraftText(view: ConversationView | undefined) {
   const state = useState('');
   const [, setText] = state;
   const draft = useStore(WorkspaceFileSelection, (it) => it.draft);
-  const isOwn = view !== undefined && draft?.key === `chat/${view.id}`;
+  const isOwn = view !== undefined && draft?.key === chatWorkspaceKey(view.id);
   useEffect(() => {
     if (!isOwn) return;
     setText(draft.text);

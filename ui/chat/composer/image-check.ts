@@ -1,4 +1,5 @@
 import type { ImageCheckResult } from '../../../src/shared/platform-contracts/image-check.ts';
+import { counted } from '../counted.ts';
 
 const NOTHING_FOUND = { hiddenText: 0, hiddenFaces: 0, facesChecked: false };
 export const IMAGE_CHECK_CHECKING: ImageCheckResult = { state: 'checking', ...NOTHING_FOUND };
@@ -14,8 +15,7 @@ export function imageCheckLabel({ state, reason, hiddenText, hiddenFaces }: Imag
   if (state === 'checking') return { text: 'Checking image…', tone: 'checking' };
   if (state === 'ready') {
     const hidden = hiddenText + hiddenFaces;
-    const count = hidden === 1 ? '1 detail hidden' : `${hidden} details hidden`;
-    return { text: hidden ? count : 'Nothing private found', tone: 'ok' };
+    return { text: hidden ? `${counted(hidden, 'detail')} hidden` : 'Nothing private found', tone: 'ok' };
   }
   const text =
     reason === 'too_large'

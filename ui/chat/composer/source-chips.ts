@@ -1,4 +1,5 @@
 import { type AttachedFile, attachmentLine } from '../../../src/shared/chat/attachments.ts';
+import { counted } from '../counted.ts';
 
 /** What the user points the AI at with the next message. */
 export type SourceChip =
@@ -16,9 +17,9 @@ export function chipKey(chip: SourceChip): string {
 export function chipLabel(chip: SourceChip): string {
   switch (chip.kind) {
     case 'tabs':
-      return chip.tabs.length === 1 ? '1 workspace tab' : `${chip.tabs.length} workspace tabs`;
+      return counted(chip.tabs.length, 'workspace tab');
     case 'profile':
-      return `Profile · ${chip.fields.length === 1 ? '1 detail' : `${chip.fields.length} details`}`;
+      return `Profile · ${counted(chip.fields.length, 'detail')}`;
     case 'web':
       return 'Web search';
     case 'app':

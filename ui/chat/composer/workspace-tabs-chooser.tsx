@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Button } from '../../kit/index.ts';
 import type { WorkspaceTab } from '../../workspace/pane-tabs.ts';
 import { TAB_KIND_ICONS } from '../../workspace/tab-kind-icons.ts';
+import { counted } from '../counted.ts';
 import { ChooserHead, ChooserRow, toggled } from './chooser.tsx';
 import type { SourceChip } from './source-chips.ts';
 
@@ -44,7 +45,7 @@ export function WorkspaceTabsChooser({ tabs, chosenIds, onBack, onChip }: Worksp
           })
         }
       >
-        Attach {chosen.length} {chosen.length === 1 ? 'tab' : 'tabs'}
+        Attach {counted(chosen.length, 'tab')}
       </Button>
     </>
   );

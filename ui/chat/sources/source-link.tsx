@@ -82,7 +82,7 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
       const resourceId = await workspaceStore.openPage(key, address, null);
       await workspaceStore.selectResource(key, resourceId); // a page that was open already stays in the background
       if (workspaceStore.getSnapshot().snapshot?.workspaceKey !== key) return;
-      showPage(key);
+      uncoverPage(key);
       onOpen?.();
     } catch {
       setFailed(true);
@@ -96,7 +96,7 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
 }
 
 /** Makes room for the selected page in the pane, in front of everything that is no resource. */
-function showPage(key: string): void {
+function uncoverPage(key: string): void {
   closeToolInspection();
   closeNewTab();
   clearWorkspaceApp();

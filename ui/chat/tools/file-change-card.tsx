@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import { Button } from '../../kit/index.ts';
+import { counted } from '../counted.ts';
 import { inPlace } from '../in-place.tsx';
-import { counted } from './counted.ts';
 import { type FileChange, fileChangeKey, lineDiff } from './file-changes.ts';
 import { FileUndoStore, type UndoAction, undo } from './file-undo-store.ts';
 import { ScrollingText } from './recorded-text.tsx';

@@ -1,6 +1,6 @@
+import { counted } from '../counted.ts';
 import { PrivateText } from '../private-text.tsx';
 import { countTextLines } from './count-text-lines.ts';
-import { counted } from './counted.ts';
 import type { FileRead } from './parsers.ts';
 import { RecordedReplyPrivacyNote } from './recorded-reply-privacy-note.tsx';
 import { RecordedText } from './recorded-text.tsx';

@@ -1,5 +1,5 @@
+import { counted } from '../counted.ts';
 import { countHiddenDetails } from '../hidden-details.ts';
-import { counted } from './counted.ts';
 
 export function RecordedReplyPrivacyNote({ texts }: { texts: string[] }) {
   const hidden = countHiddenDetails(texts);

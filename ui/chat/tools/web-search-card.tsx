@@ -1,7 +1,7 @@
 import type { WebSearchResult } from '../../../src/shared/chat/search.ts';
+import { counted } from '../counted.ts';
 import { PrivateText } from '../private-text.tsx';
 import { SourceLink } from '../sources/source-link.tsx';
-import { counted } from './counted.ts';
 
 const UNREADABLE = 'The search page could not be read. It may have changed or require a human check.';
 
