@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 /** What the three encrypted files cost a start: the first one, and one with 200 MB of data. */
-export async function benchDatabases(): Promise<void> {
+async function benchDatabases(): Promise<void> {
   process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
   const { openDatabases } = await import('../../src/app/schema/testing.ts');
   const userData = mkdtempSync(join(tmpdir(), 'zivra-bench-'));

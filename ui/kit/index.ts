@@ -1,8 +1,6 @@
 export { Badge, type BadgeTone } from './badge.tsx';
 export { Button } from './button.tsx';
 export {
-  type ButtonSize,
-  type ButtonVariant,
   buttonClass,
   classNames,
   dialogPanelClass,
@@ -24,9 +22,9 @@ export {
   useReducedMotion,
 } from './motion.tsx';
 export { SectionCard } from './section-card.tsx';
-export { SegmentedControl, type SegmentedOption } from './segmented-control.tsx';
+export { SegmentedControl } from './segmented-control.tsx';
 export { Spinner } from './spinner.tsx';
 export { type Status, StatusDot } from './status-dot.tsx';
 export { Switch } from './switch.tsx';
-export { TOAST_TYPE_STYLES, Toast, type ToastType, ToastView } from './toast.tsx';
+export { TOAST_TYPE_STYLES, Toast, ToastView } from './toast.tsx';
 export { Wordmark } from './wordmark.tsx';

@@ -15,7 +15,7 @@ export interface FilePreview {
   mark: string;
 }
 
-export const BYTE_ORDER_MARK = '\uFEFF';
+const BYTE_ORDER_MARK = '\uFEFF';
 
 /** Reads the first 64 KiB of a file on the virtual disk, or all of an image. */
 export async function readVirtualFilePreview(path: string): Promise<FilePreview> {

@@ -1,10 +1,8 @@
 export { BROWSER_CONNECTION, BROWSER_CONNECTOR } from './connector.ts';
-export type { AgentHolds } from './internal/agent-holds.ts';
-export type { BridgeConfig } from './internal/browser-bridge.ts';
 export { buildBrowserBridge } from './internal/browser-bridge.ts';
 export type { DebuggerBridge } from './internal/cdp/debugger-bridge.ts';
 export { BrowserHostRegistry } from './internal/host-registry.ts';
 export type { BrowserInstallDeps, InstalledBrowser } from './internal/install.ts';
 export { install } from './internal/install.ts';
 export { withTabBridge } from './internal/tab-bridge.ts';
-export type { OpenedTab, TabInfo, TabManager, TabOptions } from './internal/tab-manager.ts';
+export type { TabInfo, TabManager } from './internal/tab-manager.ts';

@@ -1,2 +1,2 @@
 export { CLIPBOARD_CONNECTION, CLIPBOARD_CONNECTOR } from './connector.ts';
-export { type ClipboardPort, install } from './internal/install.ts';
+export { install } from './internal/install.ts';

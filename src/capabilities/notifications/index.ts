@@ -1,3 +1,3 @@
 export { NOTIFICATIONS_CONNECTION, NOTIFICATIONS_CONNECTOR } from './connector.ts';
 export { install } from './internal/install.ts';
-export type { Alert, DesktopNotificationPort } from './internal/notifications.ts';
+export type { DesktopNotificationPort } from './internal/notifications.ts';

@@ -3,7 +3,6 @@ export type {
   ApprovalOutcome,
   ApprovalRequest,
   CallApprovalPrompt,
-  QuestionOutcome,
   QuestionRequest,
   RunInteractions,
 } from './internal/interaction-service.ts';

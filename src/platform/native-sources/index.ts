@@ -1,3 +1,3 @@
-export { type InstalledNativeSources, install } from './internal/install.ts';
+export { install } from './internal/install.ts';
 export type { NativePermission, NativeReadOperation, NativeSource } from './internal/native-source.ts';
 export type { NativeSources } from './internal/native-sources.ts';

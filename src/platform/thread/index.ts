@@ -1,1 +1,1 @@
-export { doJobs, type Jobs, WorkThread } from './internal/work-thread.ts';
+export { doJobs, WorkThread } from './internal/work-thread.ts';

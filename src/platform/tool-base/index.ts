@@ -1,5 +1,5 @@
 export { callRequestKey } from './internal/call-request-key.ts';
-export { type AcquiredRun, CapabilityHarnessTool, type ToolPrivacy } from './internal/capability-harness-tool.ts';
+export { type AcquiredRun, CapabilityHarnessTool } from './internal/capability-harness-tool.ts';
 export { MaskedImagePolicy, markMasked as attestCheckedImage } from './internal/masked-images.ts';
 export type { ImagePart, ModelTool, TextPart, ToolResult } from './internal/model-tool.ts';
 export { NoRuntimeError } from './internal/no-runtime-error.ts';

@@ -1,3 +1,2 @@
 export { install } from './internal/install.ts';
 export { evaluateReleasePreflight, formatPreflightReport } from './internal/release-preflight.ts';
-export type { AutoUpdater } from './internal/updater.ts';

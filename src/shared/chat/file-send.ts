@@ -13,7 +13,6 @@ export const fileSendArgs = closed({
   requestKey: LowerUuid,
   phoneId: Type.Optional(orNull(phoneId)),
 });
-export type FileSendArgs = Static<typeof fileSendArgs>;
 
 const problem = oneOf(
   'unpaired',
@@ -46,10 +45,8 @@ export const fileSendView = closed({
 export type FileSendView = Static<typeof fileSendView>;
 
 export const fileWatchArgs = closed({ conversationId: LowerUuid, requestId: LowerUuid });
-export type FileWatchArgs = Static<typeof fileWatchArgs>;
 
 export const fileWatchResult = closed({ file: orNull(fileSendView) });
 export type FileWatchResult = Static<typeof fileWatchResult>;
 
 export const fileRetryArgs = closed({ ...fileWatchArgs.properties, phoneId: Type.Optional(orNull(phoneId)) });
-export type FileRetryArgs = Static<typeof fileRetryArgs>;

@@ -15,7 +15,7 @@ export const AccountSummary = closed({
 });
 export type AccountSummary = Static<typeof AccountSummary>;
 
-export const AccountProvider = closed({
+const AccountProvider = closed({
   id: Slug,
   name: Label,
   connectorIds: Type.Array(Slug, { minItems: 1, maxItems: 32 }),

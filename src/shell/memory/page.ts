@@ -239,7 +239,7 @@ export class MemoryPage implements Page {
   }
 }
 
-export class MemoryDebugger implements PageDebugger {
+class MemoryDebugger implements PageDebugger {
   readonly commands: { method: string; params: Record<string, unknown>; sessionId?: string }[] = [];
   readonly events = new Emitter<{
     message: { method: string; params: Record<string, unknown>; sessionId?: string };

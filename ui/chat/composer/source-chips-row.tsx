@@ -3,7 +3,7 @@ import { Badge } from '../../kit/index.ts';
 import { RemoveButton } from './attachment-tiles.tsx';
 import { chipKey, chipLabel, hiddenCount, type SourceChip } from './source-chips.ts';
 
-export const SOURCE_ICONS: Record<SourceChip['kind'], LucideIcon> = {
+const SOURCE_ICONS: Record<SourceChip['kind'], LucideIcon> = {
   tabs: LayoutPanelLeft,
   profile: UserRound,
   web: Globe,

@@ -54,7 +54,7 @@ const entry = entryFactory<PlatformEntries>();
 const owner = 'native-sources';
 
 /** For the user's own screen alone, so that no app can make the system ask for anything. */
-export function nativeSourceEntries(service: NativeSources): Entry[] {
+function nativeSourceEntries(service: NativeSources): Entry[] {
   return [
     entry('nativeSources.state', {
       ...nativeSourcesContracts['nativeSources.state'],

@@ -53,7 +53,7 @@ interface PageRoad {
 }
 
 /** Its text is part of the layer's script in every page, so it uses nothing but what `PAGE_END` names. */
-export class PageEnd {
+class PageEnd {
   readonly #road: PageRoad;
   #connection = 0;
   #isOpen = false;

@@ -9,7 +9,7 @@ export function createChannel(): [ChannelPort, ChannelPort] {
   return [one, other];
 }
 
-export class ChannelPort implements Port {
+class ChannelPort implements Port {
   readonly #events = new Emitter<{ message: Message; close: undefined }>();
   readonly on = this.#events.on.bind(this.#events);
   #other: ChannelPort | null = null;
