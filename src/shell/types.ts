@@ -194,17 +194,18 @@ export interface Rectangle {
   height: number;
 }
 
-export interface AppWindow
-  extends Events<{
-    resize: undefined;
-    focus: undefined;
-    blur: undefined;
-    /** The user or `close()` asks. `destroy()` does not. */
-    close: Refusable;
-    closed: undefined;
-    enterFullScreen: undefined;
-    leaveFullScreen: undefined;
-  }> {
+export interface WindowEvents {
+  resize: undefined;
+  focus: undefined;
+  blur: undefined;
+  /** The user or `close()` asks. `destroy()` does not. */
+  close: Refusable;
+  closed: undefined;
+  enterFullScreen: undefined;
+  leaveFullScreen: undefined;
+}
+
+export interface AppWindow extends Events<WindowEvents> {
   readonly isDestroyed: boolean;
   readonly isVisible: boolean;
   readonly isFullScreen: boolean;

@@ -1,20 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import { Emitter } from '../emitter.ts';
-import type { AppWindow, Rectangle, Refusable, View, WindowOptions } from '../types.ts';
+import type { AppWindow, Rectangle, View, WindowEvents, WindowOptions } from '../types.ts';
 import type { MemoryPage } from './page.ts';
 
 export class MemoryWindow implements AppWindow {
   readonly options: WindowOptions;
   /** `emit` and `ask` play what happens to the window; `close()` is also what its close button does. */
-  readonly events = new Emitter<{
-    resize: undefined;
-    focus: undefined;
-    blur: undefined;
-    close: Refusable;
-    closed: undefined;
-    enterFullScreen: undefined;
-    leaveFullScreen: undefined;
-  }>();
+  readonly events = new Emitter<WindowEvents>();
   readonly on = this.events.on.bind(this.events);
   isDestroyed = false;
   isVisible = true;

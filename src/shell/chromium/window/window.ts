@@ -1,22 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Emitter } from '../../emitter.ts';
-import type { AppWindow, Refusable, View, WindowOptions } from '../../types.ts';
+import type { AppWindow, View, WindowEvents, WindowOptions } from '../../types.ts';
 import type { Engine } from '../engine/engine.ts';
 import type { Size } from '../engine/host-page.ts';
 import type { ChromiumView } from './view.ts';
 
 /** The engine does not tell when a minimized window comes back. */
 const LOOK_AGAIN_MS = 300;
-
-interface WindowEvents {
-  resize: undefined;
-  focus: undefined;
-  blur: undefined;
-  close: Refusable;
-  closed: undefined;
-  enterFullScreen: undefined;
-  leaveFullScreen: undefined;
-}
 
 /** The engine has opened the window already; this shows it what the program wants. */
 export class ChromiumWindow implements AppWindow {
