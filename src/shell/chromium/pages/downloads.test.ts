@@ -61,6 +61,8 @@ test("a seen page saves in the user's folder and says so; without a click it has
   await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
   await says('report.txt is in your Downloads folder.');
   assert.equal(statSync(join(folder, 'report.txt')).ino, arrived.id, 'moved, not copied');
+  await evaluate(view.page, `isOld = true, location.reload(), 0`);
+  await until(() => evaluate(view.page, `document.links.length > 0 && !globalThis.isOld`));
   await evaluate(view.page, `location = '/report', 0`);
   await says('wants to save several files on this computer.');
   view.setVisible(false); // refuses it

@@ -23,12 +23,18 @@ export interface DownloadsParts {
  */
 export class Downloads {
   readonly #parts: DownloadsParts;
-  /** Whether the document that is shown has had its one download without a touch, and what the user says to more. */
+  /** Whether the page has had its one download without a touch. */
   #hasSaved = false;
+  /** What the user says to more from the document that is shown. */
   #maySaveMore: Promise<boolean> | null = null;
 
   constructor(parts: DownloadsParts) {
     this.#parts = parts;
+  }
+
+  /** For a page to which the program goes. One that goes on by itself, or loads itself anew, has had its download. */
+  allowOne(): void {
+    this.#hasSaved = false;
   }
 
   async allows(url: string): Promise<boolean> {
@@ -44,10 +50,7 @@ export class Downloads {
   // biome-ignore lint/suspicious/noExplicitAny: as above
   handle(method: string, params: any): void {
     if (method === 'Page.downloadWillBegin') void this.#follow(params.guid, basename(params.suggestedFilename));
-    if (method === 'Page.frameNavigated' && !params.frame.parentId) {
-      this.#hasSaved = false;
-      this.#maySaveMore = null;
-    }
+    if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#maySaveMore = null;
   }
 
   async #askForMore(url: string): Promise<boolean> {

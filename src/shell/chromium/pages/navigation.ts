@@ -122,9 +122,14 @@ export class Navigation {
     });
   }
 
+  /** Whether the program wants this document next. */
+  isOwnGoal(engineUrl: string): boolean {
+    return this.#ownGoal !== null && withoutFragment(this.#ownGoal.url) === withoutFragment(engineUrl);
+  }
+
   /** Whether the program wants this document, which is shown already, once more. */
   isReload(engineUrl: string): boolean {
-    return this.#isOwnGoal(engineUrl) && Boolean(this.#ownGoal?.isReload);
+    return this.isOwnGoal(engineUrl) && Boolean(this.#ownGoal?.isReload);
   }
 
   /** The user keeps a frame where it is, though the program may want it elsewhere. */
@@ -268,12 +273,8 @@ export class Navigation {
     return null;
   }
 
-  #isOwnGoal(engineUrl: string): boolean {
-    return this.#ownGoal !== null && withoutFragment(this.#ownGoal.url) === withoutFragment(engineUrl);
-  }
-
   #takeOwnGoal(engineUrl: string): boolean {
-    const isOwn = this.#isOwnGoal(engineUrl);
+    const isOwn = this.isOwnGoal(engineUrl);
     if (isOwn) this.#ownGoal = null;
     return isOwn;
   }

@@ -458,6 +458,7 @@ export class ChromiumPage implements Page {
     const url = fromEngine(request.url);
     const isPrivate = privateScheme(url) !== null;
     const isMainDocument = resourceType === 'Document' && frameId === (await this.#target).targetId;
+    if (isMainDocument && this.#navigation!.isOwnGoal(request.url)) this.#downloads.allowOne();
     if (resourceType === 'Document') {
       const isRepeated = isMainDocument && request.method === 'POST' && this.#navigation!.isReload(request.url);
       const mayLeave = await this.#dialogs!.mayLeave(frameId, isMainDocument);
