@@ -70,6 +70,14 @@ test('a killed engine ends the program, which says so', async () => {
   await app.stop();
 });
 
+test('the user interface comes back when its process has crashed', async () => {
+  await using app = await startApp({ mode: 'start' });
+  const ui = await app.view('app://local/');
+  await ui.waitFor('globalThis.isOld = Boolean(document.querySelector("h1"))');
+  ui.send('Page.crash').catch(() => {}); // nobody is left to answer
+  await ui.waitFor('!globalThis.isOld && document.querySelector("h1")');
+});
+
 const failures: { name: string; env: Record<string, string>; says: RegExp }[] = [
   { name: 'no engine', env: { ZIVRA_CHROMIUM: '/nowhere/chromium' }, says: /ZIVRA_CHROMIUM names \/nowhere\/chromium/ },
   { name: 'something else than an engine', env: { ZIVRA_CHROMIUM: 'true' }, says: /Chromium/ },

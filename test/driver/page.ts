@@ -61,7 +61,10 @@ export class DrivenPage {
       const outcome = await Promise.race([this.evaluate<Result>(source), late]).catch((error: Error) => error);
       if (outcome && !(outcome instanceof Error)) return outcome;
       if (Date.now() > deadline) {
-        const text = await this.evaluate('location.href + "\\n" + document.body?.innerText').catch(String);
+        const text = await Promise.race([
+          this.evaluate('location.href + "\\n" + document.body?.innerText'),
+          late,
+        ]).catch(String);
         throw new Error(`not true within ${limitMs} ms: ${expression}\n${outcome || ''}\nThe page shows: ${text}`);
       }
       await sleep(20);

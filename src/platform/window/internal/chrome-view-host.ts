@@ -30,6 +30,7 @@ export class ChromeViewHost {
       bridgeArguments: opts.testMode && !shell.app.isPackaged ? ['--zivra-test-mode'] : [],
     });
     lockPageToUi(this.page, 'chrome-view', opts);
+    this.page.on('rendererGone', () => this.page.reload()); // the user has no other way back to it
     window.addView(this.view);
     this.railOverlay = new RailOverlayHost(shell, window, this.page, opts);
     this.applyBoundsFromWindow();
