@@ -8,7 +8,14 @@ export type {
   RemoteBinding,
   SandboxCallerKind,
 } from './internal/entry.ts';
-export { AnyObject, callingApp, EmptyArgs, entryFactory, requireUserInterface } from './internal/entry.ts';
+export {
+  AnyObject,
+  callingApp,
+  EmptyArgs,
+  entryFactory,
+  isLiveCaller,
+  requireUserInterface,
+} from './internal/entry.ts';
 export type { EntryErrorCode } from './internal/entry-error.ts';
 export { EntryError } from './internal/entry-error.ts';
 export type { RegistrationHandle, RegistryChange } from './internal/entry-registry.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AccessService } from '../../../platform/access/index.ts';
-import type { EntryCaller } from '../../../platform/registry/index.ts';
+import { type EntryCaller, isLiveCaller } from '../../../platform/registry/index.ts';
 import type { Page } from '../../../shell/types.ts';
 import { BROWSER_CONNECTION } from '../connector.ts';
 import type { TabManager } from './tab-manager.ts';
@@ -27,6 +27,5 @@ export function openAppTab(tabs: TabManager, purpose: string): AppTab {
 /** Whether the app may still do this in the browser, and whoever calls for it is still there. */
 export function mayUseBrowser(access: AccessService, caller: EntryCaller, action: string): boolean {
   if (caller.kind === 'phone' || !caller.appId) return false;
-  const isLive = caller.kind === 'ui' || caller.isLive();
-  return isLive && access.check(caller.appId, BROWSER_CONNECTION.id, action) !== 'off';
+  return isLiveCaller(caller) && access.check(caller.appId, BROWSER_CONNECTION.id, action) !== 'off';
 }

@@ -5,11 +5,13 @@ import { type CapEntries, capContracts, IdText, RequestKey } from '../../../shar
 import { closed } from '../../../shared/sdk/schemas.ts';
 import {
   AnyObject,
+  callingApp,
   EmptyArgs,
   type Entry,
   type EntryCaller,
   EntryError,
   entryFactory,
+  isLiveCaller,
   requireUserInterface,
 } from '../../registry/index.ts';
 import type { AccessService } from './access-service.ts';
@@ -84,7 +86,7 @@ export function accessCapEntries(access: AccessService): Entry[] {
 
 /** What the calling app may use already. Nothing here ever asks the user. */
 function allowedResources(access: AccessService, actionId: string, limit: number, caller: EntryCaller) {
-  const appId = callingApp(caller);
+  const appId = requireLiveApp(caller);
   const none = { resources: [], complete: true };
   const registered = access.action(actionId);
   if (!registered || !access.available(appId)) return none;
@@ -93,7 +95,7 @@ function allowedResources(access: AccessService, actionId: string, limit: number
   const resources = [];
   let complete = candidates.length <= MAX_CANDIDATES;
   for (const { id, connectorId, name, isDefault } of candidates.slice(0, MAX_CANDIDATES)) {
-    callingApp(caller);
+    requireLiveApp(caller);
     if (access.check(appId, id, actionId) !== 'allow') continue;
     if (resources.length === limit) {
       complete = false;
@@ -101,13 +103,11 @@ function allowedResources(access: AccessService, actionId: string, limit: number
     }
     resources.push({ id, connectorId, name, isDefault });
   }
-  callingApp(caller);
+  requireLiveApp(caller);
   return access.available(appId) ? { resources, complete } : none;
 }
 
-function callingApp(caller: EntryCaller): string {
-  if (caller.kind === 'phone' || !caller.appId || (caller.kind !== 'ui' && !caller.isLive())) {
-    throw new EntryError('unauthorized');
-  }
-  return caller.appId;
+function requireLiveApp(caller: EntryCaller): string {
+  if (!isLiveCaller(caller)) throw new EntryError('unauthorized');
+  return callingApp(caller);
 }

@@ -107,6 +107,11 @@ export function callingApp(caller: EntryCaller): string {
   return caller.appId;
 }
 
+/** Whether the app's view or run that calls is still there. The user interface always is; no phone counts. */
+export function isLiveCaller(caller: EntryCaller): boolean {
+  return caller.kind === 'ui' || (caller.kind !== 'phone' && caller.isLive());
+}
+
 /** For entries that serve the desktop's user interface alone, not the apps in it. */
 export function requireUserInterface(caller: EntryCaller): void {
   if (caller.kind !== 'ui' || caller.appId !== null) throw new EntryError('unauthorized');

@@ -1,5 +1,5 @@
 import type { AccessService } from '../../../access/index.ts';
-import type { Entry, EntryCaller, EntryRegistry } from '../../../registry/index.ts';
+import { type Entry, type EntryCaller, type EntryRegistry, isLiveCaller } from '../../../registry/index.ts';
 import type { CallInvocations, InvocationLease } from './call-invocations.ts';
 
 /** What a confirmation shows, for an action whose level is Ask. */
@@ -92,8 +92,4 @@ export async function admitCapability(
   } finally {
     if (!isHandedOver) lease?.close();
   }
-}
-
-export function isLiveCaller(caller: EntryCaller): boolean {
-  return caller.kind === 'ui' || (caller.kind !== 'phone' && caller.isLive());
 }

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { BridgeRequest, RefusalCode, ResultEnvelope, StreamEvent } from '../../../../shared/bridge/messages.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { AccessService } from '../../../access/index.ts';
-import { type Entry, type EntryCaller, EntryError, type EntryRegistry } from '../../../registry/index.ts';
-import { admitCapability, type Confirm, isLiveCaller } from './admission.ts';
+import { type Entry, type EntryCaller, EntryError, type EntryRegistry, isLiveCaller } from '../../../registry/index.ts';
+import { admitCapability, type Confirm } from './admission.ts';
 import { CallInvocations, holds, type InvocationLease } from './call-invocations.ts';
 import {
   type BridgeStream,
