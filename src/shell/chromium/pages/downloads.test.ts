@@ -52,7 +52,9 @@ async function click(): Promise<void> {
 const says = (text: string) => until(async () => String(await inHost('document.body.innerText')).includes(text));
 
 test('a page that nobody sees saves nothing', async () => {
+  const asked = new Promise<void>((resolve) => shell.host.on('permissionRequested', () => resolve()));
   await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
+  await asked; // the load may end before
   assert.deepEqual(kept(), []);
 });
 
