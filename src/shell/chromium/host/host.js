@@ -38,6 +38,7 @@ globalThis.host = {
     const view = document.createElement('controlledframe');
     view.id = id;
     view.partition = partition;
+    view.tabIndex = -1; // said aloud, or the Tab key finds the page in it
     if (transparent) view.allowtransparency = true;
     if (userAgent) view.setUserAgentOverride(userAgent);
     view.src = address;

@@ -31,6 +31,7 @@
   /** Called by main. It stays closed while a caught key is on its way, so that none is overtaken. */
   globalThis.openKeyGuard = (known) => {
     isOpen = known === caught;
+    if (window === top && !document.hasFocus()) window.focus(); // the Tab key had left the page, and keys would be lost
     if (wasAway) regainInputMethod();
     wasAway = false;
   };

@@ -184,3 +184,15 @@ test('the Tab key leads from view to view and round', { skip }, async () => {
     });
   }
 });
+
+test('the Tab key passes the pages that nobody sees, and no key is lost on its way round', { skip }, async () => {
+  const view = await open();
+  const unseen = shell.openPage();
+  await unseen.load(`${shell.site}/field`);
+  await click(view);
+  await display.input('key', 'Tab');
+  await until(() => evaluate(view.page, 'document.activeElement === document.body && document.hasFocus()'));
+  await display.input('key', 'Tab', 'key', 'x');
+  await typedIs(view.page, 'x');
+  unseen.close();
+});
