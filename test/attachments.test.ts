@@ -10,16 +10,16 @@ const MESSAGE_HAS_FOCUS = `document.activeElement.ariaLabel === 'Message'`;
 
 test('files are dropped and pasted into a message, taken back, and opened from the thread', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zivra-files-'));
-  await writeFile(join(folder, 'notes.txt'), 'Dropped notes');
+  await writeFile(join(folder, 'Avery notes.txt'), 'Dropped notes');
   try {
-    await using app = await startApp({ mode: 'demo' });
+    await using app = await startApp({ mode: 'demo', env: { ZIVRA_DEMO: '1' } });
     const ui = await app.view('http://localhost:');
     await ui.waitFor(MESSAGE_HAS_FOCUS);
     await allowAttachments(ui);
     const isAttached = (name: string) => `!!document.querySelector('.composer [aria-label="Remove ${name}"]')`;
 
-    await drop(ui, '.composer textarea', join(folder, 'notes.txt'));
-    await ui.waitFor(isAttached('notes.txt'));
+    await drop(ui, '.composer textarea', join(folder, 'Avery notes.txt'));
+    await ui.waitFor(isAttached('Avery notes.txt'));
     await paste(ui, `data.items.add(new File(['Pasted'], 'page.html', { type: 'text/html' }))`);
     await ui.waitFor(isAttached('page.html'));
     await paste(ui, `data.setData('text/plain', 'Long words '.repeat(200))`);
@@ -36,7 +36,7 @@ test('files are dropped and pasted into a message, taken back, and opened from t
     await ui.waitFor(`!${isAttached('page.html')}`);
 
     await ui.click('button', 'Send message');
-    await ui.click('.thread .file-chip');
+    await ui.click('.thread .file-chip:has([aria-label="Private detail hidden"])'); // the user is called Avery
     await ui.waitFor(`document.body.innerText.includes('Dropped notes')`);
     assert.equal(await ui.evaluate(`document.querySelectorAll('.thread .file-chip').length`), 1);
   } finally {

@@ -32,7 +32,9 @@ export const ChatMessage = memo(function ChatMessage(props: ChatMessageProps) {
 });
 
 function UserMessage({ message, conversationId }: ChatMessageProps) {
-  const { text, files } = splitAttachments(message.redactedText ?? message.text);
+  const { text, files: sent } = splitAttachments(message.redactedText ?? message.text);
+  const own = splitAttachments(message.text).files;
+  const files = sent.map((file, index) => ({ ...file, path: own.at(index - sent.length)?.path ?? file.path }));
   const workspaceKey = chatWorkspaceKey(conversationId);
   return (
     <article className="message message-user" aria-label="You">

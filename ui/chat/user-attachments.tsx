@@ -2,6 +2,7 @@ import { File, Image } from 'lucide-react';
 import type { AttachedFile } from '../../src/shared/chat/attachments.ts';
 import { showWorkspace } from '../shell/layout-store.ts';
 import { closeNewTab, closeToolInspection, openWorkspaceFile, setAppSelected } from '../workspace/pane-stores.ts';
+import { PrivateText } from './private-text.tsx';
 
 const IMAGE_FILE_PATTERN = /\.(?:png|jpe?g|gif|webp|heic|svg)$/i;
 
@@ -20,7 +21,9 @@ export function UserAttachments({ files, workspaceKey }: { files: AttachedFile[]
       {files.map(({ name, path }) => (
         <button key={path} type="button" className="file-chip" title={path} onClick={() => open(path)}>
           {IMAGE_FILE_PATTERN.test(name) ? <Image /> : <File />}
-          <span className="ellipsis">{name}</span>
+          <span className="ellipsis">
+            <PrivateText text={name} />
+          </span>
           <small>{fileKind(name)}</small>
         </button>
       ))}
