@@ -51,6 +51,7 @@ import { profileRecord } from './profile-record.ts';
 import { runAll } from './run-all.ts';
 import { getAllSettings } from './settings.ts';
 import { ShellReadSlot } from './shell-read-slot.ts';
+import { withShownPaths } from './shown-paths.ts';
 import { type AppViews, closeSourceViewsWithDocument, installSourceApps } from './source-apps.ts';
 import type { TestMocks } from './testing/app-test-mode.ts';
 
@@ -237,7 +238,13 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   });
   const reads = new ShellReadSlot(access);
   const searchPage = () => (registrar ? process.env.ZIVRA_TEST_WEB_SEARCH_URL : undefined);
-  const tools = () => new Map([...appTools(entries.cap, () => dispatcher, reads, searchPage()), ...phoneChat.tools()]);
+  const entryTools = () =>
+    withShownPaths(
+      appTools(entries.cap, () => dispatcher, reads, searchPage()),
+      filesystem.service,
+      (text) => redactor.redact(text),
+    );
+  const tools = () => new Map([...entryTools(), ...phoneChat.tools()]);
   const execution = new AppExecutionService({
     interactions,
     db: databases.chat.get(),
