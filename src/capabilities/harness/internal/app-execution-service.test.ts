@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { ASK_TOOL, hasEnded, openExecution, type TestExecution, until } from '../../../app/testing-execution.ts';
 import { setFileWriter } from '../../../platform/logging/index.ts';
 import { NoRuntimeError } from '../../../platform/tool-base/index.ts';
@@ -217,6 +218,31 @@ test('every run ends when its model is turned off, also when the disk is full', 
   access.setLevel(APP, 'ai:scripted:1', 'ai.use', 'off');
   for (const table of tables) db.exec(`DROP TRIGGER full_${table}`);
   assert.deepEqual(await states(hasEnded), ['cancelled', 'cancelled']);
+});
+
+test('a run that ends while the disk is full is over once there is space, and its session goes on', async () => {
+  await using opened = await openExecution(newFolder(), model);
+  const { service, databases } = opened;
+  const db = databases.chat.get();
+  const tables = ['agent_session_runs', 'app_harness_runs'];
+  db.exec('CREATE TABLE filler (bytes)');
+  model.answers(() => {
+    db.exec('PRAGMA max_page_count = 1'); // as many as there are
+    for (const table of tables) {
+      db.exec(`CREATE TEMP TRIGGER full_${table} BEFORE UPDATE ON ${table}
+        BEGIN INSERT INTO filler VALUES (zeroblob(${MIB})); END`);
+    }
+    return answer('Lost');
+  });
+  const { runId, sessionId } = await service.start(APP, start());
+  while (service.live(APP, runId)) await setImmediate();
+  assert.equal(service.getRun(APP, runId).state, 'running');
+  for (const table of tables) db.exec(`DROP TRIGGER full_${table}`);
+  assert.equal((await until(opened, runId, hasEnded)).state, 'failed');
+
+  model.answers(answer('Kept'));
+  const next = await service.continue(APP, { sessionId, ...input() });
+  assert.equal((await until(opened, next.runId, hasEnded)).output, 'Kept');
 });
 
 test('the instructions of a run keep the names of its tools when the user is called like one', async () => {

@@ -12,6 +12,7 @@ import type { EndState } from './run-state.ts';
 import type { RunStore } from './run-store.ts';
 import type { RunToolEvents } from './run-tool-events.ts';
 import type { RunResult, StartedRun } from './session-service.ts';
+import { whenDiskHasSpace } from './when-disk-has-space.ts';
 
 const OUTPUT_LIMIT_BYTES = 1024 * 1024;
 const OUTPUT_TOO_LONG = 'Run output exceeded 1 MiB.';
@@ -81,6 +82,10 @@ export class AppRun {
       this.#deps.publish(this);
     } catch {
       log.error(`could not retain run state (run=${runId})`);
+      void whenDiskHasSpace(() => {
+        this.#end('failed', publicFailure());
+        this.#deps.publish(this);
+      });
     }
   }
 

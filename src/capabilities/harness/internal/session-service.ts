@@ -14,6 +14,7 @@ import { type RunLease, type RunScheduler, toolContextFrom } from './run-schedul
 import { active, type EndState } from './run-state.ts';
 import type { LaneResult, ModelSelection } from './toolkit.ts';
 import type { PromptInput } from './user-message.ts';
+import { whenDiskHasSpace } from './when-disk-has-space.ts';
 import { profileSnapshot, type WorkloadProfile } from './workload-profile.ts';
 
 export interface RunRequest {
@@ -250,11 +251,15 @@ export class SessionService {
     const state = cancelRequested ? 'cancelled' : 'failed';
     const text = await this.#safeMessage(profile, errorMessage(error));
     if (state === 'failed') log.error(`run '${runId}' failed:`, text);
-    try {
+    const finish = () => {
       const run = sessions.getRun(runId);
       if (run && active(run.state)) sessions.finish(runId, state, text);
+    };
+    try {
+      finish();
     } catch (unwritten) {
       log.error(`the end of run '${runId}' could not be written:`, errorMessage(unwritten));
+      void whenDiskHasSpace(finish);
     }
     return state === 'failed' ? { state, error: text } : { state };
   }
