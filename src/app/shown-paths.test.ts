@@ -17,7 +17,7 @@ const paths = {
   'like a part of an address': '/apps/avery/avery+lindgrove.txt',
   'as in the profile': '/apps/avery/Sacramento',
   'that is not there yet': '/apps/avery/Avery/x',
-  'that cannot be there': '/apps/avery/Avery 100%',
+  'that cannot be there': '/apps/Avery 100%',
 };
 for (const [name, path] of Object.entries(paths)) {
   test(`a model reaches a file with a private value ${name}`, () => {
