@@ -15,38 +15,30 @@ import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
 import { CHAT_APP_ID } from '../platform/chat/index.ts';
-import { ACCOUNT_SMTP, getAppConfig, ZIVRA_HOMEPAGE_URL } from '../platform/config/index.ts';
-import {
-  type Confirm,
-  DesktopDispatcher,
-  setupBridgeIpc,
-  uiOrigin,
-  type ViewContext,
-  withRecentConsent,
-} from '../platform/ingress/ipc/index.ts';
+import { getAppConfig } from '../platform/config/index.ts';
+import type { ViewContext } from '../platform/ingress/ipc/index.ts';
 import type { RemoteAccessSlot } from '../platform/ingress/remote/index.ts';
 import { InteractionService, interactionEntries } from '../platform/interactions/index.ts';
 import { createLogger, setCrashRedactor } from '../platform/logging/index.ts';
 import type { EntryRegistry } from '../platform/registry/index.ts';
 import { install as installUpdates } from '../platform/updates/index.ts';
-import { install as installWindow, uiDevPort } from '../platform/window/index.ts';
-import { install as installZivraAccount } from '../platform/zivra-account/index.ts';
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
-import { OwnAccountService } from './account-service.ts';
 import { appControlWorkspace } from './app-control-workspace.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import { chatEntries } from './chat-entries.ts';
 import type { Composition } from './composition.ts';
 import { appTools } from './host-tool-set.ts';
 import { installImageCheck } from './image-check.ts';
+import { installAccount } from './install-account.ts';
 import { installChat } from './install-chat.ts';
+import { installInterface } from './install-interface.ts';
 import { installPersonalCapabilities } from './install-personal-capabilities.ts';
 import { installWorkspaceWithTabs } from './install-workspace.ts';
 import { PhoneChat } from './phone-chat/phone-chat.ts';
 import { placeholders } from './placeholders.ts';
-import { dataFile, type PlatformWiring, type StartedLogging } from './platform-wiring.ts';
+import type { PlatformWiring, StartedLogging } from './platform-wiring.ts';
 import { profileRecord } from './profile-record.ts';
 import { runAll } from './run-all.ts';
 import { getAllSettings } from './settings.ts';
@@ -90,26 +82,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const log = createLogger('main');
 
   const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
-  const accountService = new OwnAccountService({
-    shell,
-    file: dataFile(shell.app.folders.userData, 'account-service.db'),
-    keyHex: platform.resolveDbKeyHex(),
-    codeMinutes: config.zivraAccount.codeMinutes,
-    smtp: ACCOUNT_SMTP,
-    openExternal: platform.openExternal,
-    print: (line) => void process.stderr.write(`${line}\n`),
-  });
-  const zivraAccount = await composition.install(
-    'zivra-account',
-    (ctx) => installZivraAccount(ctx, { secrets: shell.secrets }),
-    {
-      config: {
-        issuer: async () => config.remoteAccount ?? accountService.issuer(),
-        onboarding: config.zivraAccount,
-      },
-      close: (installed) => installed.close(),
-    },
-  );
+  const account = await installAccount(composition, { shell, platform, config });
   const access = await composition.install('access', (ctx) =>
     installAccess(ctx, { registration: ACCESS_REGISTRATION }),
   );
@@ -164,40 +137,16 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   );
   // Nobody waits for it; a failure ends in the process-wide handler, which logs it.
   const openExternal = (url: string) => void platform.openExternal(url);
-  const { window, host } = await composition.install(
-    'window',
-    (ctx) =>
-      installWindow(ctx, {
-        shell,
-        nativeUi,
-        isDev,
-        homepageUrl: ZIVRA_HOMEPAGE_URL,
-        hasActiveBrowserRun: () => harness.holdsExclusiveResource(),
-        getTabManager: () => late.tabs,
-        openExternal,
-        getFileSink: () => logging.fileSink,
-      }),
-    {
-      start: (installed) => installed.host.load(),
-      close(installed) {
-        installed.host.page.close();
-        installed.window.destroy();
-      },
-    },
-  );
-  const confirm: Confirm = (prompt, signal) => nativeUi.confirmAccessAction(window, prompt, signal);
-  const dispatcher = new DesktopDispatcher({
-    ...entries,
+  const { host, dispatcher } = await installInterface(composition, {
+    shell,
+    nativeUi,
+    isDev,
+    entries,
     access,
-    confirm,
-    warn: (text) => log.warn(text),
-  });
-  setupBridgeIpc({
-    ipc: shell.ipc,
-    dispatcher,
-    chrome: () => host.page,
-    origin: uiOrigin(isDev, uiDevPort()),
-    confirm: withRecentConsent(confirm, (listener) => access.onChange(listener)),
+    hasActiveBrowserRun: () => harness.holdsExclusiveResource(),
+    getTabManager: () => late.tabs,
+    openExternal,
+    getFileSink: () => logging.fileSink,
     viewContext: (viewId) => late.viewContext?.(viewId),
   });
 
@@ -294,13 +243,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
         filesystem.seed();
         chat.announceChange();
       },
-      clearLocalSecrets: () =>
-        runAll([
-          () => accounts.clear(),
-          models.clearCredentials,
-          () => zivraAccount.reset(),
-          () => accountService.deleteData(),
-        ]),
+      clearLocalSecrets: () => runAll([() => accounts.clear(), models.clearCredentials, () => account.deleteData()]),
     }),
   );
   try {
