@@ -87,11 +87,14 @@ const cases = [
     redacted: '__PII_X____PII_FIRST_NAME____PII_Y__',
   },
   { name: 'letters that change in lower case', text: 'IZMIR izmir', redacted: '__PII_HOME__ __PII_HOME__' },
+  { name: 'an accent of its own', text: 'Jose\u0301.pdf', redacted: '__PII_NICKNAME__.pdf' },
+  { name: 'no other accent', text: 'cafe\u0301', redacted: 'cafe\u0301' },
   { name: 'nothing', text: '', redacted: '' },
 ];
 for (const { name, text, redacted } of cases) {
   test(`redacts: ${name}`, () => {
-    assert.equal(mapOf([...names, phone, city, isFalse, field('Home', 'sensitive', 'İzmir')]).redact(text), redacted);
+    const others = [field('Home', 'sensitive', 'İzmir'), field('Nickname', 'name', 'José')];
+    assert.equal(mapOf([...names, phone, city, isFalse, ...others]).redact(text), redacted);
   });
 }
 

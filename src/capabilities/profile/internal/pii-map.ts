@@ -8,6 +8,8 @@ import { PhoneSearch } from './pii-phone-search.ts';
 import { saveEntries } from './pii-store.ts';
 import { ValueSearch } from './pii-value-search.ts';
 
+const ACCENT = /[\u0300-\u036f]/;
+
 const log = createLogger('profile');
 
 /** The values of one profile and the placeholders that stand for them, by label. */
@@ -39,10 +41,11 @@ export class PiiMap {
   }
 
   redact(text: string): string {
-    const { result, changed } = this.#redact(text);
+    // Files from a Mac are named with accents that are characters of their own.
+    const { result, changed } = this.#redact(ACCENT.test(text) ? text.normalize() : text);
     if (text) log.debug(`redacted: entries=${changed.length}/${this.#entries.size}, length=${text.length}`);
     for (const { label, piiType } of changed) log.trace(`redacted: ${label} (${piiType})`);
-    return result;
+    return changed.length > 0 ? result : text;
   }
 
   restore(text: string): string {
