@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { MaskedImagePolicy, redactJsonText } from '../../../platform/tool-base/index.ts';
+import { MaskedImagePolicy, redactJsonText, restoreJsonText } from '../../../platform/tool-base/index.ts';
 import { isPlainObject } from '../../../shared/plain-object.ts';
 import type { ContentRedactor } from './content-redactor.ts';
 import { redactedCopier } from './redacted-copy.ts';
@@ -45,7 +45,7 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   }
 
   async restoreValue<T>(value: T): Promise<T> {
-    return restored(value, (text) => this.#pii.restore(text)) as T;
+    return restored(value, (text) => restoreJsonText(text, (it) => this.#pii.restore(it))) as T;
   }
 
   #copier() {

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testRedactor } from '../../../capabilities/profile/testing.ts';
-import { redactJsonText } from './redact-json-text.ts';
+import { redactJsonText, restoreJsonText } from './redact-json-text.ts';
 
 const pii = testRedactor({
   'Last Name': 'Title',
+  'GitHub URL': 'Bob "Bee" Ray',
   Email: 'avery+jobs@example.com',
   'Notice Period': '5',
   'Salary Expectation': '12345',
@@ -69,4 +70,20 @@ for (const { name, text, redacted = text } of cases) {
       redacted,
     ),
   );
+}
+
+const contents = {
+  JSON: '{\n  "by": "Bob \\"Bee\\" Ray",\n  "done": false\n}',
+  'a plain text': 'By Bob "Bee" Ray: "false"',
+  'what only begins like JSON': '[By "Bob "Bee" Ray"]',
+};
+for (const [name, content] of Object.entries(contents)) {
+  test(`a file comes back as it was: ${name}`, () => {
+    const shown = redactJsonText(JSON.stringify({ content }), (it) => pii.redact(it));
+    assert.doesNotMatch(shown, /Bee/);
+    assert.equal(
+      restoreJsonText(JSON.parse(shown).content, (it) => pii.restore(it)),
+      content,
+    );
+  });
 }

@@ -1,3 +1,4 @@
+import { PII_PREFIX } from '../../../shared/pii-token.ts';
 import { isFixedName } from './fixed-names.ts';
 import { redactWithAddresses } from './redact-addresses.ts';
 
@@ -9,6 +10,7 @@ const MIN_PRIVATE_DIGITS = 6;
  * at the first quote behind an even number of backslashes; a loop over its escapes would run out of stack in long texts.
  */
 const TOKEN = /".*?(?<!\\)(?:\\\\)*"(\s*:)?|-?\d[\d.eE+-]*|\s+/gs;
+const QUOTED = /".*?(?<!\\)(?:\\\\)*"/gs;
 
 /**
  * Redacts the texts, the names and the long numbers in a JSON text one by one, so that it stays valid JSON with the
@@ -18,7 +20,7 @@ export function redactJsonText(text: string, redact: (text: string) => string): 
   if (!isJson(text)) return redactWithAddresses(text, redact);
   let isChanged = false;
   const hide = (value: string) => {
-    const hidden = redactWithAddresses(value, redact);
+    const hidden = redactWithAddresses(isJson(value) ? redactEscaped(value, redact) : value, redact);
     isChanged ||= hidden !== value;
     return hidden;
   };
@@ -35,6 +37,32 @@ export function redactJsonText(text: string, redact: (text: string) => string): 
     return hidden === token ? token : JSON.stringify(hidden);
   });
   return isChanged ? compact : text;
+}
+
+/** Of the content of a JSON file: the texts in which a value may not look like itself. */
+function redactEscaped(json: string, redact: (text: string) => string): string {
+  return json.replace(QUOTED, (quoted) => {
+    if (!quoted.includes('\\')) return quoted;
+    const value: string = JSON.parse(quoted);
+    const hidden = redact(value);
+    return hidden === value ? quoted : JSON.stringify(hidden);
+  });
+}
+
+/** Puts the values back. In JSON, one with a quote or a line break in it must not end the text that holds it. */
+export function restoreJsonText(text: string, restore: (text: string) => string): string {
+  const restored = restore(text);
+  if (restored === text || !/^\s*[[{]/.test(text)) return restored;
+  try {
+    const escaped = text.replace(QUOTED, (quoted) => {
+      return quoted.includes(PII_PREFIX) ? JSON.stringify(restore(JSON.parse(quoted))) : quoted;
+    });
+    const json = restore(escaped); // "false" may be a value, too
+    JSON.parse(json);
+    return json;
+  } catch {
+    return restored; // it only begins like JSON
+  }
 }
 
 function isJson(text: string): boolean {
