@@ -364,8 +364,17 @@ export interface PageDebugger
   readonly isAttached: boolean;
   attach(): Promise<void>;
   detach(): void;
-  /** With a `sessionId` of an attached frame target the command goes there. A refusal is in the engine's own words. */
-  send(method: string, params?: Record<string, unknown>, sessionId?: string): Promise<Record<string, unknown>>;
+  /**
+   * With a `sessionId` of an attached frame target the command goes there. A refusal is in the engine's own words. With
+   * `asText` the answer is `{ text }`: the bytes, in pieces, of a JSON text whose `result` it is. A thread can take over
+   * the pieces, since a long answer would hold up the program.
+   */
+  send(
+    method: string,
+    params?: Record<string, unknown>,
+    sessionId?: string,
+    asText?: boolean,
+  ): Promise<Record<string, unknown>>;
 }
 
 // ---- Sessions

@@ -2,8 +2,9 @@ import type { KeyPress, MessageBox, Undo } from '../types.ts';
 
 /** The engine's debugging protocol over its private pipe. Every reference to Chromium stays in this folder. */
 export interface Protocol {
+  /** With `asText` the answer is `{ text }`, as in `PageDebugger`. */
   // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  send(method: string, params?: object, sessionId?: string): Promise<any>;
+  send(method: string, params?: object, sessionId?: string, asText?: boolean): Promise<any>;
   /** Events of one session; without an id those of the browser itself. */
   // biome-ignore lint/suspicious/noExplicitAny: as above
   listen(sessionId: string | undefined, listener: (method: string, params: any) => void): Undo;

@@ -262,10 +262,11 @@ class MemoryDebugger implements PageDebugger {
     this.end('detached');
   }
 
-  async send(method: string, params: Record<string, unknown> = {}, sessionId?: string) {
+  async send(method: string, params: Record<string, unknown> = {}, sessionId?: string, asText = false) {
     if (!this.isAttached) throw new Error('not attached');
     this.commands.push({ method, params, ...(sessionId !== undefined && { sessionId }) });
-    return ((await this.#answer(method, params, sessionId)) ?? {}) as Record<string, unknown>;
+    const result = ((await this.#answer(method, params, sessionId)) ?? {}) as Record<string, unknown>;
+    return asText ? { text: [new TextEncoder().encode(JSON.stringify({ result }))] } : result;
   }
 
   /** The page or another client ends the attachment. */

@@ -34,10 +34,12 @@ export class WorkThread<Known extends Jobs> {
     name: Name,
     work: Parameters<Known[Name]>[0],
     signal?: AbortSignal,
+    /** What the thread takes over from the work instead of a copy. */
+    taken: readonly ArrayBuffer[] = [],
   ): Promise<Awaited<ReturnType<Known[Name]>>> {
     signal?.throwIfAborted();
     const { port1: answer, port2: port } = new MessageChannel();
-    this.prepare().postMessage({ name, work, port }, [port]);
+    this.prepare().postMessage({ name, work, port }, [port, ...taken]);
     try {
       const ended = once(answer, 'close').then(() => {
         throw new Error(`The ${this.#name} thread ended.`);

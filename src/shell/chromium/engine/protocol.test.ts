@@ -44,6 +44,17 @@ test('a message that cannot be read stops no other, and a command does not wait 
   assert.equal(heard.length, 1);
 });
 
+test('an answer comes as text to who asks for that, unless it is a refusal', async () => {
+  const { protocol, say } = openPipe();
+  const [long, refused] = [protocol.send('A.a', {}, 'page', true), protocol.send('A.b', {}, 'page', true)];
+  say('{"method":"x"}');
+  say('{"id":1,"result":{"error":"é"},"sessionId":"page"}');
+  say('{"id":2,"error":{"message":"no","code":7},"sessionId":"page"}');
+  const { text } = await long;
+  assert.deepEqual(JSON.parse(Buffer.concat(text).toString()).result, { error: 'é' });
+  await assert.rejects(refused, new ProtocolError('A.b', 'no', 7));
+});
+
 test('whoever waits for a page or an engine that is gone is told', async () => {
   const { input, protocol, say } = openPipe();
   const [ofPage, ofEngine] = [protocol.send('A.a', {}, 'page'), protocol.send('A.b')];

@@ -21,6 +21,7 @@ export class ProtocolError extends Error {
 interface Pending {
   method: string;
   sessionId: string | undefined;
+  asText: boolean;
   resolve: (result: unknown) => void;
   reject: (error: Error) => void;
 }
@@ -68,11 +69,11 @@ export class PipeProtocol implements Protocol {
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  send(method: string, params: object = {}, sessionId?: string): Promise<any> {
+  send(method: string, params: object = {}, sessionId?: string, asText = false): Promise<any> {
     if (this.#isClosed) return Promise.reject(new ProtocolError(method, 'the engine is gone'));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      this.#pending.set(id, { method, sessionId, resolve, reject });
+      this.#pending.set(id, { method, sessionId, asText, resolve, reject });
       this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }
@@ -109,29 +110,35 @@ export class PipeProtocol implements Protocol {
       const end = data.indexOf(0, start);
       this.#collect(data.subarray(start, end < 0 ? undefined : end));
       if (end < 0) return;
-      const text = this.#size > this.#messageLimit ? null : Buffer.concat(this.#parts).toString();
-      const head = this.#parts[0]?.toString('latin1', 0, 40) ?? '';
+      const parts = this.#parts;
+      const isTooLong = this.#size > this.#messageLimit;
       this.#parts = [];
       this.#size = 0;
       start = end + 1;
-      this.#receive(text, head);
+      this.#receive(parts, isTooLong);
     }
   }
 
   #collect(part: Buffer): void {
+    if (part.length === 0) return; // the first part has to name the command
     this.#size += part.length;
     if (this.#size <= this.#messageLimit) this.#parts.push(part);
     // Of a message that is too long only its begin stays, which names the command it answers.
     else this.#parts = [Buffer.from((this.#parts[0] ?? part).subarray(0, 40))];
   }
 
-  #receive(text: string | null, head: string): void {
+  #receive(parts: Buffer[], isTooLong: boolean): void {
+    const head = parts[0]?.toString('latin1', 0, 40) ?? '';
+    const id = Number(/^\{"id":(\d+)/.exec(head)?.[1]);
+    if (!isTooLong && this.#pending.get(id)?.asText && head.startsWith(`{"id":${id},"result":`)) {
+      this.#settle({ id, result: { text: parts.map(withOwnMemory) } });
+      return;
+    }
     let message: Incoming;
     try {
-      if (text === null) throw new RangeError('too long');
-      message = JSON.parse(text);
+      if (isTooLong) throw new RangeError('too long');
+      message = JSON.parse(Buffer.concat(parts).toString());
     } catch {
-      const id = Number(/^\{"id":(\d+)/.exec(head)?.[1]);
       this.#settle({ id, error: { message: 'its answer cannot be read' } });
       return;
     }
@@ -172,4 +179,9 @@ export class PipeProtocol implements Protocol {
       pending.reject(new ProtocolError(pending.method, reason));
     }
   }
+}
+
+/** Other messages may have come in the same piece. */
+function withOwnMemory(part: Buffer): Uint8Array {
+  return part.length === part.buffer.byteLength ? part : new Uint8Array(part);
 }

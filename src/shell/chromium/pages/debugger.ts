@@ -60,18 +60,24 @@ export class ChromiumDebugger implements PageDebugger {
     method: string,
     params: Record<string, unknown> = {},
     sessionId?: string,
+    asText?: boolean,
   ): Promise<Record<string, unknown>> {
     if (!this.#root) throw new Error('the debugger is not attached');
     const session = sessionId ?? this.#root;
     if (!this.#sessions.has(session)) throw new Error('the frame is gone');
     try {
-      return await this.#pass(method, params, session);
+      return await this.#pass(method, params, session, asText);
     } catch (error) {
       throw error instanceof ProtocolError ? new Error(error.reason, { cause: error }) : error;
     }
   }
 
-  async #pass(method: string, params: Record<string, unknown>, session: string): Promise<Record<string, unknown>> {
+  async #pass(
+    method: string,
+    params: Record<string, unknown>,
+    session: string,
+    asText?: boolean,
+  ): Promise<Record<string, unknown>> {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
     if (method.startsWith('Input.') && isPaste(params)) throw new Error('only the user may paste');
     if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
@@ -79,7 +85,7 @@ export class ChromiumDebugger implements PageDebugger {
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
     if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
-    return this.#protocol.send(method, params, session);
+    return this.#protocol.send(method, params, session, asText);
   }
 
   /** The page is gone, or its client. */

@@ -18,8 +18,8 @@ export class ActivePage {
     this.input = new DebuggerInput(transport);
   }
 
-  active(method: string, params?: ProtocolRecord): Promise<ProtocolRecord> {
-    return this.transport.send(method, params, this.sessions.active);
+  active(method: string, params?: ProtocolRecord, asText?: boolean): Promise<ProtocolRecord> {
+    return this.transport.send(method, params, this.sessions.active, asText);
   }
 
   async resolveNode(backendNodeId: number): Promise<ResolvedNode> {

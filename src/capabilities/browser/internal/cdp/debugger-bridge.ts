@@ -1,22 +1,20 @@
+import { join } from 'node:path';
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { WorkThread } from '../../../../platform/thread/index.ts';
 import { endsWithin } from '../../../../shared/ends-within.ts';
-import {
-  type AddressEntry,
-  indexAddressableNodes,
-  resolveAddress,
-  resolveAddressAll,
-} from '../shared/address-index.ts';
+import { type AddressEntry, resolveAddress, resolveAddressAll } from '../shared/address-index.ts';
 import type { AXNode } from '../shared/ax-tree.ts';
 import type { FramePromotion, ResolvedNode } from '../shared/bridge-types.ts';
-import { formatInteractiveSnapshot, formatSnapshotFromAXNodes, type SnapshotText } from '../shared/snapshot-text.ts';
+import type { FormattedSnapshot, SnapshotText } from '../shared/snapshot-text.ts';
 import { ActivePage } from './active-page.ts';
 import { DebuggerBridgeActions } from './bridge-actions.ts';
 import { evaluateInAllFrames, evaluateIsolated, type PageFunction, toExpression } from './evaluate.ts';
 import { countFields, findFormFrame, findFormToPromote, MIN_FORM_FIELDS, waitForFormFields } from './form-frames.ts';
 import { navigate } from './navigate.ts';
-import { readAXTree } from './read-ax-tree.ts';
+import { fetchAXTrees, readAXTrees } from './read-ax-tree.ts';
 import { screenshot } from './screenshot.ts';
 import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+import type { SnapshotFormat, treeJobs } from './tree-thread.ts';
 
 const INIT_LIMIT_MS = 5_000;
 const FORM_WAIT_MS = 10_000;
@@ -32,6 +30,7 @@ export interface DebuggerBridgeOptions {
 }
 
 const log = createLogger('browser');
+const thread = new WorkThread<typeof treeJobs>('page reader', join(import.meta.dirname, 'tree-thread.ts'));
 
 /** One run's hands and eyes on a tab. It reads and acts on one frame session at a time, at first the page's own. */
 export class DebuggerBridge extends DebuggerBridgeActions {
@@ -132,20 +131,19 @@ export class DebuggerBridge extends DebuggerBridgeActions {
 
   // ---- What the page shows
 
-  getAXTree(): Promise<AXNode[]> {
-    return readAXTree(this.#page);
+  async getAXTree(): Promise<AXNode[]> {
+    return readAXTrees(await fetchAXTrees(this.#page));
   }
 
   async snapshot(interactiveOnly = true): Promise<SnapshotText> {
-    const { document, nodes } = await this.#readAndIndex();
-    const { text, refMap } = formatSnapshotFromAXNodes(nodes, interactiveOnly);
+    const { document, text, refMap } = await this.#readAndIndex(interactiveOnly ? 'interactive' : 'full');
     this.#lastSnapshotRefMap = { document, refMap };
     return text;
   }
 
   /** Without refs, for readers that address controls by name. */
   async interactiveSnapshot(): Promise<SnapshotText> {
-    return formatInteractiveSnapshot((await this.#readAndIndex()).nodes);
+    return (await this.#readAndIndex('names')).text;
   }
 
   async refreshAddressIndex(): Promise<void> {
@@ -255,10 +253,13 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     return this.#lastAddressIndex.entries;
   }
 
-  async #readAndIndex(): Promise<{ document: number; nodes: AXNode[] }> {
+  async #readAndIndex(format: SnapshotFormat = 'none'): Promise<FormattedSnapshot & { document: number }> {
     const { document } = this.#page.sessions; // it may change during the reading
-    const nodes = await this.getAXTree();
-    this.#lastAddressIndex = { document, entries: indexAddressableNodes(nodes) };
-    return { document, nodes };
+    thread.prepare(); // while the engine answers
+    const trees = await fetchAXTrees(this.#page);
+    const taken = trees.texts.flat().map(({ buffer }) => buffer);
+    const { entries, ...snapshot } = await thread.run('read', { trees, format }, undefined, taken);
+    this.#lastAddressIndex = { document, entries };
+    return { document, ...snapshot };
   }
 }

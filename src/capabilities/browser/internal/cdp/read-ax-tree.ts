@@ -3,40 +3,62 @@ import type { AXNode } from '../shared/ax-tree.ts';
 import type { ActivePage } from './active-page.ts';
 import { framesOf } from './sessions.ts';
 
+/** A JSON text in pieces, as the engine gives it. That of a large page has many megabytes. */
+type Text = Uint8Array<ArrayBuffer>[];
+
+export interface AXTrees {
+  /** That of the outermost frame first. */
+  texts: Text[];
+  childFrames: number;
+}
+
+const ALMOST_EMPTY = { nodes: 2, bytes: 10_000 };
+
 const log = createLogger('browser');
 
-/** The nodes of the active session's frames, the outermost first. */
-export async function readAXTree(page: ActivePage): Promise<AXNode[]> {
-  const read = async (frameId?: string): Promise<AXNode[]> => {
-    const { nodes } = await page.active('Accessibility.getFullAXTree', frameId === undefined ? {} : { frameId });
-    return nodes;
+/** The trees of the active session's frames. */
+export async function fetchAXTrees(page: ActivePage): Promise<AXTrees> {
+  const fetch = async (frameId?: string): Promise<Text> => {
+    const { text } = await page.active('Accessibility.getFullAXTree', frameId === undefined ? {} : { frameId }, true);
+    return text;
   };
-  const nodes = await read();
+  const main = await fetch();
   const tree = await page.active('Page.getFrameTree').catch(() => null);
   if (!tree) {
     log.debug('getAXTree: Page.getFrameTree unavailable, using main-frame-only tree');
-    return nodes;
+    return { texts: [main], childFrames: 0 };
   }
   const [rootId, ...childIds] = framesOf(tree.frameTree).map(({ frameId }) => frameId);
-  const root = nodes.length > 2 ? nodes : await readRootAgain(nodes, () => read(rootId));
+  const root = isAlmostEmpty(main) ? await fetchRootAgain(main, () => fetch(rootId)) : main;
   const children = await Promise.all(
     childIds.map((frameId) =>
-      read(frameId).catch(() => {
+      fetch(frameId).catch(() => {
         log.trace(`getAXTree: child frame unreachable on this session (frameId=${frameId})`);
         return null;
       }),
     ),
   );
-  const merged = children.filter((it) => it !== null);
-  const all = [root, ...merged].flat();
-  log.debug(`getAXTree: ${all.length} AX nodes (merged ${merged.length}/${childIds.length} child frames)`);
+  return { texts: [root, ...children.filter((it) => it !== null)], childFrames: childIds.length };
+}
+
+export function readAXTrees({ texts, childFrames }: AXTrees): AXNode[] {
+  const all = texts.flatMap(nodesIn);
+  log.debug(`getAXTree: ${all.length} AX nodes (merged ${texts.length - 1}/${childFrames} child frames)`);
   return all;
 }
 
+function nodesIn(text: Text): AXNode[] {
+  return JSON.parse(Buffer.concat(text).toString()).result.nodes;
+}
+
+function isAlmostEmpty(text: Text): boolean {
+  return text.every(({ length }) => length < ALMOST_EMPTY.bytes) && nodesIn(text).length <= ALMOST_EMPTY.nodes;
+}
+
 /** Some engines answer with an almost empty tree unless the frame is named. */
-async function readRootAgain(nodes: AXNode[], read: () => Promise<AXNode[]>): Promise<AXNode[]> {
-  const again = await read().catch(() => []);
-  if (again.length <= nodes.length) return nodes;
+async function fetchRootAgain(text: Text, fetch: () => Promise<Text>): Promise<Text> {
+  const again = await fetch().catch(() => text);
+  if (isAlmostEmpty(again) && nodesIn(again).length <= nodesIn(text).length) return text;
   log.debug('getAXTree: main frame re-fetched frame-scoped (Chrome 148 behavior)');
   return again;
 }

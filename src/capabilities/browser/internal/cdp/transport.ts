@@ -75,14 +75,14 @@ class DebuggerAttachment {
   }
 
   /** Settles also when the page has crashed or hangs, or the holder lets go. */
-  async send(holder: DebuggerTransport, method: string, params: ProtocolRecord, sessionId?: string) {
+  async send(holder: DebuggerTransport, method: string, params: ProtocolRecord, sessionId?: string, asText?: boolean) {
     const { promise: failed, reject: fail } = Promise.withResolvers<never>();
     const command = { holder, method, sessionId, fail };
     if (this.#isLost(command)) throw new Error('Target crashed');
     this.#waiting.add(command);
     const limit = setTimeout(() => fail(new Error('the page does not answer')), ANSWER_LIMIT_MS);
     try {
-      return await Promise.race([this.page.debugger.send(method, params, sessionId), failed]);
+      return await Promise.race([this.page.debugger.send(method, params, sessionId, asText), failed]);
     } finally {
       clearTimeout(limit);
       this.#waiting.delete(command);
@@ -171,13 +171,18 @@ export class DebuggerTransport {
     return this.#attachment.isCrashed;
   }
 
-  /** With the session id of a frame in another process the command goes there. */
-  async send(method: string, params: ProtocolRecord = {}, sessionId?: string): Promise<ProtocolRecord> {
+  /** With the session id of a frame in another process the command goes there. `asText`: see `PageDebugger`. */
+  async send(
+    method: string,
+    params: ProtocolRecord = {},
+    sessionId?: string,
+    asText?: boolean,
+  ): Promise<ProtocolRecord> {
     const attachment = this.#attachment;
     if (attachment.dead !== null) throw new BridgeDetachedError(attachment.dead);
     if (this.#isReleased) throw new BridgeDetachedError('released');
     try {
-      return await attachment.send(this, method, params, sessionId);
+      return await attachment.send(this, method, params, sessionId, asText);
     } catch (error) {
       if (error instanceof BridgeDetachedError) throw error;
       const message = errorMessage(error);
