@@ -69,6 +69,7 @@ test('an answer is accessible with its tool calls opened', async () => {
   await openChat();
   await send('Record the chat plan.');
   await ui.waitFor(`document.body.innerText.includes('Recorded the chat plan.')`);
+  await ui.waitFor(`document.querySelector('.sr-only[role="status"]').textContent === 'Zivra has answered.'`);
   await ui.click('.tool summary');
   await ui.waitFor(`document.querySelector('.tool[open]')`);
   assert.deepEqual(await problemsInBothThemes(), []);

@@ -1,4 +1,4 @@
-import { useMemo, useRef } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import type { ConversationView, InteractionView, MessageView } from '../../src/shared/sdk/index.ts';
 import { reuseEqual } from '../bridge/reuse-equal.ts';
 import { Spinner } from '../kit/index.ts';
@@ -36,20 +36,42 @@ function Messages({ view, pending }: { view: ConversationView; pending: Interact
   const changes = useFileChanges(messages);
   const workingId = isConversationBusy(view) ? messages.at(-1)?.id : undefined;
   return (
-    <div ref={thread} className="thread">
-      <div>
-        {messages.map((message) => (
-          <ChatMessage
-            key={message.id}
-            message={message}
-            conversationId={id}
-            pending={pending}
-            working={message.id === workingId}
-            changes={changes}
-          />
-        ))}
+    <>
+      <SpokenState state={view.state} />
+      <div ref={thread} className="thread">
+        <div>
+          {messages.map((message) => (
+            <ChatMessage
+              key={message.id}
+              message={message}
+              conversationId={id}
+              pending={pending}
+              working={message.id === workingId}
+              changes={changes}
+            />
+          ))}
+        </div>
       </div>
-    </div>
+    </>
+  );
+}
+
+const SPOKEN_STATES: Record<ConversationView['state'], string> = {
+  running: '',
+  waiting: 'Zivra needs you.',
+  idle: 'Zivra has answered.',
+  error: 'Zivra could not answer.',
+};
+
+/** Tells a screen reader once what others see happen in the thread. A growing answer would be read word by word. */
+function SpokenState({ state }: Pick<ConversationView, 'state'>) {
+  const [isNews, setIsNews] = useState(false);
+  const [first] = useState(state);
+  if (!isNews && state !== first) setIsNews(true);
+  return (
+    <p className="sr-only" role="status">
+      {isNews && SPOKEN_STATES[state]}
+    </p>
   );
 }
 
