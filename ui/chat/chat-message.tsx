@@ -4,6 +4,7 @@ import { splitAttachments } from '../../src/shared/chat/attachments.ts';
 import type { InteractionView, MessageView } from '../../src/shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
 import { Spinner } from '../kit/index.ts';
+import { withoutCutPlaceholder } from './hidden-details.ts';
 import { InteractionCard } from './interaction-card.tsx';
 import { PrivateText } from './private-text.tsx';
 import { validatedCitations } from './sources/citations.ts';
@@ -51,6 +52,7 @@ function UserMessage({ message, conversationId }: ChatMessageProps) {
 
 function Answer({ message, conversationId, pending, working, changes }: ChatMessageProps) {
   const { thinking, text, error } = message;
+  const shown = working ? withoutCutPlaceholder : (whole: string) => whole;
   return (
     <article className="message" aria-label="Zivra">
       {thinking && (
@@ -60,7 +62,7 @@ function Answer({ message, conversationId, pending, working, changes }: ChatMess
             {working ? 'Thinking…' : 'Thinking'}
           </summary>
           <p className="thinking-text">
-            <PrivateText text={thinking} />
+            <PrivateText text={shown(thinking)} />
           </p>
         </details>
       )}
@@ -68,7 +70,7 @@ function Answer({ message, conversationId, pending, working, changes }: ChatMess
       {text && (
         <div className={working ? 'answer answer-growing' : 'answer'}>
           <TinyMarkdown
-            text={text}
+            text={shown(text)}
             citations={validatedCitations(message)}
             workspaceKey={chatWorkspaceKey(conversationId)}
           />

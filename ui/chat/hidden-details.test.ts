@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { countHiddenDetails, hiddenDetailCounts } from './hidden-details.ts';
+import { countHiddenDetails, hiddenDetailCounts, withoutCutPlaceholder } from './hidden-details.ts';
 
 const cases: { name: string; texts: string[]; hidden: number; counts: Record<string, number> }[] = [
   {
@@ -37,3 +37,10 @@ for (const { name, texts, hidden, counts } of cases) {
     assert.deepEqual(Object.fromEntries(hiddenDetailCounts(texts).map(({ label, count }) => [label, count])), counts);
   });
 }
+
+test('a growing text never shows a piece of a placeholder', () => {
+  const text = 'To __PII_CITY__';
+  const shown = Array.from(text, (_, index) => withoutCutPlaceholder(text.slice(0, index + 1)));
+  assert.deepEqual([...new Set(shown)], ['T', 'To', 'To ', 'To _', 'To __', text]);
+  assert.equal(withoutCutPlaceholder(`${text} __init__`), `${text} __init__`);
+});

@@ -1,11 +1,19 @@
 /** The placeholder that stands for a private value in every text that the AI may see. */
 export const PII_PLACEHOLDER_PATTERN = /__PII_[A-Za-z0-9_]+__/g;
 
+/** The beginning of a placeholder, at the end of a text that is no whole one. */
+const CUT_PLACEHOLDER = /(?!__PII_\w+__$)__P(?:I(?:I(?:_\w*)?)?)?$/;
+
 /** The mark of a value that was hidden for good; it says nothing about the kind of the value. */
 const REDACTED = '__PII_REDACTED__';
 
 const ADDRESS_PARTS = ['ADDRESS', 'STREET', 'CITY', 'STATE', 'ZIP', 'POSTAL_CODE', 'COUNTRY', 'LOCATION'];
 const NAMES = ['NAME', 'FULL_NAME', 'FIRST_NAME', 'LAST_NAME', 'MIDDLE_NAME'];
+
+/** What can be shown of a text that still grows. */
+export function withoutCutPlaceholder(text: string): string {
+  return text.replace(CUT_PLACEHOLDER, '');
+}
 
 /** How many different private values the texts hide. */
 export function countHiddenDetails(texts: string[]): number {
