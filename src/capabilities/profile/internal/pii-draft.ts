@@ -1,8 +1,6 @@
+import { PII_TOKENS } from '../../../shared/pii-token.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { digitsOf, MIN_PHONE_DIGITS } from './pii-phone-search.ts';
-
-/** Whatever already stands for a private value. The shortest run, since a value may stand between two of them. */
-const PLACEHOLDER = /__PII_\w+?__/g;
 
 export interface Span {
   start: number;
@@ -25,7 +23,7 @@ export class PiiDraft {
     this.#text = text;
     this.#pieces = [{ start: 0, end: text.length, token: undefined }];
     this.#replace(() =>
-      Array.from(text.matchAll(PLACEHOLDER), ({ 0: token, index }) => {
+      Array.from(text.matchAll(PII_TOKENS), ({ 0: token, index }) => {
         return { start: index, end: index + token.length, token };
       }),
     );

@@ -81,8 +81,8 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
     return answered.answer;
   };
   const [no, mia, miaMoe] = [await answer('No'), await answer('Mia'), await answer('Mia Moe')];
-  const text = `No, Note to Mia Moe and Mia: __PII_No_1__ ${no}`;
-  const redacted = `${no}, Note to ${miaMoe} and ${mia}: __PII_No_1__ ${no}`;
+  const text = `No, Note to Mia Moe and Mia: __PII_No_1__ ${no} __PII_NAME___Mia___PII_CITY__.pdf`;
+  const redacted = `${no}, Note to ${miaMoe} and ${mia}: __PII_No_1__ ${no} __PII_NAME___${mia}___PII_CITY__.pdf`;
   assert.equal(service.redact(text), redacted);
   assert.equal(service.restore(redacted), text.replace(no, 'No'));
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { PII_TOKENS } from '../../../shared/pii-token.ts';
 import type { Connection } from '../../db/index.ts';
 
-/** Anything that already stands for a private value. Such a piece of text is never changed. */
-const TOKEN = /(__PII_[A-Za-z0-9_]+__)/;
+/** Splits a text at what already stands for a private value, which is never changed, and keeps that. */
+const TOKEN = new RegExp(`(${PII_TOKENS.source})`);
 
 interface StoredAnswer {
   token: string;

@@ -1,8 +1,9 @@
+import { PII_TOKENS } from '../../../shared/pii-token.ts';
+
 /** A part of an address in which characters are encoded, behind what sets it off from the part before it. */
 const ENCODED_PART = /[/?&=#][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
 /** Between parts, so that one call does for all links of a page. */
 const END = '\0';
-const PLACEHOLDER = /__PII_\w+?__/g;
 
 /** A way to read the parts, with and without the private values in them. */
 interface Reading {
@@ -43,7 +44,7 @@ function redactedPart(part: string, index: number, readings: readonly Reading[])
 }
 
 function visibleLength(text: string): number {
-  return text.replace(PLACEHOLDER, '').length;
+  return text.replace(PII_TOKENS, '').length;
 }
 
 /** Takes any bytes: a hostile page could keep the program busy with errors of the strict function for this. */
