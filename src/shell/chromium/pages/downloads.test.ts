@@ -19,9 +19,10 @@ const kept = () => readdirSync(folder).filter((it) => it !== 'user-dirs.dirs');
 before(async () => {
   saveIn(folder);
   shell = await startTestPages(({ url }, response) => {
-    const disposition = url?.startsWith('/report') && { 'content-disposition': 'attachment; filename="report.txt"' };
+    const disposition = url?.startsWith('/report') && { 'content-disposition': `attachment; filename="${url.slice(1)}.txt"` };
     response.writeHead(200, { 'content-type': 'text/html', ...disposition });
     if (url === '/report-without-end') response.write('begin');
+    else if (url === '/report-cut-off') response.write('begin', () => response.destroy());
     else response.end(disposition ? REPORT : '<a href="/report"><h1>report</h1></a>');
   });
   shell.protocol.listen(undefined, (method, { state, filePath }) => {
@@ -56,6 +57,7 @@ test('a page that nobody sees saves nothing', async () => {
   await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
   await asked; // the load may end before
   assert.deepEqual(kept(), []);
+  assert.doesNotMatch(String(await inHost('document.body.innerText')), /report/);
 });
 
 test("a seen page saves in the user's folder and says so; without a click it has to ask for more", async () => {
@@ -86,10 +88,16 @@ test('a file that cannot be saved takes no space', async () => {
   await until(() => !existsSync(arrived.path));
 });
 
+test('a download that the site cuts off says so', async () => {
+  await view.page.load(`${shell.site}/`);
+  await assert.rejects(view.page.load(`${shell.site}/report-cut-off`), { aborted: true });
+  await says('report-cut-off.txt could not be saved in your Downloads folder.');
+});
+
 test('the user cancels a download', async () => {
   await view.page.load(`${shell.site}/`);
   await assert.rejects(view.page.load(`${shell.site}/report-without-end`), { aborted: true });
-  await says('Saving report.txt');
+  await says('Saving report-without-end.txt');
   const notice = `[...document.querySelectorAll('.notice')].find((it) => it.innerText.startsWith('Saving'))`;
   await inHost(`${notice}.querySelector('button').click()`);
   await until(() => inHost(`${notice} === undefined`));

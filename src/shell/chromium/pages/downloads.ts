@@ -69,25 +69,30 @@ export class Downloads {
   async #follow(guid: string, name: string): Promise<void> {
     const { protocol, place } = this.#parts;
     const notice = place.openNotice();
-    const cancel = () => void protocol.send('Browser.cancelDownload', { guid }).catch(() => {}); // it has just ended
+    let isCancelled = false;
+    const cancel = () => {
+      isCancelled = true;
+      protocol.send('Browser.cancelDownload', { guid }).catch(() => {}); // it has just ended
+    };
     notice.say(`Saving ${name}`, 'Cancel', cancel);
     const arrived = await this.#arrival(guid, (percent) =>
       notice.say(`Saving ${name}: ${percent} %`, 'Cancel', cancel),
     );
-    if (arrived) {
+    if (arrived || !isCancelled) {
       try {
+        if (!arrived) throw new Error('the site or the disk has cut it off');
         const path = await putInto(downloadsFolder(), name, arrived);
         notice.say(`${basename(path)} is in your Downloads folder.`, 'Show', () => showInFolder(path));
       } catch {
         notice.say(`${name} could not be saved in your Downloads folder.`);
       }
-      await rm(arrived, { force: true }).catch(() => {}); // the next start empties the folder
+      if (arrived) await rm(arrived, { force: true }).catch(() => {}); // the next start empties the folder
       await sleep(NOTICE_MS, null, { ref: false });
     }
     notice.close();
   }
 
-  /** Settles with the path of the complete file, or null when it was cancelled. */
+  /** Settles with the path of the complete file, or null when it ended before. */
   #arrival(guid: string, onProgress: (percent: number) => void): Promise<string | null> {
     let told = 0;
     return new Promise((resolve) => {
