@@ -10,6 +10,7 @@ import type { ChromiumView } from '../window/view.ts';
 let shell: TestPages;
 let view: ChromiumView;
 const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
+const otherDisk = existsSync('/dev/shm') ? mkdtempSync('/dev/shm/downloads-') : null;
 const REPORT = 'a report';
 /** As the engine has saved it. */
 let arrived = { path: '', id: 0 };
@@ -19,7 +20,9 @@ const kept = () => readdirSync(folder).filter((it) => it !== 'user-dirs.dirs');
 before(async () => {
   saveIn(folder);
   shell = await startTestPages(({ url }, response) => {
-    const disposition = url?.startsWith('/report') && { 'content-disposition': `attachment; filename="${url.slice(1)}.txt"` };
+    const disposition = url?.startsWith('/report') && {
+      'content-disposition': `attachment; filename="${url.slice(1)}.txt"`,
+    };
     response.writeHead(200, { 'content-type': 'text/html', ...disposition });
     if (url === '/report-without-end') response.write('begin');
     else if (url === '/report-cut-off') response.write('begin', () => response.destroy());
@@ -36,7 +39,7 @@ before(async () => {
 });
 after(async () => {
   await shell.close();
-  rmSync(folder, { recursive: true });
+  for (const it of [folder, otherDisk]) if (it) rmSync(it, { recursive: true });
 });
 
 async function inHost(expression: string): Promise<unknown> {
@@ -86,6 +89,15 @@ test('a file that cannot be saved takes no space', async () => {
   await says('report.txt could not be saved in your Downloads folder.');
   saveIn(folder);
   await until(() => !existsSync(arrived.path));
+});
+
+test('a file reaches another disk', { skip: !otherDisk }, async () => {
+  saveIn(otherDisk!);
+  await view.page.load(`${shell.site}/`);
+  await assert.rejects(view.page.load(`${shell.site}/report-elsewhere`), { aborted: true });
+  await says('report-elsewhere.txt is in your Downloads folder.');
+  assert.equal(readFileSync(join(otherDisk!, 'report-elsewhere.txt'), 'utf8'), REPORT);
+  saveIn(folder);
 });
 
 test('a download that the site cuts off says so', async () => {

@@ -1,6 +1,5 @@
-import { constants } from 'node:fs';
-import { copyFile, link, mkdir, rm } from 'node:fs/promises';
-import { basename, join, parse } from 'node:path';
+import { copyFile, link, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, parse } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PagePlace, Protocol } from '../contract.ts';
 import { downloadsFolder } from '../desktop/downloads-folder.ts';
@@ -121,12 +120,25 @@ async function putInto(folder: string, name: string, file: string): Promise<stri
       // A second name for the file takes neither time nor space. On another disk it has to be copied.
       await link(file, path).catch((error) => {
         if (isTaken(error)) throw error;
-        return copyFile(file, path, constants.COPYFILE_EXCL);
+        return copyWhole(file, path);
       });
       return path;
     } catch (error) {
       if (!isTaken(error)) throw error;
     }
+  }
+}
+
+/** An empty file keeps the name until the copy is whole: half a file must not look like all of it when the program ends. */
+async function copyWhole(file: string, path: string): Promise<void> {
+  await writeFile(path, '', { flag: 'wx' });
+  const part = join(dirname(path), `${basename(file)}.part`);
+  try {
+    await copyFile(file, part);
+    await rename(part, path);
+  } catch (error) {
+    await Promise.all([part, path].map((it) => rm(it, { force: true })));
+    throw error;
   }
 }
 
