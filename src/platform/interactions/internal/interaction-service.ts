@@ -86,7 +86,7 @@ export class InteractionService {
     this.#deps = deps;
     this.#now = deps.now ?? Date.now;
     this.#store = new InteractionStore(db);
-    this.#privateAnswers = new PrivateAnswers(db);
+    this.#privateAnswers = new PrivateAnswers(db, deps.redact);
     this.#store.cancelPending(); // no run survives a restart, so nobody waits for these
   }
 

@@ -86,6 +86,11 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
   assert.equal(service.redact(text), redacted);
   assert.equal(service.restore(redacted), text.replace(no, 'No'));
 
+  const [ann, miaAnn] = [await answer('Ann'), await answer('Mia Ann')];
+  const ofProfile = '__PII_NAME__, Mia __PII_NAME__'; // "Ann" stands in the profile
+  assert.equal(service.redact(ofProfile), `__PII_NAME__, ${miaAnn}`);
+  assert.equal(service.restore(`${ann}, ${miaAnn}`), 'Ann, Mia Ann');
+
   const last = await answer('Zoe');
   db.close(); // what fails during the shutdown is still logged without private values
   assert.equal(service.redact(`${text} Zoe`), `${redacted} ${last}`);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { PII_TOKENS } from '../../../shared/pii-token.ts';
+import { PII_PREFIX, PII_TOKENS } from '../../../shared/pii-token.ts';
 import type { Connection } from '../../db/index.ts';
 
 /** Splits a text at what already stands for a private value, which is never changed, and keeps that. */
@@ -13,10 +13,12 @@ interface StoredAnswer {
 /** Keeps answers that the asking run must not see, and the tokens that stand for them. */
 export class PrivateAnswers {
   readonly #db: Connection;
+  readonly #redactProfile: (text: string) => string;
   #known: StoredAnswer[] = [];
 
-  constructor(db: Connection) {
+  constructor(db: Connection, redactProfile: (text: string) => string) {
     this.#db = db;
+    this.#redactProfile = redactProfile;
     this.#all();
   }
 
@@ -28,9 +30,11 @@ export class PrivateAnswers {
     return token;
   }
 
+  /** For a text without the values of the profile. */
   redact(text: string): string {
     const answers = this.#all().toSorted((a, b) => b.value.length - a.value.length);
-    return answers.reduce((redacted, { token, value }) => {
+    return answers.reduce((given, { token, value }) => {
+      const redacted = this.#redactMixed(given, value, token);
       if (!redacted.includes(value)) return redacted;
       // The split keeps the tokens at the odd places.
       return redacted
@@ -38,6 +42,14 @@ export class PrivateAnswers {
         .map((piece, index) => (index % 2 === 1 ? piece : replaceWhole(piece, value, token)))
         .join('');
     }, text);
+  }
+
+  /** An answer such as a relative's name can hold a value of the profile, whose placeholder then stands in it. */
+  #redactMixed(text: string, value: string, token: string): string {
+    if (!text.includes(PII_PREFIX)) return text;
+    const mixed = this.#redactProfile(value);
+    const isMixed = mixed !== value && /[\p{L}\p{N}]/u.test(mixed.replace(PII_TOKENS, ''));
+    return isMixed ? replaceWhole(text, mixed, token) : text;
   }
 
   restore(text: string): string {
