@@ -15,6 +15,7 @@ type PageOwner = Pick<WorkspaceService, 'onTabClosed' | 'onTabChanged' | 'resour
 export function workspaceTabs(tabs: TabManager): TabPort {
   return {
     create: async (url, owner, resourceId) => tabs.openTab(url, { owner, resourceId, visible: false }),
+    revive: (tabId) => tabs.reviveTab(tabId),
     close: (tabId) => void tabs.closeTab(tabId),
     info(tabId) {
       const tab = tabs.getTab(tabId);

@@ -16,6 +16,8 @@ export class MemoryTabs implements TabPort {
     return { tabId, loaded: Promise.resolve() };
   }
 
+  async revive(): Promise<void> {}
+
   close(tabId: string): void {
     if (this.#urls.delete(tabId)) this.#onClosed(tabId);
   }

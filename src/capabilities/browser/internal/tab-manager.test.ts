@@ -84,6 +84,16 @@ test('a tab opens at once, and its first load ends with the page, with the tab o
   assert.ok(tabs.getTab(failed));
 });
 
+test('a crashed page is loaded again once', async () => {
+  const tabId = await tabs.createTab('https://a.example/', inWorkspace);
+  const page = pageOf(tabId);
+  await tabs.reviveTab(tabId);
+  page.events.emit('rendererGone', { reason: 'crashed', exitCode: 1 });
+  await tabs.reviveTab(tabId);
+  await tabs.reviveTab(tabId);
+  assert.deepEqual(page.loads, ['https://a.example/', 'https://a.example/']);
+});
+
 test('a hidden window pane stays hidden until somebody asks to see a tab', async () => {
   const loading = Promise.withResolvers<undefined>();
   shell.answers.load = () => loading.promise;

@@ -73,6 +73,8 @@ export class TabManager {
   #contentBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   /** Tabs that are visible only below all other views. */
   readonly #surfaced = new Set<string>();
+  /** Tabs whose page has lost its process and is not loaded again yet. */
+  readonly #crashed = new Set<string>();
   /** Set by `hideAllViews` until somebody asks to see a tab again. */
   #viewsHidden = false;
   #onTabCreated: (tabId: string) => void = () => {};
@@ -146,6 +148,12 @@ export class TabManager {
     this.#onTabRestacked();
   }
 
+  /** Loads a page again that has crashed. Settles as `createTab` does. */
+  async reviveTab(tabId: string): Promise<void> {
+    const tab = this.#tabs.get(tabId);
+    if (tab && this.#crashed.has(tabId)) await this.#loadFirst(tab);
+  }
+
   /** False for a tab that is closed already. */
   closeTab(tabId: string): boolean {
     const tab = this.#tabs.get(tabId);
@@ -155,6 +163,7 @@ export class TabManager {
     }
     this.#tabs.delete(tabId); // first, as the end of its page closes the tab too
     this.#surfaced.delete(tabId);
+    this.#crashed.delete(tabId);
     this.#window.removeView(tab.view);
     tab.view.page.close();
     log.info(`tab closed (${tabId}, ${this.#tabs.size} left)`);
@@ -254,6 +263,8 @@ export class TabManager {
     const moveTo = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
       if (isMainFrame) tab.url = url;
     };
+    page.on('rendererGone', () => this.#crashed.add(id));
+    page.on('navigationStarted', ({ isMainFrame }) => isMainFrame && this.#crashed.delete(id));
     page.on('navigationCommitted', moveTo);
     page.on('navigatedWithinDocument', moveTo);
     page.on('loadFailed', moveTo); // the page now tells what went wrong there

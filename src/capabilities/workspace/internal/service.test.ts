@@ -94,7 +94,7 @@ test('events continue the snapshot by one revision each, and a new epoch starts 
 });
 
 test('a page opens once for one request, and once for one address', async () => {
-  const { service, create, changes } = start();
+  const { service, tabs, create, changes } = start();
   const [first, overlapping] = await Promise.all([
     service.openPage({ key, url, requestId: 'r' }),
     service.openPage({ key, url, requestId: 'r' }),
@@ -103,7 +103,9 @@ test('a page opens once for one request, and once for one address', async () => 
   assert.deepEqual(overlapping, first);
   changes();
   service.select({ key, resourceId: null });
+  const revive = mock.method(tabs, 'revive');
   assert.deepEqual(await service.openPage({ key, url }), first);
+  assert.deepEqual(revive.mock.calls[0]?.arguments, [first.live.tabId]);
   assert.equal(service.snapshot(key).panel.selectedResourceId, null);
 
   service.closeResource(key, first.id);

@@ -143,7 +143,10 @@ export class WorkspaceService {
       const opening = this.#opening.get(known.id);
       if (opening) return opening;
       const current = this.#withLive(known);
-      if (current.live) return current;
+      if (current.live) {
+        await this.#deps.tabs.revive(current.live.tabId);
+        return this.#withLive(known);
+      }
     }
     const page =
       known ??

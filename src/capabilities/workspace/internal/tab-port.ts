@@ -2,6 +2,8 @@
 export interface TabPort {
   /** Opens a hidden tab for a resource of the workspace `owner`, and resolves as soon as the tab exists. */
   create(url: string, owner: string, resourceId: string): Promise<OpenedTab>;
+  /** Loads the page again if its process has ended. Resolves as the first load does. */
+  revive(tabId: string): Promise<void>;
   /** Reports the closing through the service's `onTabClosed` before it returns. */
   close(tabId: string): void;
   /** Null for a tab that no longer exists. */
