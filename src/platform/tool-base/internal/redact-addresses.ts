@@ -2,6 +2,7 @@ import { PII_TOKENS } from '../../../shared/pii-token.ts';
 
 /** A part of an address in which characters are encoded, behind what sets it off from the part before it. */
 const ENCODED_PART = /[/?&=#][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
+const ADDRESS = /(https?:\/\/[^\s"'<>/?#]+)([/?#][^\s"'<>]*)/gi;
 /** Between parts, so that one call does for all links of a page. */
 const END = '\0';
 
@@ -27,6 +28,15 @@ export function redactWithAddresses(text: string, redact: (text: string) => stri
   const readings = [...read(written), ...decoded]; // what looks like an address may be code, which stays as it is
   let index = 0;
   return redact(text.replace(ENCODED_PART, (part) => redactedPart(part, index++, readings)));
+}
+
+/** Puts the values back that stand behind the host of an address, encoded so that none changes the address. */
+export function restoreInAddresses(text: string, restore: (text: string) => string): string {
+  const encoded = (token: string) => {
+    const value = restore(token);
+    return value === token ? token : encodeURIComponent(value.toWellFormed());
+  };
+  return text.replace(ADDRESS, (_address, host: string, rest: string) => host + rest.replace(PII_TOKENS, encoded));
 }
 
 /** As in the first reading that hides the most of it. */

@@ -75,12 +75,13 @@ for (const { name, text, redacted = text } of cases) {
 const contents = {
   JSON: '{\n  "by": "Bob \\"Bee\\" Ray",\n  "done": false\n}',
   'a plain text': 'By Bob "Bee" Ray: "false"',
+  'a link': '[Mail](https://a.example/Avery%20Title?mail=avery%2Bjobs%40example.com)',
   'what only begins like JSON': '[By "Bob "Bee" Ray"]',
 };
 for (const [name, content] of Object.entries(contents)) {
   test(`a file comes back as it was: ${name}`, () => {
     const shown = redactJsonText(JSON.stringify({ content }), (it) => pii.redact(it));
-    assert.doesNotMatch(shown, /Bee/);
+    assert.doesNotMatch(shown, /Bee|avery/i);
     assert.equal(
       restoreJsonText(JSON.parse(shown).content, (it) => pii.restore(it)),
       content,

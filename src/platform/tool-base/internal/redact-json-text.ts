@@ -1,6 +1,6 @@
 import { PII_PREFIX } from '../../../shared/pii-token.ts';
 import { isFixedName } from './fixed-names.ts';
-import { redactWithAddresses } from './redact-addresses.ts';
+import { redactWithAddresses, restoreInAddresses } from './redact-addresses.ts';
 
 /** Shorter numbers are counts and versions, longer ones may be a phone number or a postal code. */
 const MIN_PRIVATE_DIGITS = 6;
@@ -50,7 +50,9 @@ function redactEscaped(json: string, redact: (text: string) => string): string {
 }
 
 /** Puts the values back. In JSON, one with a quote or a line break in it must not end the text that holds it. */
-export function restoreJsonText(text: string, restore: (text: string) => string): string {
+export function restoreJsonText(hidden: string, restore: (text: string) => string): string {
+  if (!hidden.includes(PII_PREFIX)) return hidden;
+  const text = restoreInAddresses(hidden, restore);
   const restored = restore(text);
   if (restored === text || !/^\s*[[{]/.test(text)) return restored;
   try {
