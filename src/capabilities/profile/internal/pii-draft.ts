@@ -8,32 +8,28 @@ export interface Span {
   end: number;
 }
 
-/** A piece of the text, or the placeholder that stands for it. */
-interface Piece extends Span {
-  token: string | undefined;
+interface Replaced extends Span {
+  /** The placeholder that stands for it. */
+  token: string;
 }
 
 /** A text whose private values are replaced, one entry after the other. Nothing is found in or across placeholders. */
 export class PiiDraft {
   readonly #text: string;
-  /** The whole text, in order. */
-  #pieces: Piece[];
+  /** In the order of the text. */
+  #replaced: Replaced[];
 
   constructor(text: string) {
     this.#text = text;
-    this.#pieces = [{ start: 0, end: text.length, token: undefined }];
-    this.#replace(() =>
-      Array.from(text.matchAll(PII_TOKENS), ({ 0: token, index }) => {
-        return { start: index, end: index + token.length, token };
-      }),
-    );
+    this.#replaced = Array.from(text.matchAll(PII_TOKENS), ({ 0: token, index }) => {
+      return { start: index, end: index + token.length, token };
+    });
   }
 
   /** Replaces the value where it is a whole word; `starts` are all its places, in order. Says whether it did. */
   replaceAtWordBoundaries(starts: readonly number[], { original, replacement }: PiiEntry): boolean {
     let next = 0;
-    return this.#replace((piece) => {
-      const words: Piece[] = [];
+    return this.#replace((piece, words) => {
       let free = piece.start;
       for (; next < starts.length && starts[next]! < piece.end; next++) {
         const start = starts[next]!;
@@ -44,7 +40,6 @@ export class PiiDraft {
         words.push({ start, end, token: replacement });
         free = end;
       }
-      return words;
     });
   }
 
@@ -60,8 +55,7 @@ export class PiiDraft {
     const wanted = digitsOf(original);
     if (wanted.length < MIN_PHONE_DIGITS) return false;
     let next = 0;
-    return this.#replace((piece) => {
-      const phones: Piece[] = [];
+    return this.#replace((piece, phones) => {
       for (; next < stretches.length && stretches[next]!.start < piece.end; next++) {
         const stretch = stretches[next]!;
         const run = this.#phoneRun(Math.max(stretch.start, piece.start), Math.min(stretch.end, piece.end));
@@ -72,36 +66,31 @@ export class PiiDraft {
         if (isPhone && !isEnd && !this.#touchesUnderscore(run, piece)) phones.push({ ...run, token: replacement });
         if (stretch.end > piece.end) break; // it goes on after the placeholder
       }
-      return phones;
     });
   }
 
   toString(): string {
     let result = '';
-    for (const { start, end, token } of this.#pieces) result += token ?? this.#text.slice(start, end);
-    return result;
+    let copied = 0;
+    for (const { start, end, token } of this.#replaced) {
+      result += this.#text.slice(copied, start) + token;
+      copied = end;
+    }
+    return result + this.#text.slice(copied);
   }
 
-  /** `find` gives what is to be replaced in a piece, in order. */
-  #replace(find: (piece: Span) => Piece[]): boolean {
-    const pieces: Piece[] = [];
-    let isChanged = false;
-    for (const piece of this.#pieces) {
-      const found = piece.token === undefined ? find(piece) : [];
-      if (found.length === 0) {
-        pieces.push(piece);
-        continue;
-      }
-      isChanged = true;
-      let { start } = piece;
-      for (const replaced of found) {
-        if (start < replaced.start) pieces.push({ start, end: replaced.start, token: undefined });
-        pieces.push(replaced);
-        start = replaced.end;
-      }
-      if (start < piece.end) pieces.push({ start, end: piece.end, token: undefined });
+  /** `find` adds what is to be replaced in a piece between placeholders, in order. */
+  #replace(find: (piece: Span, found: Replaced[]) => void): boolean {
+    const all: Replaced[] = [];
+    let start = 0;
+    for (const replaced of this.#replaced) {
+      if (start < replaced.start) find({ start, end: replaced.start }, all);
+      all.push(replaced);
+      start = replaced.end;
     }
-    this.#pieces = pieces;
+    if (start < this.#text.length) find({ start, end: this.#text.length }, all);
+    const isChanged = all.length > this.#replaced.length;
+    this.#replaced = all;
     return isChanged;
   }
 
