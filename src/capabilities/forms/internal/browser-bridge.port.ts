@@ -52,8 +52,9 @@ export interface BrowserBridge {
   evaluateIsolated?(fn: PageFunction, arg?: unknown): Promise<unknown>;
   /** The element is the function's receiver. No value when the function throws. */
   callOnRef(backendId: number, fn: PageFunction, arg?: unknown): Promise<unknown>;
+  /** With `asText` the answer is `{ text }`: the pieces of a JSON text, for a thread to take over. */
   // biome-ignore lint/suspicious/noExplicitAny: each command of the protocol has an answer of its own
-  cdpSend(method: string, params?: Record<string, unknown>): Promise<Record<string, any>>;
+  cdpSend(method: string, params?: Record<string, unknown>, asText?: boolean): Promise<Record<string, any>>;
 
   /** The one control with this accessible name, or in a group with it. Throws when there is none or a choice. */
   resolveByName(name: string, roles: readonly string[]): Promise<number>;

@@ -197,8 +197,8 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     return evaluateInAllFrames(this.#page, toExpression(fn, args));
   }
 
-  cdpSend(method: string, params?: ProtocolRecord): Promise<ProtocolRecord> {
-    return this.#page.active(method, params);
+  cdpSend(method: string, params?: ProtocolRecord, asText?: boolean): Promise<ProtocolRecord> {
+    return this.#page.active(method, params, asText);
   }
 
   activeContextId(): number | undefined {

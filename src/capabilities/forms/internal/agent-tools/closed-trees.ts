@@ -1,25 +1,24 @@
+import { join } from 'node:path';
+import { WorkThread } from '../../../../platform/thread/index.ts';
 import type { BrowserBridge, PageFunction } from '../browser-bridge.port.ts';
+import type { closedTreeJobs } from './closed-trees-thread.ts';
 
 type Protocol = Pick<BrowserBridge, 'cdpSend'>;
 
-/** As the engine describes it. */
-interface DomNode {
-  backendNodeId: number;
-  children?: DomNode[];
-  shadowRoots?: DomNode[];
-  contentDocument?: DomNode;
-  shadowRootType?: 'user-agent' | 'open' | 'closed';
-}
+const thread = new WorkThread<typeof closedTreeJobs>(
+  'closed trees',
+  join(import.meta.dirname, 'closed-trees-thread.ts'),
+);
 
 /** The closed shadow trees of a page, which none of its scripts can find. */
 export async function findClosedTrees(page: Protocol): Promise<number[]> {
   const { result } = await page.cdpSend('Runtime.evaluate', { expression: 'document' });
-  const { node } = await page.cdpSend('DOM.describeNode', { objectId: result.objectId, depth: -1, pierce: true });
-  const nodes: DomNode[] = [node]; // grows
-  for (const { children = [], shadowRoots = [], contentDocument } of nodes) {
-    nodes.push(...children, ...shadowRoots, ...(contentDocument ? [contentDocument] : []));
-  }
-  return nodes.filter((it) => it.shadowRootType === 'closed').map((it) => it.backendNodeId);
+  const whole = { objectId: result.objectId, depth: -1, pierce: true };
+  const answer = await page.cdpSend('DOM.describeNode', whole, true);
+  const text: Uint8Array<ArrayBuffer>[] = answer.text;
+  if (!Buffer.concat(text).includes('"shadowRootType":"closed"')) return []; // like most pages
+  const taken = text.map(({ buffer }) => buffer);
+  return thread.run('find', text, undefined, taken);
 }
 
 /** Calls a function with a value and with trees, out of reach of the page's own scripts. */

@@ -204,7 +204,7 @@ test('takes the mask off when there is no picture', async () => {
 
   const still: ShutterPage = {
     evaluate: async () => true,
-    cdpSend: async () => ({ result: {}, node: {} }),
+    cdpSend: async () => ({ result: {}, text: [] }),
     screenshot: () => new Promise(() => {}),
   };
   const shutter = new PrivacyShutter(still, PLAN, { captureTimeoutMs: 50 });
@@ -254,7 +254,7 @@ function isMasked(): Promise<unknown> {
 function portOf(changes: Partial<ShutterPage>): ShutterPage {
   return {
     evaluate: (fn, arg) => bridge.evaluate(fn, arg),
-    cdpSend: (method, params) => bridge.cdpSend(method, params),
+    cdpSend: (...command) => bridge.cdpSend(...command),
     screenshot: (options) => bridge.screenshot(options),
     ...changes,
   };
