@@ -1,3 +1,4 @@
+import { answerText } from '../answer-text.ts';
 import { Emitter } from '../emitter.ts';
 import {
   LoadError,
@@ -266,7 +267,7 @@ class MemoryDebugger implements PageDebugger {
     if (!this.isAttached) throw new Error('not attached');
     this.commands.push({ method, params, ...(sessionId !== undefined && { sessionId }) });
     const result = ((await this.#answer(method, params, sessionId)) ?? {}) as Record<string, unknown>;
-    return asText ? { text: [new TextEncoder().encode(JSON.stringify({ result }))] } : result;
+    return asText ? answerText(result) : result;
   }
 
   /** The page or another client ends the attachment. */

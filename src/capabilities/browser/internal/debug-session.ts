@@ -58,13 +58,14 @@ export class DebugSession {
     await this.#step(loadPage(this.#tab.page, url));
   }
 
-  /** `frame`: the protocol session of a frame; without one, the command goes to the page. */
-  async send(method: string, params: ProtocolRecord, frame?: string): Promise<ProtocolRecord> {
+  /** Gives the answer's text. `frame`: the protocol session of a frame; without one, the command goes to the page. */
+  async send(method: string, params: ProtocolRecord, frame?: string): Promise<Uint8Array[]> {
     if (frame !== undefined && !this.#frames.has(frame)) {
       throw new EntryError('unauthorized', 'The child target does not belong to this browser session.');
     }
     try {
-      return await this.#step(this.#transport!.send(method, params, frame));
+      const { text } = await this.#step(this.#transport!.send(method, params, frame, true));
+      return text;
     } catch (error) {
       if (error instanceof EntryError) throw error;
       const reason = errorMessage(error).slice(0, MAX_FAILURE_LENGTH);

@@ -84,9 +84,12 @@ test('an app drives its page and the frames in it, and reads what they tell', as
     userMessage: "Runtime.nothing: 'Runtime.nothing' wasn't found",
   });
   await assert.rejects(command('Network.getAllCookies'), { code: 'unauthorized' });
-  await assert.rejects(evaluate(sessionId, `'x'.repeat(1e6)`), {
-    userMessage: 'CDP output exceeds 1 MB. Request a smaller result.',
-  });
+  await evaluate(sessionId, `'<é'.repeat(3e5)`); // however the engine writes it
+  for (const length of [1e6, 7e6]) {
+    await assert.rejects(evaluate(sessionId, `'x'.repeat(${length})`), {
+      userMessage: 'CDP output exceeds 1 MB. Request a smaller result.',
+    });
+  }
   assert.deepEqual(sessions.closeSession(sessionId, run), {});
   assert.deepEqual(sessions.closeSession(sessionId, run), {});
 });

@@ -10,6 +10,8 @@ import { websiteUrl } from './website-recipe.ts';
 const MAX_SESSIONS = 8;
 const IDLE_LIMIT_MS = 120_000;
 const MAX_RESULT_BYTES = 1_000_000;
+/** The engine may write a character as "\u003c". */
+const MAX_ESCAPED_BYTES = 6;
 
 type Args<Name extends keyof CapEntries> = CapEntries[Name]['args'];
 type Result<Name extends keyof CapEntries> = CapEntries[Name]['result'];
@@ -57,12 +59,9 @@ export class DebugSessions {
     const { sessionId, method, params = {}, targetSessionId } = args;
     const session = this.#use(sessionId, caller);
     debugCommand(method, params);
-    const result = await session.send(method, params, targetSessionId);
+    const text = await session.send(method, params, targetSessionId);
     this.#use(sessionId, caller);
-    if (Buffer.byteLength(JSON.stringify(result)) > MAX_RESULT_BYTES) {
-      throw new EntryError('unavailable', 'CDP output exceeds 1 MB. Request a smaller result.');
-    }
-    return { result };
+    return { result: readResult(text) };
   }
 
   events({ sessionId, after, limit }: Args<'browser.events'>, caller: EntryCaller): Result<'browser.events'> {
@@ -115,6 +114,16 @@ export class DebugSessions {
   #mayDebug(caller: EntryCaller): boolean {
     return !this.#watch.disposed && mayUseBrowser(this.#access, caller, 'browser.debug');
   }
+}
+
+function readResult(text: Uint8Array[]): Record<string, unknown> {
+  const size = text.reduce((sum, { length }) => sum + length, 0);
+  // To read all of a large page only to refuse it would hold up the program.
+  const result = size <= MAX_RESULT_BYTES * MAX_ESCAPED_BYTES && JSON.parse(Buffer.concat(text).toString()).result;
+  if (!result || Buffer.byteLength(JSON.stringify(result)) > MAX_RESULT_BYTES) {
+    throw new EntryError('unavailable', 'CDP output exceeds 1 MB. Request a smaller result.');
+  }
+  return result;
 }
 
 /** The same for every call of one run, or of one screen of an app. */

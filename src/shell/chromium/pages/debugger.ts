@@ -1,3 +1,4 @@
+import { answerText } from '../../answer-text.ts';
 import { Emitter } from '../../emitter.ts';
 import type { PageDebugger, Undo } from '../../types.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
@@ -81,11 +82,21 @@ export class ChromiumDebugger implements PageDebugger {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
     if (method.startsWith('Input.') && isPaste(params)) throw new Error('only the user may paste');
     if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
+    const answer = this.#passToPlace(method, params, session);
+    if (!answer) return this.#protocol.send(method, params, session, asText);
+    return asText ? answerText(await answer) : answer;
+  }
+
+  #passToPlace(
+    method: string,
+    params: Record<string, unknown>,
+    session: string,
+  ): Promise<Record<string, unknown>> | undefined {
     if (method.startsWith('Input.')) return this.#place.input(method, params, session);
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
     if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
-    return this.#protocol.send(method, params, session, asText);
+    return undefined;
   }
 
   /** The page is gone, or its client. */
