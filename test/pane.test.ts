@@ -75,6 +75,10 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
         assert.ok(Date.now() < deadline, `${name}: the page is ${found}`);
       }
     }
+    await pressKey('Escape');
+    await ui.waitFor('!document.querySelector(".layer")');
+    await pressKey('ctrl+t'); // opens the workspace, too
+    await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
   } finally {
     display.end();
     site.close();

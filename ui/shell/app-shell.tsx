@@ -1,4 +1,5 @@
 import { type ComponentType, useEffect, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { Outlet, useLocation } from 'react-router';
 import { useStore } from 'zustand';
 import { leavePseudoTabs, openNewTab } from '../workspace/pane-stores.ts';
@@ -85,8 +86,14 @@ export function AppShell() {
 
 function showNewTab({ workspaceKey, place, setOpen }: WorkspacePlace): void {
   if (place === 'hidden') setOpen(true);
-  leavePseudoTabs();
-  openNewTab(workspaceKey);
+  // By then the opened workspace has taken the focus, and knows where to give it back.
+  requestAnimationFrame(() => {
+    flushSync(() => {
+      leavePseudoTabs();
+      openNewTab(workspaceKey);
+    });
+    document.querySelector<HTMLElement>('.address input')?.focus(); // also of a new tab that was open already
+  });
 }
 
 /** The sidebar where it has a place of its own. */
