@@ -45,6 +45,7 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     };
     const steps: [name: string, act: () => unknown, place: Place][] = [
       ['opened', () => {}, 'in its pane'],
+      ['after a reload', () => reloadUnderMenus(ui), 'in its pane'],
       ['before the drag', () => dragTo(0).then(() => display.input('mousedown', 1)), 'in its pane'],
       ['while the pane grows', () => dragTo(-90).then(() => paneIs(ui, 550)), 'in its pane'],
       ['while the pane shrinks', () => dragTo(10).then(() => paneIs(ui, 450)), 'in its pane'],
@@ -108,6 +109,14 @@ async function openChat(ui: DrivenPage): Promise<void> {
     location.href = '/chat/' + result.conversationId;
   })()`);
   await ui.waitFor('location.pathname.length > 40 && document.querySelector(".tabs")');
+}
+
+/** Up to its last moment the old document opens menus, under which no page is shown. */
+async function reloadUnderMenus(ui: DrivenPage): Promise<void> {
+  await ui.evaluate(`globalThis.isOld = true;
+    setInterval(() => void platform.call('browser.viewsHide', {}), 5);
+    location.reload()`);
+  await ui.waitFor('!globalThis.isOld && document.querySelector(".web-page")', LIMIT_MS);
 }
 
 /** Where the middle of an element lies on the screen: the window has a frame. */

@@ -9,7 +9,6 @@ import type { ChromeViewHost } from '../platform/window/index.ts';
 import { scaledBounds } from '../platform/window/index.ts';
 import type { Rectangle } from '../shell/types.ts';
 import type { Composition } from './composition.ts';
-import { whenDocumentCloses } from './document-closes.ts';
 import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
 
 export interface WorkspaceDeps
@@ -42,6 +41,6 @@ export async function installWorkspaceWithTabs(
   workspace = service;
   const resolveTab = (owner: string, resourceId: string) => service.tabForResource(owner, resourceId);
   const hosts = new BrowserHostRegistry({ tabs, resolveTab, toWindow });
-  whenDocumentCloses(page, () => hosts.documentClosed());
+  page.on('disconnected', () => hosts.documentClosed()); // a document on its way out still shows pages and opens menus
   return { browser, workspace };
 }

@@ -5,7 +5,6 @@ import { EntryError } from '../platform/registry/index.ts';
 import { seedVfsContent } from '../platform/vfs-content/index.ts';
 import type { AppSourceReview, LoadedApp } from '../shared/sdk/index.ts';
 import type { Page } from '../shell/types.ts';
-import { whenDocumentCloses } from './document-closes.ts';
 
 /** An app as its source files make it, checked and unchangeable. */
 export interface PackageSnapshot {
@@ -85,9 +84,14 @@ export interface AppViews {
 /** Ends every app view and source preview once the document that showed them is gone. */
 export function closeSourceViewsWithDocument(contents: Page | undefined, views: () => AppViews | undefined): void {
   if (!contents) return;
-  whenDocumentCloses(contents, () => {
+  const close = () => {
     views()
       ?.documentClosed()
       .catch(() => {}); // nobody is left to hear of it
+  };
+  contents.on('navigationStarted', ({ isMainFrame }) => {
+    if (isMainFrame) close();
   });
+  contents.on('rendererGone', close);
+  contents.on('destroyed', close);
 }
