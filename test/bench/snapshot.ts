@@ -1,4 +1,5 @@
 /** What the agent's look at a page costs, beside the engine's own answer for the same tree and another library's look. */
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { chromium } from 'playwright-core';
 
 process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
@@ -19,12 +20,12 @@ const section = (index: number) => `
     <p>The name as it stands in the <a href="#${index}">passport</a>.</p>
     <button type="button">Remove</button>
   </fieldset>`;
-const html = `<!doctype html><meta charset="utf-8"><title>Travellers</title><h1>Travellers</h1>
-  <form>${Array.from({ length: 64 }, (_, index) => section(index)).join('')}</form>`;
+const pageOf = (sections: number) => `<!doctype html><meta charset="utf-8"><title>Travellers</title><h1>Travellers</h1>
+  <form>${Array.from({ length: sections }, (_, index) => section(index)).join('')}</form>`;
 
-const shell = await startTestPages((_, response) => {
+const shell = await startTestPages(({ url }, response) => {
   response.setHeader('content-type', 'text/html');
-  response.end(html);
+  response.end(pageOf(url === '/large' ? 280 : 64));
 });
 const page = shell.openPage();
 await page.load(shell.site);
@@ -51,5 +52,19 @@ await compare(
   { rounds: ROUNDS, otherName: 'playwright-core' },
 );
 await browser.close();
+
+await bridge.navigate(`${shell.site}/large`);
+const holds: number[] = [];
+for (let round = 0; round < 11; round++) {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  delay.enable();
+  await bridge.snapshot(false);
+  delay.disable();
+  holds.push(delay.max / 1e6);
+}
+const hold = holds.sort((a, b) => a - b)[5]!;
+console.log(
+  `a full snapshot of ${(await bridge.getAXTree()).length} nodes holds main for ${hold.toFixed(1)} ms (limit 10)`,
+);
 await bridge.close();
 await shell.close();
