@@ -179,13 +179,16 @@ test('after a restart an answer ends as its run was left', async () => {
   assert.deepEqual([answer.text, answer.error, answer.tools[0]?.state], ['Half', null, 'failed']);
 });
 
-test('an answer whose end could not be stored does not block its chat', async () => {
-  const { conversationId } = await send();
-  db.exec("CREATE TRIGGER full BEFORE UPDATE ON chat_messages BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
-  runs.set(runs.last, { state: 'completed', output: 'Done' });
-  db.exec('DROP TRIGGER full');
-  await send({ conversationId });
-  assert.equal(chat.get(conversationId).messages[1]?.text, 'Done');
+test('an answer whose end could not be stored ends with the next message, or when the user stops it', async () => {
+  for (const goOn of [(conversationId: string) => send({ conversationId }), (id: string) => chat.cancel(id)]) {
+    const { conversationId } = await send();
+    db.exec("CREATE TRIGGER full BEFORE UPDATE ON chat_messages BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+    runs.set(runs.last, { state: 'completed', output: 'Done' });
+    db.exec('DROP TRIGGER full');
+    await goOn(conversationId);
+    assert.equal(chat.get(conversationId).messages[1]?.text, 'Done');
+  }
+  assert.equal(chat.list(1)[0]?.state, 'idle');
 });
 
 test('an answer has 50 tool rows, and images only for them', async () => {

@@ -94,6 +94,7 @@ export class ChatService {
   /** The answer ends a little later, as the listeners hear. */
   cancel(conversationId: string): { state: 'cancel_requested' | 'no_active_run' } {
     this.#stored(conversationId);
+    this.#live.retryEnds();
     const answer = this.#live.ofConversation(conversationId);
     const isRequested = answer && this.#runs.cancel(answer.runId).state === 'cancel_requested';
     return { state: isRequested ? 'cancel_requested' : 'no_active_run' };
