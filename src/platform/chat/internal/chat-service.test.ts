@@ -179,16 +179,20 @@ test('after a restart an answer ends as its run was left', async () => {
   assert.deepEqual([answer.text, answer.error, answer.tools[0]?.state], ['Half', null, 'failed']);
 });
 
-test('an answer whose end could not be stored ends with the next message, or when the user stops it', async () => {
-  for (const goOn of [(conversationId: string) => send({ conversationId }), (id: string) => chat.cancel(id)]) {
-    const { conversationId } = await send();
+test('an answer whose end could not be stored ends when the user stops it, or with the next message', async () => {
+  const { conversationId } = await send();
+  const failToEnd = () => {
     db.exec("CREATE TRIGGER full BEFORE UPDATE ON chat_messages BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
     runs.set(runs.last, { state: 'completed', output: 'Done' });
     db.exec('DROP TRIGGER full');
-    await goOn(conversationId);
-    assert.equal(chat.get(conversationId).messages[1]?.text, 'Done');
-  }
-  assert.equal(chat.list(1)[0]?.state, 'idle');
+  };
+  failToEnd();
+  assert.deepEqual(chat.cancel(conversationId), { state: 'no_active_run' });
+  assert.equal(chat.get(conversationId).state, 'idle');
+  await send({ conversationId });
+  failToEnd();
+  await send({ conversationId });
+  assert.equal(chat.get(conversationId).messages[3]?.text, 'Done');
 });
 
 test('an answer has 50 tool rows, and images only for them', async () => {
