@@ -6,6 +6,7 @@ import { fromEngine } from './schemes.ts';
 
 /** A client of the debugger that answers the dialogs of an unseen page has this long. */
 const CLIENT_LIMIT_MS = 1_000;
+const END_LIMIT_MS = 1_000;
 
 interface Dialog {
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
@@ -51,6 +52,22 @@ export class Dialogs {
     if (method !== 'Page.javascriptDialogOpening') return;
     if (params.type === 'beforeunload') this.#unsaved = params;
     else this.#answer(params).catch(() => {}); // the page is gone
+  }
+
+  /**
+   * For a page that is about to be removed. With a dialog open, and another one behind it, it would take the whole window
+   * along.
+   */
+  async endAll(): Promise<void> {
+    if (!this.#open) return;
+    const { protocol, sessionId } = this.#parts;
+    const answer = () => protocol.send('Page.handleJavaScriptDialog', { accept: false }, sessionId).catch(() => {});
+    const undo = protocol.listen(sessionId, (method) => method === 'Page.javascriptDialogOpening' && answer());
+    answer();
+    // Settles once the page does nothing any more.
+    const ended = protocol.send('Runtime.terminateExecution', {}, sessionId).catch(() => {});
+    await Promise.race([ended, sleep(END_LIMIT_MS, null, { ref: false })]);
+    undo();
   }
 
   /** Whether a frame may leave its document. */

@@ -409,6 +409,22 @@ test('closing settles everything that is open, once', async () => {
   await until(async () => (await count()) === before);
 });
 
+test('a page that is closed while it asks without end takes no other along', async () => {
+  const beside = shell.openPage(); // in the same process
+  await beside.load(`${shell.site}/beside`);
+  const asking = shell.openView();
+  asking.setOrder(1);
+  await asking.page.load(`${shell.site}/asking`);
+  const asks = new Promise((resolve) => shell.host.on('boxed', resolve));
+  await evaluate(asking.page, `setTimeout(() => { for (;;) alert('again') }), 0`);
+  await asks;
+  asking.page.close();
+  const next = shell.openPage();
+  await next.load(`${shell.site}/next`);
+  assert.equal(await beside.runScript('document.title'), '/beside');
+  for (const page of [beside, next]) page.close();
+});
+
 test('an outside client of the debugger gets nothing that the user has copied', async () => {
   const page = shell.openPage();
   await page.load(shell.site);

@@ -132,7 +132,10 @@ export class ChromiumPage implements Page {
 
   close(): void {
     if (this.#isDestroyed) return;
-    this.#target.then(() => this.#place.close()).catch(() => {}); // it may be gone already
+    const isQuiet = this.#dialogs?.endAll();
+    Promise.all([this.#target, isQuiet])
+      .then(() => this.#place.close())
+      .catch(() => {}); // it may be gone already
     this.#end();
   }
 
