@@ -36,6 +36,7 @@ export class Dialogs {
   #open: { dialog: Dialog; closed: AbortController } | null = null;
   /** Of the document that is shown. */
   #count = 0;
+  #hasAsked = false;
   #isSilenced = false;
   /** The engine lets go a frame that holds something unsaved. Its next request waits for the user instead. */
   #unsaved: Dialog | null = null;
@@ -50,23 +51,27 @@ export class Dialogs {
     if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#forget();
     if (method === 'Page.javascriptDialogClosed') this.#close();
     if (method !== 'Page.javascriptDialogOpening') return;
+    this.#hasAsked = true;
     if (params.type === 'beforeunload') this.#unsaved = params;
     else this.#answer(params).catch(() => {}); // the page is gone
   }
 
   /**
-   * For a page that is about to be removed. With a dialog open, and another one behind it, it would take the whole window
-   * along.
+   * Stops a page that is about to be removed, if it has asked anything. One that opened a dialog during its removal would
+   * take the whole window along.
    */
   async endAll(): Promise<void> {
-    if (!this.#open) return;
+    if (!this.#hasAsked) return;
     const { protocol, sessionId } = this.#parts;
-    const answer = () => protocol.send('Page.handleJavaScriptDialog', { accept: false }, sessionId).catch(() => {});
+    const send = (method: string, params = {}) => protocol.send(method, params, sessionId).catch(() => {});
+    const answer = () => send('Page.handleJavaScriptDialog', { accept: false });
     const undo = protocol.listen(sessionId, (method) => method === 'Page.javascriptDialogOpening' && answer());
-    answer();
-    // Settles once the page does nothing any more.
-    const ended = protocol.send('Runtime.terminateExecution', {}, sessionId).catch(() => {});
-    await Promise.race([ended, sleep(END_LIMIT_MS, null, { ref: false })]);
+    const ended = [
+      answer(),
+      send('Runtime.terminateExecution'), // what runs now
+      send('Emulation.setScriptExecutionDisabled', { value: true }), // and what would come
+    ];
+    await Promise.race([Promise.all(ended), sleep(END_LIMIT_MS, null, { ref: false })]);
     undo();
   }
 
@@ -147,6 +152,7 @@ export class Dialogs {
   /** Another document has taken the place of the one that asked. */
   #forget(): void {
     this.#count = 0;
+    this.#hasAsked = false;
     this.#isSilenced = false;
     this.#unsaved = null;
   }

@@ -412,17 +412,21 @@ test('closing settles everything that is open, once', async () => {
 test('a page that is closed while it asks without end takes no other along', async () => {
   const beside = shell.openPage(); // in the same process
   await beside.load(`${shell.site}/beside`);
-  const asking = shell.openView();
-  asking.setOrder(1);
-  await asking.page.load(`${shell.site}/asking`);
-  const asks = new Promise((resolve) => shell.host.on('boxed', resolve));
-  await evaluate(asking.page, `setTimeout(() => { for (;;) alert('again') }), 0`);
-  await asks;
-  asking.page.close();
-  const next = shell.openPage();
-  await next.load(`${shell.site}/next`);
-  assert.equal(await beside.runScript('document.title'), '/beside');
-  for (const page of [beside, next]) page.close();
+  for (const isSeen of [true, false, false, false]) {
+    const view = shell.openView();
+    const { page } = view;
+    if (isSeen) view.setOrder(1);
+    await page.load(`${shell.site}/asking`);
+    const stands = new Promise((resolve) => shell.host.on('boxed', resolve));
+    const asks = `new Promise((resolve) => setInterval(() => { resolve(); for (let i = 0; i < 9; i++) alert(i) }))`;
+    await Promise.race([stands, evaluate(page, asks).catch(() => {})]);
+    page.close();
+    const next = shell.openPage();
+    await next.load(`${shell.site}/next`);
+    assert.equal(await beside.runScript('document.title'), '/beside');
+    next.close();
+  }
+  beside.close();
 });
 
 test('an outside client of the debugger gets nothing that the user has copied', async () => {
