@@ -147,7 +147,7 @@
   }
 
   const startComposing = (event) => event.isTrusted && compose(true);
-  const endComposing = (event) => event.isTrusted && compose(false);
+  const endComposing = () => compose(false); // the engine calls its own event untrusted
   const reportPress = (event) => event.isTrusted && tell({ isPressed: true, at: timeOf(event) });
 
   const noteFocus = ({ target }) => {

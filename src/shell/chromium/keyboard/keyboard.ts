@@ -223,7 +223,10 @@ export class Keyboard {
       return;
     }
     if (caught || hasTyped) this.#typedAt = Date.now();
-    if (isComposing !== undefined) this.#composing = isComposing ? view : null;
+    if (isComposing !== undefined) {
+      this.#composing = isComposing ? view : null;
+      this.#wake(); // the program may be waiting for the word
+    }
     if (hasTyped || isComposing !== undefined) return;
 
     view.guard = guard;

@@ -147,6 +147,7 @@ for (const path of ['/field', '/frame', '/foreign-frame']) {
 
 test('a view that is not shown takes the clicks of the program and none of the user', { skip }, async () => {
   const [hidden, user] = [await open('/foreign-frame'), await open()];
+  hidden.page.setThrottling(false); // a page at rest is drawn only for the moment of each click
   hidden.setVisible(false);
   await programClicks(hidden.page);
   await evaluate(hidden.page, 'isClicked = false');
@@ -162,8 +163,12 @@ test('letters are composed whatever the program does elsewhere', { skip }, async
   await programTypes(tab.page, 'P');
   await until(async () => {
     await display.input('key', 'ctrl+shift+u'); // begins to compose once the field has the input method back
-    await sleep(100);
-    return (await typed(user.page)) === 'u';
+    for (let wait = 0; wait < 20; wait++) {
+      if ((await typed(user.page)) === 'u') return true;
+      await sleep(50);
+    }
+    await display.input('key', 'Escape'); // or the next try would go on with this one
+    return false;
   });
   await display.input('key', 'e');
   await typedIs(user.page, 'ue');
