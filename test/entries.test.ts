@@ -153,19 +153,28 @@ test('a page calls entries, and hears the newest value once it is done with the 
   assert.equal(await ui.evaluate('heard.at(-1)'), '4');
 });
 
+/** Presses a key of the box until it has done its work: the keyboard may still be on its way to the box. */
+async function pressInBox(key: string, isDone: string): Promise<void> {
+  while (!(await frame.evaluate(isDone))) {
+    await frame.press(key);
+    await sleep(100);
+  }
+}
+
 test('a call at "ask" opens a box that the keyboard answers', async () => {
   const ask = () => ui.evaluate<{ ok: boolean; code?: string }>('cap.app("chat").call("test.submit", {})');
+  const isGone = '!document.querySelector("[role=alertdialog]")';
   const allowed = ask();
   await frame.waitFor('document.querySelector("[role=alertdialog]")?.innerText.includes("Let Chat submit form?")');
   await sleep(BOX_GUARD_MS);
-  await frame.press('Tab');
-  await frame.press('Enter');
+  await pressInBox('Tab', 'document.activeElement.matches(".choice + .choice")');
+  await pressInBox('Enter', isGone);
   assert.deepEqual(await allowed, { ok: true, result: { text: 'sent' } });
 
   const denied = ask();
   await frame.waitFor('document.querySelector("[role=alertdialog]")');
   await sleep(BOX_GUARD_MS);
-  await frame.press('Escape');
+  await pressInBox('Escape', isGone);
   assert.deepEqual(await denied, { ok: false, code: 'denied' });
 });
 
