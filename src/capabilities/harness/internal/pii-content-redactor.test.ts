@@ -129,7 +129,7 @@ test('the arguments of a tool get their real values back', async () => {
 
 test('a whole history is redacted in order, and others have their turn meanwhile', async () => {
   let turns = 0;
-  const texts = Array.from({ length: 50 }, (_, index) => `${index} Avery ${'word '.repeat(20_000)}`);
+  const texts = Array.from({ length: 250 }, (_, index) => `${index} Avery ${'word '.repeat(20_000)}`);
   const work = Promise.all(texts.map((text) => redactor.value(text)));
   const isDone = work.then(() => true);
   while (!(await Promise.race([isDone, setImmediate(false)]))) turns++;
