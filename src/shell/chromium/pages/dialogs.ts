@@ -80,30 +80,28 @@ export class Dialogs {
     const unsaved = this.#unsaved;
     if (!unsaved || !(isMainFrame || unsaved.frameId === frameId)) return true;
     this.#unsaved = null;
-    if (!this.#parts.questions.isSeen) return true;
-    const box: PageBox = {
-      kind: 'warning',
+    return this.#mayGoOn(frameId, {
       title: 'Leave this page?',
       message: 'Changes that you made may not be saved.',
       buttons: ['Stay', 'Leave'],
-      defaultId: 1,
-      cancelId: 0,
-    };
-    return (await this.#parts.questions.askOnTheWay(frameId, box))?.button === 1;
+    });
   }
 
   /** Whether the form whose answer is shown may be sent once more, to load that answer again. */
-  async maySendAgain(frameId: string): Promise<boolean> {
-    if (!this.#parts.questions.isSeen) return true;
-    const box: PageBox = {
-      kind: 'warning',
+  maySendAgain(frameId: string): Promise<boolean> {
+    return this.#mayGoOn(frameId, {
       title: 'Send the form again?',
       message: 'This page answers a form. Loading it again repeats what you did there, such as a purchase.',
       buttons: ['Cancel', 'Send again'],
-      defaultId: 1,
-      cancelId: 0,
-    };
-    return (await this.#parts.questions.askOnTheWay(frameId, box))?.button === 1;
+    });
+  }
+
+  /** A page that nobody sees goes on at once. */
+  async #mayGoOn(frameId: string, texts: Pick<PageBox, 'title' | 'message' | 'buttons'>): Promise<boolean> {
+    const { questions } = this.#parts;
+    if (!questions.isSeen) return true;
+    const answer = await questions.askOnTheWay(frameId, { kind: 'warning', ...texts, defaultId: 1, cancelId: 0 });
+    return answer?.button === 1;
   }
 
   async #answer(dialog: Dialog): Promise<void> {
