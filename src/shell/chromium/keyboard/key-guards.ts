@@ -57,7 +57,7 @@ export class KeyGuard {
   /** Settles when the page has had all input until now, and main has heard what was caught of it. */
   async tellAll(): Promise<void> {
     // Input has a queue of its own. The page does not hear of this one.
-    const last = { type: 'mouseReleased', x: 0, y: 0, button: 'none', clickCount: 0 };
+    const last = { type: 'mouseReleased', x: -1, y: -1, button: 'none', clickCount: 0 };
     await this.#protocol.send('Input.dispatchMouseEvent', last, this.#sessionId).catch(() => {});
     await this.answer();
   }

@@ -15,6 +15,8 @@ const COMPOSING_PATIENCE_MS = 5_000;
  * so it is longer than pages usually take after a click, also on a busy machine.
  */
 const ANSWER_LIMIT_MS = 1_000;
+/** A page that is busy with what it got keeps the user's typing back no longer than this. */
+const TELL_LIMIT_MS = 250;
 /** Pages at work may tell of the user's clicks in another order, but not later than this. */
 const DISORDER_MS = 1_000;
 /** By then a page has told of the program's click, if it ever does. */
@@ -46,15 +48,15 @@ interface WaitingKey {
 
 /**
  * What an input does with the keyboard: it types, it lets go of a key, it presses the pointer, which turns the keyboard,
- * or nothing of this.
+ * it touches, which turns it only once the page has drawn itself, or nothing of this.
  */
-export type InputKind = 'typing' | 'release' | 'press' | 'other';
+export type InputKind = 'typing' | 'release' | 'press' | 'touch' | 'other';
 
 interface Loan {
   view: KeyboardView;
   kind: InputKind;
   since: number;
-  /** Settles once the engine has passed the input on; after a press, once the page has had it. */
+  /** Settles once the engine has got the input; after a touch, once the page has had it. */
   use: () => Promise<void>;
   /** The page that it was for has been left. */
   drop: () => void;
@@ -162,7 +164,8 @@ export class Keyboard {
       const use = async () => {
         const sent = send();
         sent.then(resolve, reject);
-        if (kind === 'press') await this.#expectPress(view, sent);
+        if (kind === 'press' || kind === 'touch') this.#expectPress(view, sent);
+        if (kind === 'touch') await settled(sent);
       };
       // A key that the next page never heard of needs no release there.
       const drop = () => (kind === 'release' ? resolve({}) : reject(new Error('the page has gone elsewhere')));
@@ -326,10 +329,11 @@ export class Keyboard {
     if (!(await this.#isAnswered(view, view.guard?.answer()))) return;
     if (view === this.#owner) return use();
     this.#composing = null; // whoever was not done by now has lost it
-    const closed = this.#openGuard?.close();
-    if (kind === 'press' || (await this.#isAnswered(view, this.#turnTo(view)))) await use();
-    await settled(closed); // before the user's next key arrives there
-    await Promise.all([this.#turnBack(), settled(view.guard?.tellAll())]);
+    await settled(this.#openGuard?.close()); // before the user's next key arrives there
+    if (kind === 'typing' || kind === 'release') await settled(this.#reach(view));
+    // Both in one go: the engine turns the keyboard as it passes the input on, and a page may take its time with that.
+    await use();
+    await Promise.all([this.#turnBack(), settled(view.guard?.tellAll(), TELL_LIMIT_MS)]);
     this.#isSettled = false;
   }
 
@@ -353,13 +357,12 @@ export class Keyboard {
     for (const loan of dropped) loan.drop();
   }
 
-  /** Settles once the page has had the press. It tells of it as of one of the user's, perhaps a little later. */
-  async #expectPress(view: KeyboardView, sent: Promise<unknown>): Promise<void> {
+  /** The page tells of the press as of one of the user's, perhaps a little later. */
+  #expectPress(view: KeyboardView, sent: Promise<unknown>): void {
     const press = { view };
     this.#presses.add(press);
     const forget = () => setTimeout(() => this.#presses.delete(press), PRESS_LIMIT_MS).unref();
     sent.then(forget, forget);
-    await settled(sent);
   }
 
   #isOwnPress(view: KeyboardView): boolean {
@@ -376,13 +379,25 @@ export class Keyboard {
     });
   }
 
+  /** Settles once the engine has turned the keyboard to the view, however busy its page is. */
+  async #reach(view: KeyboardView): Promise<void> {
+    this.#turnTo(view).catch(() => {}); // the input itself reports it
+    // The engine looks for the places of presses one after the other, and the host page answers at once.
+    const next = { type: 'mouseReleased', x: -1, y: -1, button: 'none', clickCount: 0 };
+    await this.#protocol.send('Input.dispatchMouseEvent', next, this.#hostView.sessionId);
+  }
+
   async #turnTo(view: KeyboardView): Promise<void> {
-    if (view === this.#hostView) {
-      return this.#host.call('takeKeyboard', this.#isHostInFront ? undefined : this.#choice?.id);
-    }
-    // The engine turns the keyboard to the page that is pressed. Without a button, the page does not hear of it.
-    const press = { type: 'mousePressed', x: 0, y: 0, button: 'none', clickCount: 0 };
-    await this.#protocol.send('Input.dispatchMouseEvent', press, view.sessionId);
+    // The engine turns the keyboard to the page that is pressed. Without a button, the page does not hear of it. Outside
+    // of the page no frame has to be asked whether it lies there.
+    const pointer = { x: -1, y: -1, button: 'none', clickCount: 0 };
+    const point = (type: string) =>
+      this.#protocol.send('Input.dispatchMouseEvent', { ...pointer, type }, view.sessionId);
+    const turned = point('mousePressed');
+    point('mouseReleased').catch(() => {}); // without it the engine believes in a press that goes on, and the next drag never ends
+    const taken =
+      view === this.#hostView && this.#host.call('takeKeyboard', this.#isHostInFront ? undefined : this.#choice?.id);
+    await Promise.all([turned, taken]);
   }
 }
 
@@ -393,9 +408,9 @@ function keyOf(caught: CaughtKey): Pick<WaitingKey, 'event' | 'shortcut'> {
 }
 
 /** Waits for the end, whatever it is, but not for a page that hangs. False when the limit came first. */
-function settled(work: Promise<unknown> | undefined): Promise<boolean> {
+function settled(work: Promise<unknown> | undefined, limitMs = ANSWER_LIMIT_MS): Promise<boolean> {
   return endsWithin(
-    ANSWER_LIMIT_MS,
+    limitMs,
     Promise.resolve(work).catch(() => {}),
   );
 }

@@ -215,7 +215,6 @@ export class WindowPlace implements PagePlace, KeyboardView {
 function kindOf(method: string, { type }: { type?: string }): InputKind {
   if (type === 'keyUp') return 'release';
   if (/^Input\.(dispatchKeyEvent|insertText|imeSetComposition)$/.test(method)) return 'typing';
-  return type === 'mousePressed' || type === 'touchStart' || method === 'Input.synthesizeTapGesture'
-    ? 'press'
-    : 'other';
+  if (type === 'touchStart' || method === 'Input.synthesizeTapGesture') return 'touch';
+  return type === 'mousePressed' ? 'press' : 'other';
 }
