@@ -35,9 +35,17 @@ test('the user follows a citation to its quote and undoes what the agent wrote',
     /\/apps\/chat-shell-note\.md\s+Created file\s+\+ Created by Chat/,
   );
 
+  const setFileAccess = (level: 'off' | 'ask') =>
+    ui.evaluate(`(async () => {
+      const { policyVersion } = await new Promise((resolve) => platform.watch('access.state', {}, resolve, resolve));
+      const resource = { appId: 'chat', connectionId: 'fs:mount:apps', level: '${level}' };
+      const request = { ...resource, expectedVersion: policyVersion, requestKey: crypto.randomUUID() };
+      return platform.call('access.setLevel', request);
+    })()`);
+  await setFileAccess('off');
   await ui.click('.tool-card button', 'Undo change');
-  await ui.waitFor(`${card}.innerText.includes('Could not undo this change.')`); // the user denied it
-  await ui.evaluate(`api.invoke('set_native_ui_response', 'accessAction', 'allow')`);
+  await ui.waitFor(`${card}.innerText.includes('Could not undo this change.')`);
+  await setFileAccess('ask'); // the click is the answer
   await ui.click('.tool-card button', 'Undo change');
   await ui.waitFor(`${card}.innerText.includes('The created file was removed.')`);
   assert.ok(await ui.evaluate(`${card}.querySelector('button').disabled`));

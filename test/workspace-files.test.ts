@@ -9,7 +9,6 @@ import type { DrivenPage } from './driver/page.ts';
 test('a file of this computer is copied, edited in the pane and handed to the chat', async () => {
   await using app = await startApp({ mode: 'demo' });
   const ui = await app.view('http://localhost:');
-  await allowFiles(ui);
   await call(ui, 'fs.mkdir', { path: '/references/first/second', parents: true, requestKey: 'folders' });
   await ui.click('button', 'Open a file');
   await ui.click('.pane .list button', 'references');
@@ -65,16 +64,6 @@ async function finishDoubleClick(ui: DrivenPage, folder: string): Promise<void> 
   for (const type of ['mousePressed', 'mouseReleased']) {
     await ui.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 2 });
   }
-}
-
-/** The user's choice on the Access screen; without it each call asks. */
-async function allowFiles(ui: DrivenPage): Promise<void> {
-  await ui.evaluate(`(async () => {
-    const { policyVersion } = await new Promise((resolve) => platform.watch('access.state', {}, resolve, resolve));
-    const resource = { appId: 'chat', connectionId: 'fs:mount:references', level: 'allow' };
-    const request = { ...resource, expectedVersion: policyVersion, requestKey: crypto.randomUUID() };
-    await platform.call('access.setLevel', request);
-  })()`);
 }
 
 async function readFile(ui: DrivenPage, path: string): Promise<{ revision: string; content: string }> {

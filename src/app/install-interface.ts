@@ -6,7 +6,6 @@ import {
   setupBridgeIpc,
   uiOrigin,
   type ViewContext,
-  withRecentConsent,
 } from '../platform/ingress/ipc/index.ts';
 import { createLogger } from '../platform/logging/index.ts';
 import type { EntryRegistry } from '../platform/registry/index.ts';
@@ -47,7 +46,6 @@ export async function installInterface(
     dispatcher,
     chrome: () => host.page,
     origin: uiOrigin(isDev, uiDevPort()),
-    confirm: withRecentConsent(confirm, (listener) => access.onChange(listener)),
     viewContext,
   });
   return { host, dispatcher };

@@ -4,7 +4,6 @@ export type { AccessPrompt, Confirm } from './internal/admission.ts';
 export type { ViewContext } from './internal/bridge-ipc.ts';
 export { setupBridgeIpc } from './internal/bridge-ipc.ts';
 export { DesktopDispatcher } from './internal/desktop-dispatcher.ts';
-export { withRecentConsent } from './internal/recent-consent.ts';
 export type { UiOrigin } from './internal/trusted-sender.ts';
 export { isTrustedSender, uiOrigin } from './internal/trusted-sender.ts';
 

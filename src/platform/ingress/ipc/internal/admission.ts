@@ -1,6 +1,7 @@
 import type { AccessService } from '../../../access/index.ts';
 import { type Entry, type EntryCaller, type EntryRegistry, isLiveCaller } from '../../../registry/index.ts';
 import type { CallInvocations, InvocationLease } from './call-invocations.ts';
+import { consentTo } from './consent.ts';
 
 /** What a confirmation shows, for an action whose level is Ask. */
 export interface AccessPrompt {
@@ -26,6 +27,7 @@ export interface AdmissionDeps {
   /** The connection that this request touches, resolved anew each time. */
   resolve(): { id: string; name: string } | null;
   confirm: Confirm;
+  isFromPage: boolean;
   signal?: AbortSignal | undefined;
   /** Given for a call, which then gets a lease; a watch has none. */
   calls?: CallInvocations | undefined;
@@ -54,7 +56,8 @@ export async function admitCapability(
   const connection = action ? deps.resolve() : null;
   if (!action || !connection) return unauthorized;
   const level = deps.access.check(appId, connection.id, action);
-  if (level === 'off') return unauthorized;
+  const consent = consentTo(entry.name, level, deps.isFromPage);
+  if (consent === 'refused') return unauthorized;
 
   // Consent to one call covers a stricter level than "allow", but an admission without consent needs "allow" to the end.
   const isGranted = () => {
@@ -65,7 +68,7 @@ export async function admitCapability(
   const lease = deps.calls?.create({ resource, isPresent, isGranted }, deps.signal);
   let isHandedOver = false;
   try {
-    if (level === 'ask') {
+    if (consent === 'needed') {
       const prompt = {
         appId,
         action,

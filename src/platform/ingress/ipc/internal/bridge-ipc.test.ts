@@ -40,6 +40,8 @@ const LARGE = [
 
 let shell: MemoryShell;
 let page: MemoryPage;
+let dispatcher: DesktopDispatcher;
+let asked: string[];
 let emit: (value: unknown) => void;
 let openSources: number;
 
@@ -82,11 +84,35 @@ beforeEach(async () => {
       },
     } satisfies Entry,
   ]);
-  const access = { onChange: () => () => {} } as never;
-  const deps = { platform, cap: new EntryRegistry(), access, confirm: async () => false, warn() {} };
+  const file = { ...base, access: { action: 'fs.read' }, sandbox: ['app-view', 'app-script'] } as const;
+  const cap = new EntryRegistry();
+  cap.register([
+    { ...file, name: 'fs.read', kind: 'read', read: () => ({ text: 'Hello' }) },
+    {
+      ...file,
+      name: 'scripts.watch',
+      kind: 'subscribe',
+      delivery: 'latest',
+      open: () => ({ initial: { text: 'Hello' }, close() {} }),
+    },
+  ]);
+  asked = [];
+  const access = {
+    check: () => 'ask' as const,
+    available: () => true,
+    resolveConnection: () => ({ id: 'fs:main', name: 'Main' }) as never,
+    appName: (appId: string) => appId,
+    actionLabel: () => 'Read files',
+    onChange: () => () => {},
+  };
+  const confirm = async ({ appId }: { appId: string }) => {
+    asked.push(appId);
+    return false;
+  };
+  dispatcher = new DesktopDispatcher({ platform, cap, access, confirm, warn() {} });
   setupBridgeIpc({
     ipc: shell.ipc,
-    dispatcher: new DesktopDispatcher(deps),
+    dispatcher,
     chrome: () => page,
     origin: uiOrigin(false, ''),
     viewContext: (id) =>
@@ -134,6 +160,35 @@ test('an opened app view calls as itself, a closed one not at all', async () => 
   const call = (viewId: string) => page.invoke(REGISTRY_CHANNELS.call, { ...read, viewId });
   assert.deepEqual(await call('open'), { ok: true, result: { text: 'app-view' } });
   assert.deepEqual(await call('closed'), { ok: false, code: 'unauthorized' });
+});
+
+test('at Ask the user opens a file without a question, and whoever else wants it has to ask', async () => {
+  const { call, watch } = REGISTRY_CHANNELS;
+  const file = { bridge: 'cap', name: 'fs.read' } as const;
+  const run = { bridge: 'cap', name: 'scripts.watch' } as const;
+  const opened = { ok: true, result: { text: 'Hello' } };
+  assert.deepEqual(await page.invoke(call, { ...file, appId: 'chat' }), opened);
+  assert.partialDeepStrictEqual(await page.invoke(watch, { ...run, appId: 'chat', id: 'w' }), opened);
+  assert.deepEqual(asked, []);
+
+  const script = {
+    kind: 'app-script',
+    appId: 'script',
+    runId: 'r',
+    definitionRevision: 'r',
+    isLive: () => true,
+  } as const;
+  const others = [
+    page.invoke(call, { ...file, viewId: 'open', isFromPage: true }),
+    page.invoke(watch, { ...run, viewId: 'open', id: 'v' }),
+    dispatcher.call({ ...file, appId: 'agent' }),
+    dispatcher.call(file, undefined, undefined, script),
+  ];
+  const denied = { ok: false, code: 'denied' };
+  assert.deepEqual(await Promise.all(others), [denied, denied, denied, denied]);
+  assert.deepEqual(asked.toSorted(), ['agent', 'app', 'app', 'script']);
+  const phone = await dispatcher.call(file, undefined, undefined, { kind: 'phone', peer: {} });
+  assert.deepEqual(phone, { ok: false, code: 'unauthorized' });
 });
 
 test('streams end with their document, not with a navigation that is refused', async () => {

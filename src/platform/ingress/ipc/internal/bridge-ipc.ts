@@ -2,7 +2,6 @@ import { REGISTRY_CHANNELS } from '../../../../shared/bridge/channels.ts';
 import type { BridgeRequest, ResultEnvelope, StreamEvent } from '../../../../shared/bridge/messages.ts';
 import type { Ipc, Page, Sender } from '../../../../shell/types.ts';
 import type { EntryCaller } from '../../../registry/index.ts';
-import type { Confirm } from './admission.ts';
 import type { DesktopDispatcher } from './desktop-dispatcher.ts';
 import { isTrustedSender, type UiOrigin } from './trusted-sender.ts';
 
@@ -22,8 +21,6 @@ export interface BridgeIpcDeps {
   /** The page of the user interface. */
   chrome(): Page | null;
   origin: UiOrigin;
-  /** Asks for calls of the user interface itself; the dispatcher's own confirmation when absent. */
-  confirm?: Confirm;
   /** Nothing for a view that is unknown or no longer live. */
   viewContext?(viewId: string): ViewContext | null | undefined;
 }
@@ -32,7 +29,7 @@ const unauthorized: ResultEnvelope = { ok: false, code: 'unauthorized' };
 const invalidArgs: ResultEnvelope = { ok: false, code: 'invalid_args' };
 
 /** Binds the dispatcher to the channels of the user interface. No entry runs for any other sender. */
-export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, confirm, viewContext }: BridgeIpcDeps): void {
+export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, viewContext }: BridgeIpcDeps): void {
   const isTrusted = (sender: Sender) => isTrustedSender(sender, chrome(), origin);
   const watching = new WeakSet<Page>();
 
@@ -53,7 +50,7 @@ export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, confirm, viewC
     const request = readRequest(message);
     if (!request) return invalidArgs;
     const { viewId, ...call } = request;
-    if (viewId === undefined) return dispatcher.call(call, confirm);
+    if (viewId === undefined) return dispatcher.call({ ...call, isFromPage: true });
     const context = viewContext?.(viewId);
     return context ? dispatcher.call(call, undefined, context.signal, context.caller) : unauthorized;
   });
@@ -71,8 +68,9 @@ export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, confirm, viewC
     const send = (event: StreamEvent) => {
       if (!page.isDestroyed) page.send(REGISTRY_CHANNELS.event, event);
     };
-    const options = context ? { caller: context.caller } : undefined;
-    return dispatcher.watch(context?.owner ?? page.id, { ...watch, id }, send, options);
+    return context
+      ? dispatcher.watch(context.owner, { ...watch, id }, send, { caller: context.caller })
+      : dispatcher.watch(page.id, { ...watch, id, isFromPage: true }, send);
   });
 
   ipc.handle(REGISTRY_CHANNELS.ack, (sender, message) => {

@@ -23,7 +23,10 @@ export interface DispatcherDeps {
   warn(text: string): void;
 }
 
-export type DispatchRequest = Omit<BridgeRequest, 'viewId'>;
+export interface DispatchRequest extends Omit<BridgeRequest, 'viewId'> {
+  /** The page of the user interface itself calls, not one of the app views in it. Main alone says so. */
+  isFromPage?: true;
+}
 
 interface RequestContext {
   confirm?: Confirm | undefined;
@@ -179,6 +182,7 @@ export class DesktopDispatcher {
       cap: this.#deps.cap,
       resolve: () => this.#connection(entry, args, caller),
       confirm: confirm ?? this.#deps.confirm,
+      isFromPage: request.isFromPage === true,
       signal,
       calls,
     });

@@ -5,7 +5,6 @@ import type { StreamEvent } from '../../../../shared/bridge/messages.ts';
 import { type Entry, type EntryCaller, EntryError, EntryRegistry, type Invocation } from '../../../registry/index.ts';
 import type { AccessPrompt } from './admission.ts';
 import { DesktopDispatcher } from './desktop-dispatcher.ts';
-import { withRecentConsent } from './recent-consent.ts';
 
 const closed = { additionalProperties: false };
 const Args = Type.Object({ text: Type.Optional(Type.String()) }, closed);
@@ -210,47 +209,6 @@ test('another default connection is not what the user allowed', async () => {
   );
   const reply = await dispatcher.call({ bridge: 'cap', name: 'notes.read', appId: 'app' });
   assert.deepEqual(reply, { ok: false, code: 'unauthorized' });
-});
-
-test('one Allow covers the calls that follow closely, until access changes', async () => {
-  let time = 0;
-  let boxes = 0;
-  let change = () => {};
-  const answers: ((isAllowed: boolean) => void)[] = [];
-  const confirm = withRecentConsent(
-    () => {
-      boxes += 1;
-      return new Promise<boolean>((resolve) => answers.push(resolve));
-    },
-    (listener) => {
-      change = listener;
-    },
-    () => time,
-  );
-  const ask = (connectionId = 'notes:main') =>
-    confirm({ appId: 'app', action: 'notes.read', connectionId } as AccessPrompt, new AbortController().signal);
-  const both = Promise.all([ask(), ask()]);
-  answers.pop()?.(true);
-  assert.deepEqual(await both, [true, true]);
-  for (time of [10_000, 20_000]) assert.equal(await ask(), true);
-  assert.equal(boxes, 1);
-  void ask('notes:other');
-  assert.equal(boxes, 2);
-  time = 30_001;
-  const denied = ask();
-  answers.pop()?.(false);
-  assert.equal(await denied, false);
-  const allowed = ask();
-  change();
-  answers.pop()?.(true);
-  await allowed;
-  void ask();
-  assert.equal(boxes, 5, 'the answer was given before access changed');
-  answers.pop()?.(true);
-  await new Promise(setImmediate);
-  time = 0;
-  void ask();
-  assert.equal(boxes, 6, 'the clock was set back');
 });
 
 // ---- Streams

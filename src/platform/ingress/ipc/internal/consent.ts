@@ -1,0 +1,16 @@
+import type { AccessLevel } from '../../../access/index.ts';
+
+/** What the user does in the interface: works with the own files, and follows or stops a script. */
+const DONE_BY_HAND = ['fs.list', 'fs.read', 'fs.write', 'fs.mkdir', 'fs.remove', 'scripts.watch', 'scripts.cancel'];
+
+/** Whether the user has yet to be asked, has said yes, or has refused once and for all. */
+export type Consent = 'needed' | 'given' | 'refused';
+
+/**
+ * At Ask the user's own click is the answer, and so is a file that the interface shows again by itself. Whatever else
+ * the page calls may be the wish of somebody else. An agent's tools call from within main, never from the page.
+ */
+export function consentTo(entryName: string, level: AccessLevel, isFromPage: boolean): Consent {
+  if (level === 'off') return 'refused';
+  return level === 'allow' || (isFromPage && DONE_BY_HAND.includes(entryName)) ? 'given' : 'needed';
+}
