@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { accessibilityProblems } from './driver/accessibility.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
 
@@ -107,6 +108,23 @@ test('the agent asks in the thread, and the keyboard answers', async () => {
   await ui.waitFor(`document.querySelector('.answer')?.textContent.includes('d')`, ANSWER_LIMIT_MS);
   assert.deepEqual(await states(), ['Done', 'Failed', 'Done']);
   await ui.waitFor(MESSAGE_HAS_FOCUS);
+});
+
+test('a request tells what it is about, a long text in short until the user wants all of it', async () => {
+  const path = '/references/long.md';
+  const content = Array.from({ length: 9 }, (_, index) => `Line ${index + 1}`).join('\n');
+  await send(`fs_write ${JSON.stringify({ path, content, expectedRevision: null, requestKey: crypto.randomUUID() })}`);
+  const shown = () => ui.waitFor<string>('document.querySelector(".request")?.innerText', ANSWER_LIMIT_MS);
+  assert.match(
+    await shown(),
+    /Writing a virtual file\s+Path\s+\/references\/long\.md\s+Content\s+Line 1\n[\s\S]+Line 6…/,
+  );
+  assert.deepEqual(await accessibilityProblems(ui), []);
+  await ui.evaluate(`document.querySelector('.request [aria-expanded]').focus()`);
+  await ui.press('Enter');
+  await ui.waitFor(`document.querySelector('.request').innerText.includes('Line 9')`);
+  await ui.click('.request button', "Don't allow");
+  await ui.waitFor(`!document.querySelector('.request') && document.querySelector('[aria-label="Send message"]')`);
 });
 
 test('a double click on Send does not stop the answer', async () => {

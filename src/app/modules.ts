@@ -14,7 +14,7 @@ import {
 import { install as installModels } from '../capabilities/models/index.ts';
 import { install as installProfile } from '../capabilities/profile/index.ts';
 import { install as installAccess } from '../platform/access/index.ts';
-import { CHAT_APP_ID } from '../platform/chat/index.ts';
+import { CHAT_APP_ID, callPhrase } from '../platform/chat/index.ts';
 import { getAppConfig } from '../platform/config/index.ts';
 import type { ViewContext } from '../platform/ingress/ipc/index.ts';
 import type { RemoteAccessSlot } from '../platform/ingress/remote/index.ts';
@@ -110,6 +110,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   const interactions = new InteractionService(databases.chat.get(), {
     key: loadWorkloadImageKey(databases.chat.get()),
     redact: (text) => redactor.redact(text),
+    phrase: callPhrase,
     live: (appId, runId, kind) => late.liveness[kind]?.(appId, runId) ?? false,
   });
   setCrashRedactor((text) => interactions.redact(redactor.redact(text)));

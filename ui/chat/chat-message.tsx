@@ -1,7 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { memo, useState } from 'react';
 import { splitAttachments } from '../../src/shared/chat/attachments.ts';
-import type { InteractionView, MessageView } from '../../src/shared/sdk/index.ts';
+import type { MessageView, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
 import { Spinner } from '../kit/index.ts';
 import { withoutCutPlaceholder } from './hidden-details.ts';
@@ -21,7 +21,7 @@ interface ChatMessageProps {
   message: MessageView;
   conversationId: string;
   /** Every request that waits for the user, also those of other messages. */
-  pending: InteractionView[];
+  pending: PendingInteraction[];
   /** The answer still grows. */
   working: boolean;
   /** By message id, ":" and row id. */
@@ -131,6 +131,6 @@ function ToolCalls({
   );
 }
 
-function interactionsOfMessage({ interactionIds }: MessageView, pending: InteractionView[]): InteractionView[] {
+function interactionsOfMessage({ interactionIds }: MessageView, pending: PendingInteraction[]): PendingInteraction[] {
   return interactionIds.flatMap((id) => pending.filter((interaction) => interaction.id === id));
 }

@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from 'react';
-import type { ConversationView, InteractionView, MessageView } from '../../src/shared/sdk/index.ts';
+import type { ConversationView, MessageView, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { reuseEqual } from '../bridge/reuse-equal.ts';
 import { Spinner } from '../kit/index.ts';
 import { ChatMessage } from './chat-message.tsx';
@@ -11,7 +11,7 @@ import { fileChangesFromTools } from './tools/file-changes.ts';
 interface ChatThreadProps {
   view: ConversationView | undefined;
   loading: boolean;
-  pending: InteractionView[];
+  pending: PendingInteraction[];
   onSuggest(text: string): void;
 }
 
@@ -30,7 +30,7 @@ export function ChatThread({ view, loading, pending, onSuggest }: ChatThreadProp
   return <Messages view={view} pending={pending} />;
 }
 
-function Messages({ view, pending }: { view: ConversationView; pending: InteractionView[] }) {
+function Messages({ view, pending }: { view: ConversationView; pending: PendingInteraction[] }) {
   const { id, messages } = view;
   const thread = useStayAtEnd(messages.findLast(({ role }) => role === 'user')?.id);
   const changes = useFileChanges(messages);

@@ -1,7 +1,7 @@
 import { type Ref, useEffect, useMemo, useRef } from 'react';
 import { useNavigate } from 'react-router';
 import type { ThinkingLevel } from '../../src/shared/models/thinking-levels.ts';
-import type { ChatModelList, InteractionView } from '../../src/shared/sdk/index.ts';
+import type { ChatModelList, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { callPlatform } from '../bridge/calls.ts';
 import { Button } from '../kit/index.ts';
 import { ChatThread } from './chat-thread.tsx';
@@ -15,7 +15,7 @@ import { useMessageSender } from './use-message-sender.ts';
 interface ConversationProps {
   slot: ChatSlot;
   isMain: boolean;
-  pending: InteractionView[];
+  pending: PendingInteraction[];
   models: ChatModelList | undefined;
   pick: string | undefined;
   onPick(ref: string): void;

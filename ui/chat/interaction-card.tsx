@@ -1,17 +1,17 @@
 import { type FormEvent, useId, useState } from 'react';
-import type { InteractionReply, InteractionView } from '../../src/shared/sdk/index.ts';
+import type { InteractionReply, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { Badge, Button, ignoreDoubleClick, inputClass, labelClass } from '../kit/index.ts';
-import { useResolveInteraction } from '../shell/activity/index.ts';
+import { RequestFacts, useResolveInteraction } from '../shell/activity/index.ts';
 import { focusMessageField } from './focus-message-field.ts';
 import { PrivateText } from './private-text.tsx';
 
 /** A request of the agent that waits for the user. It leaves when the request is no longer pending. */
-export function InteractionCard({ interaction }: { interaction: InteractionView }) {
+export function InteractionCard({ interaction }: { interaction: PendingInteraction }) {
   const Card = interaction.kind === 'approval' ? ApprovalCard : QuestionCard;
   return <Card interaction={interaction} />;
 }
 
-function ApprovalCard({ interaction: { id, title, summary, connection } }: { interaction: InteractionView }) {
+function ApprovalCard({ interaction: { id, title, summary, connection, call } }: { interaction: PendingInteraction }) {
   const { reply, isBusy, hasFailed } = useReply(id);
   const headingId = useId();
   return (
@@ -33,6 +33,7 @@ function ApprovalCard({ interaction: { id, title, summary, connection } }: { int
             </dd>
           </>
         )}
+        {call && <RequestFacts call={call} />}
         <dt>Why ask</dt>
         <dd>Access asks for confirmation before this action.</dd>
       </dl>
@@ -49,7 +50,7 @@ function ApprovalCard({ interaction: { id, title, summary, connection } }: { int
   );
 }
 
-function QuestionCard({ interaction: { id, title, summary, options } }: { interaction: InteractionView }) {
+function QuestionCard({ interaction: { id, title, summary, options } }: { interaction: PendingInteraction }) {
   const { reply, isBusy, hasFailed } = useReply(id);
   const [answer, setAnswer] = useState('');
   const headingId = useId();

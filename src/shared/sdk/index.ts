@@ -34,7 +34,12 @@ export { filesystemContracts, VfsEntry } from './contracts/filesystem.ts';
 export { googleContracts } from './contracts/google.ts';
 export { harnessContracts, RunSnapshot, SessionSnapshot } from './contracts/harness.ts';
 export { healthContracts } from './contracts/health.ts';
-export { type InteractionReply, InteractionView, interactionsContracts } from './contracts/interactions.ts';
+export {
+  type InteractionReply,
+  InteractionView,
+  interactionsContracts,
+  type PendingInteraction,
+} from './contracts/interactions.ts';
 export { notificationsContracts } from './contracts/notifications.ts';
 export { ProfileField, profileContracts, UserProfile } from './contracts/profile.ts';
 export { RecordOutcome, RecordView, recordsContracts } from './contracts/records.ts';

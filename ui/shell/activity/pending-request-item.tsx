@@ -1,18 +1,31 @@
 import { useState } from 'react';
-import type { InteractionView } from '../../../src/shared/sdk/index.ts';
+import type { PendingInteraction } from '../../../src/shared/sdk/index.ts';
+import { PrivateText } from '../../chat/private-text.tsx';
 import { Button, inputClass } from '../../kit/index.ts';
+import { RequestFacts } from './request-facts.tsx';
 import { useResolveInteraction } from './use-resolve-interaction.ts';
 
 /** One approval or question of an agent run or a script, answered in place. */
-export function PendingRequestItem({ item }: { item: InteractionView }) {
+export function PendingRequestItem({ item }: { item: PendingInteraction }) {
   const [answer, setAnswer] = useState('');
   const { resolve, isBusy, hasFailed } = useResolveInteraction(item.id);
 
   return (
     <section className="activity-request">
       <p className="small muted ellipsis">{[item.appId, item.connection].filter(Boolean).join(' · ')}</p>
-      <h3>{item.title}</h3>
-      {item.summary && <p>{item.summary}</p>}
+      <h3>
+        <PrivateText text={item.title} />
+      </h3>
+      {item.summary && (
+        <p>
+          <PrivateText text={item.summary} />
+        </p>
+      )}
+      {item.call && (
+        <dl className="facts">
+          <RequestFacts call={item.call} />
+        </dl>
+      )}
       {item.kind === 'approval' ? (
         <div className="buttons">
           <Button size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'denied' })}>
@@ -33,7 +46,7 @@ export function PendingRequestItem({ item }: { item: InteractionView }) {
             <div className="buttons">
               {item.options.map((option) => (
                 <Button key={option} size="sm" aria-pressed={answer === option} onClick={() => setAnswer(option)}>
-                  {option}
+                  <PrivateText text={option} />
                 </Button>
               ))}
             </div>

@@ -1,12 +1,12 @@
-import type { InteractionView } from '../../../src/shared/sdk/index.ts';
+import type { PendingInteraction } from '../../../src/shared/sdk/index.ts';
 import { watchPlatform } from '../../bridge/calls.ts';
 import { useWatched } from '../../bridge/use-watched.ts';
 
-const NONE: InteractionView[] = [];
+const NONE: PendingInteraction[] = [];
 
 /** The approvals and questions that wait for the user, in any app. */
-export function usePendingInteractions(): InteractionView[] {
-  const { value, hasEnded } = useWatched<{ interactions: InteractionView[] }>(
+export function usePendingInteractions(): PendingInteraction[] {
+  const { value, hasEnded } = useWatched<{ interactions: PendingInteraction[] }>(
     'interactions.pending',
     (onValue, onEnd) => watchPlatform('interactions.pending', {}, onValue, onEnd),
   );

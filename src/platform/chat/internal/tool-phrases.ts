@@ -189,6 +189,12 @@ export const PHRASES: Readonly<Record<string, ToolPhrases>> = {
 
 export const CHAT_TOOL_NAMES: readonly string[] = Object.keys(PHRASES);
 
+/** What a call of the tool or of its entry does. Nothing for one that the chat has no words for. */
+export function callPhrase(name: string): string | undefined {
+  const tool = name.replace('.', '_');
+  return Object.hasOwn(PHRASES, tool) ? PHRASES[tool]?.running : undefined;
+}
+
 function row(service: string, running: string, done: string, failed: string): ToolPhrases {
   return { service, running, done, failed };
 }

@@ -15,7 +15,7 @@ export function interactionEntries(service: InteractionService): Entry[] {
       delivery: 'latest',
       open(_args, caller, emit) {
         requireUserInterface(caller);
-        const list = () => ({ interactions: service.pending() });
+        const list = () => ({ interactions: service.pendingForOwner() });
         return { initial: list(), close: service.onChange(() => emit(list)) };
       },
     }),

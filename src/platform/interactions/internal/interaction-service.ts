@@ -1,13 +1,14 @@
 import { createHmac, randomUUID } from 'node:crypto';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { Listeners } from '../../../shared/listeners.ts';
-import type { InteractionReply, InteractionView } from '../../../shared/sdk/index.ts';
+import type { InteractionReply, InteractionView, PendingInteraction } from '../../../shared/sdk/index.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { CallApprovals } from './call-approvals.ts';
 import { type EndState, type ExecutionKind, InteractionStore } from './interaction-store.ts';
 import { PrivateAnswers } from './private-answers.ts';
+import { shownArgs } from './shown-args.ts';
 
 const EXPIRY_MS = 600_000;
 const MAX_ANSWER_BYTES = 65_536;
@@ -54,6 +55,8 @@ export interface InteractionDeps {
   key: Uint8Array;
   /** Replaces the values of the user's profile. */
   redact(text: string): string;
+  /** What a call does, in the words of the chat. */
+  phrase?(callName: string): string | undefined;
   live(appId: string, runId: string, kind: ExecutionKind): boolean;
   now?: () => number;
   expiryMs?: number;
@@ -63,6 +66,7 @@ type Outcome = ApprovalOutcome | QuestionOutcome;
 
 interface Waiter {
   view: InteractionView;
+  call?: PendingInteraction['call'];
   settle(outcome: Outcome): void;
 }
 
@@ -100,14 +104,20 @@ export class InteractionService {
     const redact = (text: string) => this.#deps.redact(text);
     return {
       approve: async (request, signal) =>
-        this.#wait(run, signal, request, {
-          kind: 'approval',
-          title: redact(request.actionLabel),
-          summary: redact(request.summary),
-          connection: request.connectionName,
-          options: [],
-          pii: false,
-        }) as Promise<ApprovalOutcome>,
+        this.#wait(
+          run,
+          signal,
+          request,
+          {
+            kind: 'approval',
+            title: redact(request.actionLabel),
+            summary: redact(request.summary),
+            connection: request.connectionName,
+            options: [],
+            pii: false,
+          },
+          this.#shownCall(request),
+        ) as Promise<ApprovalOutcome>,
       ask: async (request, signal) =>
         this.#wait(run, signal, request, {
           kind: 'question',
@@ -139,6 +149,14 @@ export class InteractionService {
     this.#expire();
     const views = this.#waitingViews(appId, runId);
     return runId ? views : [...views, ...this.#calls.views(appId)];
+  }
+
+  /** With what each call is about, so that the owner knows what to decide. */
+  pendingForOwner(): PendingInteraction[] {
+    return this.pending().map((view) => {
+      const call = this.#waiters.get(view.id)?.call;
+      return call ? { ...view, call } : view;
+    });
   }
 
   /** Without an app id the owner answers, who may answer everything; an app may answer only its own questions. */
@@ -228,6 +246,7 @@ export class InteractionService {
     signal: AbortSignal | undefined,
     request: unknown,
     display: Pick<InteractionView, 'kind' | 'title' | 'summary' | 'connection' | 'options' | 'pii'>,
+    call?: PendingInteraction['call'],
   ): Promise<Outcome> {
     const { appId, runId, kind } = run;
     if (signal?.aborted || !this.#deps.live(appId, runId, kind)) {
@@ -246,6 +265,7 @@ export class InteractionService {
     signal?.addEventListener('abort', cancel, { once: true });
     this.#waiters.set(id, {
       view,
+      ...(call && { call }),
       settle(outcome) {
         clearTimeout(timer);
         signal?.removeEventListener('abort', cancel);
@@ -254,6 +274,11 @@ export class InteractionService {
     });
     this.#listeners.emit();
     return promise;
+  }
+
+  #shownCall({ name, args }: ApprovalRequest): PendingInteraction['call'] {
+    const redact = (text: string) => this.redact(this.#deps.redact(text));
+    return { name: this.#deps.phrase?.(name) ?? name, args: shownArgs(args, redact) };
   }
 
   #outcomeOf({ kind, pii }: InteractionView, { answer, decision }: InteractionReply): Outcome {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
-import type { InteractionReply } from '../../../shared/sdk/index.ts';
+import type { InteractionReply, PendingInteraction } from '../../../shared/sdk/index.ts';
 import type { Connection } from '../../db/index.ts';
 import { INTERACTIONS_BASELINE_SCHEMA, INTERACTIONS_MIGRATION } from '../schema.ts';
 import { interactionEntries } from './entries.ts';
@@ -60,6 +60,27 @@ test('an approval is shown without private values, and the first answer decides'
   assert.throws(() => service.resolve({ ...yes, requestKey: 'b' }), { code: 'invalid_args' });
   assert.equal(await outcome, 'approved');
   assert.deepEqual(service.pending(), []);
+});
+
+test('only the owner reads what a call is about, without private values', async () => {
+  const asked = service.forRun('app', 'run').ask({ ...question, pii: true });
+  service.resolve(reply({ answer: 'Rex' }));
+  await asked;
+  const args = { path: '/ann.md', text: 'Ann and "Rex"', rows: [{ by: 'Ann' }], long: 'x'.repeat(20_000) };
+  const { approve } = service.forRun('app', 'run');
+  for (const each of [args, { path: '/two.md' }]) void approve({ ...approval, args: each });
+  const [pending] = interactionEntries(service);
+  assert.ok(pending?.kind === 'subscribe');
+  const { initial } = pending.open({}, { kind: 'ui', appId: null }, assert.fail);
+  const { interactions } = initial as { interactions: PendingInteraction[] };
+  const [path, text, rows, long] = interactions[0]!.call!.args;
+  assert.equal(path?.text, '/ann.md');
+  assert.deepEqual(interactions[1]?.call, { name: 'send', args: [{ name: 'path', text: '/two.md' }] });
+  assert.match(text!.text, /^__PII_NAME__ and "__PII_ANSWER_\w+__"$/);
+  assert.deepEqual(JSON.parse(rows!.text), [{ by: '__PII_NAME__' }]);
+  assert.match(long!.text, /^x{16384}\n\[Truncated\]$/);
+  assert.ok(!('call' in service.pending()[0]!));
+  assert.ok(!db.prepare('SELECT display FROM app_interactions').pluck().all().join().includes('/ann.md'));
 });
 
 test('a blank answer leaves the question open for a better one', async () => {

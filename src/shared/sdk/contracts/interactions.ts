@@ -19,6 +19,16 @@ export const InteractionView = closed({
 });
 export type InteractionView = Static<typeof InteractionView>;
 
+/** For the owner alone: an app or a phone gets no more than the view. */
+const PendingInteraction = closed({
+  ...InteractionView.properties,
+  /** What an approval of a run is about: what the call does, in words where there are some. Long texts are cut. */
+  call: Type.Optional(
+    closed({ name: Type.String(), args: Type.Array(closed({ name: Type.String(), text: Type.String() })) }),
+  ),
+});
+export type PendingInteraction = Static<typeof PendingInteraction>;
+
 /** A decision settles an approval, an answer a question. */
 const InteractionReply = closed({
   interactionId: IdText,
@@ -29,6 +39,6 @@ const InteractionReply = closed({
 export type InteractionReply = Static<typeof InteractionReply>;
 
 export const interactionsContracts = {
-  'interactions.pending': subscribe(closed({}), closed({ interactions: Type.Array(InteractionView) }), 'latest'),
+  'interactions.pending': subscribe(closed({}), closed({ interactions: Type.Array(PendingInteraction) }), 'latest'),
   'interactions.resolve': mutate(InteractionReply, closed({ state: Type.Literal('answered') })),
 };
