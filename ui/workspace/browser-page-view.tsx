@@ -4,6 +4,7 @@ import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { BrowserViewport } from './browser-viewport.tsx';
 import { LiveViewStrip } from './live-view-strip.tsx';
+import { withoutScheme } from './nav-url.ts';
 
 /** An open web page with its bar. */
 export function BrowserPageView({
@@ -21,7 +22,7 @@ export function BrowserPageView({
   const place = `${page.id} ${url}`;
   const [field, setField] = useState({ place: '', text: '' });
   // Another page, or another address of this one, discards what was typed.
-  if (field.place !== place) setField({ place, text: url.replace(/^https?:\/\//, '') });
+  if (field.place !== place) setField({ place, text: withoutScheme(url) });
 
   const onTab = (act: (tabId: string) => void) => () => {
     if (page.live) act(page.live.tabId);
@@ -30,9 +31,10 @@ export function BrowserPageView({
     <>
       <BrowserToolbar
         address={field.text}
+        fullAddress={field.text === withoutScheme(url) ? url : undefined}
         onAddressChange={(text) => setField({ place, text })}
         onSubmit={onTab((tabId) => {
-          const target = browserNavOps.resolveNavUrl(field.text);
+          const target = browserNavOps.resolveNavUrl(field.text, url);
           if (target !== '' && !busy) browserNavOps.navigateTab(tabId, target);
         })}
         disabled={busy}

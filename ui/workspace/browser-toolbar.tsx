@@ -5,6 +5,7 @@ import { IconButton } from '../kit/index.ts';
 /** The bar over a web page: its history and its address. */
 export function BrowserToolbar({
   address,
+  fullAddress,
   onAddressChange,
   onSubmit,
   placeholder = 'Search or enter a URL',
@@ -20,6 +21,8 @@ export function BrowserToolbar({
   actions,
 }: {
   address: string;
+  /** What is copied for the whole of `address`. */
+  fullAddress?: string;
   onAddressChange(text: string): void;
   onSubmit(): void;
   placeholder?: string;
@@ -61,6 +64,12 @@ export function BrowserToolbar({
           autoFocus={autoFocus}
           spellCheck={false}
           onChange={(event) => onAddressChange(event.target.value)}
+          onCopy={(event) => {
+            const { selectionStart, selectionEnd, value } = event.currentTarget;
+            if (!fullAddress || selectionStart !== 0 || selectionEnd !== value.length) return;
+            event.clipboardData.setData('text/plain', fullAddress);
+            event.preventDefault();
+          }}
           onFocus={(event) => {
             event.target.select();
             onAddressFocus?.();

@@ -23,3 +23,21 @@ const cases: [typed: string, address: string][] = [
 for (const [typed, address] of cases) {
   test(`"${typed}" in the address field`, () => assert.equal(resolveNavUrl(typed), address));
 }
+
+const edited: [currentUrl: string, typed: string, address: string][] = [
+  ['http://example.com/a', 'example.com/b', 'http://example.com/b'],
+  ['http://example.com/a', 'www.example.com/a', 'https://www.example.com/a'],
+  ['http://example.com/a', 'https://example.com/a', 'https://example.com/a'],
+  ['http://localhost:3000/a', 'localhost:3000', 'http://localhost:3000'],
+  ['http://localhost:3000/a', 'localhost:4000/a', 'https://localhost:4000/a'],
+  ['http://10.0.0.1:8080/', '10.0.0.1:8080/status', 'http://10.0.0.1:8080/status'],
+  ['http://intranet/a', 'intranet/my file', 'http://intranet/my file'],
+  ['http://intranet/a', 'intranet rules', `${search}intranet%20rules`],
+  ['https://example.com/a', 'example.com/b', 'https://example.com/b'],
+  ['about:blank', 'example.com', 'https://example.com'],
+];
+
+for (const [currentUrl, typed, address] of edited) {
+  test(`"${typed}" in the address field of ${currentUrl}`, () =>
+    assert.equal(resolveNavUrl(typed, currentUrl), address));
+}

@@ -4,10 +4,23 @@ import { UiLogger } from '../app/ui-logger.ts';
 
 const log = UiLogger('nav-url');
 
-/** The address that a user means with what he typed: itself, or the web search for it. Empty for blanks. */
-export function resolveNavUrl(typed: string): string {
+/** An address of the web as the user reads it. */
+export function withoutScheme(url: string): string {
+  return url.replace(/^https?:\/\//, '');
+}
+
+/**
+ * The address that a user means with what he typed: itself, or the web search for it. Empty for blanks. What he changed
+ * in the address of the page that he is on keeps its scheme, which he does not see.
+ */
+export function resolveNavUrl(typed: string, currentUrl = ''): string {
   const text = typed.trim();
   if (text === '') return '';
+  const scheme = /^https?:\/\//.exec(currentUrl)?.[0];
+  if (scheme && !hasScheme(text) && parseUrl(scheme + text)?.host === parseUrl(currentUrl)?.host) {
+    log.debug('nav input resolved as: url of the same host');
+    return scheme + text;
+  }
   if (isSearchText(text)) {
     log.debug('nav input resolved as: search');
     return WEB_SEARCH_URL.replace('{query}', () => encodeURIComponent(text));
