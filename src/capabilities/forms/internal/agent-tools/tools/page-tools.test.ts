@@ -3,6 +3,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import { setFileWriter } from '../../../../../platform/logging/index.ts';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
+import type { Page } from '../../../../../shell/types.ts';
 import { openTestBridge } from '../../../../browser/testing.ts';
 import type { PrivateFillRun } from '../fill-run.ts';
 import { createTabFillRun, type DrivenTab } from '../tab-fill-run.ts';
@@ -46,13 +47,17 @@ after(async () => {
 });
 
 async function openTab(tabId: string) {
-  const bridge = await openTestBridge(engine.openPage());
-  return { tabId, bridge } satisfies DrivenTab;
+  const page = engine.openPage();
+  return { tabId, page, bridge: await openTestBridge(page) } satisfies DrivenTab & { page: Page };
 }
 
 /** What the page noted of what was done to it. */
 async function notes(): Promise<string> {
   return (await evaluate('document.title')).replace(/^Apply ?/, '');
+}
+
+async function add(html: string): Promise<void> {
+  await evaluate(`document.querySelector('ul').insertAdjacentHTML('beforebegin', ${JSON.stringify(html)})`);
 }
 
 async function evaluate(expression: string): Promise<string> {
@@ -78,13 +83,48 @@ for (const { name, target, noted } of clicks) {
   });
 }
 
-test('a click on what is not there tells so', async () => {
+const star = (attributes: string) => `<input type="radio" name="stars" ${attributes}
+  style="position: absolute; opacity: 0" onchange="log(this.outerHTML.match(/\\d/)[0])">`;
+const icon = (name: string) => `<button aria-label="${name}" onclick="log('${name}')"><svg width="9"></svg></button>`;
+const bare = [
+  { name: 'star of a rating', html: ['1', '2'].map((it) => star(`aria-label="${it} stars"`)), target: '2 Stars' },
+  { name: 'star with a tooltip', html: ['1', '2'].map((it) => star(`title="${it} stars"`)), target: '2 stars' },
+  { name: 'checked box', html: ['<input type="checkbox" title="Gift" checked onchange="log(2)">'], target: 'Gift' },
+  { name: 'button with an icon', html: [icon('1'), icon('2')], target: '2' },
+];
+for (const { name, html, target } of bare) {
+  test(`a click on a ${name}, which has appeared since the last snapshot`, async () => {
+    await callTool(run, 'snapshot');
+    await add(html.join(''));
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
+    assert.equal(await notes(), '2');
+  });
+}
+
+for (const { name, target } of [
+  { name: 'what is not there', target: 'Apply now' },
+  { name: 'one of two icons with the same name', target: 'Remove' },
+]) {
+  test(`a click on ${name} is refused`, async () => {
+    await add(icon('Remove') + icon('Remove'));
+    assert.deepEqual(await answerOf(run, 'click', { target }), {
+      ok: false,
+      error: `clickByText: no match for '${target}'; no visible dropdown option matched either`,
+    });
+    assert.equal(await notes(), '');
+  });
+}
+
+test('a click on a page that the user closes meanwhile tells so', async () => {
+  current = tabs.push(await openTab('third')) - 1;
+  const answered = answerOf(run, 'click', { target: 'Open jobs' });
+  tabs[current]!.page.close();
+  assert.deepEqual(await answered, { ok: false, error: 'This page has been closed.' });
+});
+
+test('a click needs a target', () => {
   const { parameters } = FILL_TOOLS.find(({ name }) => name === 'click')!;
   assert.ok(!matchesSchema(parameters, { target: ' ' }));
-  assert.deepEqual(await answerOf(run, 'click', { target: 'Apply now' }), {
-    ok: false,
-    error: "clickByText: no match for 'Apply now'; no visible dropdown option matched either",
-  });
 });
 
 test('keys go to the control that has the focus', async () => {

@@ -3,12 +3,14 @@ import { createLogger } from '../../../../../platform/logging/index.ts';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
+import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { type FillRun, scrubText } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
 import { ResultScrubber } from '../result-scrubber.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
+const OTHER_ROLES = ['slider', 'switch', 'menuitemcheckbox', 'menuitemradio', 'option', 'tab', 'treeitem'];
 
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
@@ -86,9 +88,33 @@ async function clickAnything({ bridge }: FillRun, target: string): Promise<void>
   try {
     await bridge.clickByText(target);
   } catch (error) {
-    if (await bridge.clickComboboxOptionByText(target).catch(() => false)) return;
+    if (await bridge.clickComboboxOptionByText(target).catch(orGone)) return;
+    if (await clickByNewName(bridge, target).catch(orGone)) return;
     throw new Error(`${errorMessage(error)}; no visible dropdown option matched either`, { cause: error });
   }
+}
+
+/** No match, unless the page is gone: then there is nothing left to try. */
+function orGone(error: unknown): false {
+  if (isGone(error)) throw error;
+  return false;
+}
+
+/** For what shows no text, such as an icon or a star of a rating, also if it has just appeared. */
+async function clickByNewName(bridge: BrowserBridge, target: string): Promise<boolean> {
+  await bridge.refreshAddressIndex();
+  const id = await bridge.resolveByName(target, [...CLICK_ROLES, ...SCROLL_ROLES, ...OTHER_ROLES]);
+  const wanted = await bridge.callOnRef(id, stateAfterClick);
+  // What the user sees of these inputs may lie elsewhere, and a click there would choose the next star.
+  if (typeof wanted === 'boolean') return (await bridge.checkByBackendId(id, wanted)) !== 'failed';
+  await bridge.click(id);
+  return true;
+}
+
+/** Of a checkbox or a radio button. It runs in the page. */
+function stateAfterClick(this: { localName: string; type: string; checked: boolean }): boolean | null {
+  if (this.localName !== 'input' || !/^(checkbox|radio)$/.test(this.type)) return null;
+  return this.type === 'radio' || !this.checked;
 }
 
 const PressKeyParams = Type.Object({ key: Type.String({ description: 'Such as Tab, Enter, Escape or ArrowDown.' }) });
@@ -157,8 +183,13 @@ async function attempt(fill: FillRun, what: string, action: () => Promise<unknow
   try {
     return toolText(Object.assign({ ok: true }, await action()));
   } catch (error) {
-    const message = errorMessage(error);
+    const message = isGone(error) ? 'This page has been closed.' : errorMessage(error);
     log.warn(scrubText(ResultScrubber.fromProfile(fill.candidate), `${what}: ${message}`));
     return toolText({ ok: false, error: message });
   }
+}
+
+/** Whether the page was closed under the bridge, mostly by the user. */
+function isGone(error: unknown): boolean {
+  return error instanceof Error && error.name === 'BridgeDetachedError';
 }
