@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openTestDisplay, type TestDisplay } from '../src/shell/chromium/testing/display.ts';
+import { until } from '../src/shell/chromium/testing/engine.ts';
 import { startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
 
@@ -80,6 +81,76 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     await ui.waitFor('!document.querySelector(".layer")');
     await pressKey('ctrl+t'); // opens the workspace, too
     await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
+  } finally {
+    display.end();
+    site.close();
+  }
+});
+
+test('the user closes a page with something unsaved only on purpose, and changes its address', { skip }, async () => {
+  const site = createServer(({ url }, response) =>
+    response.setHeader('content-type', 'text/html').end(`<title>${url}</title><textarea autofocus></textarea>
+      <script>const text = () => document.querySelector('textarea').value;
+      addEventListener('beforeunload', (event) => text() && event.preventDefault())</script>`),
+  );
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const host = `127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const display = await openTestDisplay();
+  try {
+    await using app = await startApp({ mode: 'demo', headless: false, env: { DISPLAY: display.name } });
+    const [window, ui] = [await app.window(), await app.view('http://localhost:')];
+    const press = (...keys: string[]) => display.input(...keys.flatMap((key) => ['key', key]));
+    const tabs = (titles: string) =>
+      ui.waitFor(`[...document.querySelectorAll('[role="tab"]')].map((it) => it.title).join() === 'Tasks${titles}'`);
+    const open = async (path: string) => {
+      await press('ctrl+t');
+      await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
+      await ui.type(`http://${host}${path}`);
+      await ui.press('Enter');
+      const page = await app.view(`http://${host}${path}`);
+      await ui.waitFor(`document.querySelector('[role="tab"][aria-selected="true"]').title === '${path}'`, LIMIT_MS);
+      return page;
+    };
+    /** Presses until the box has gone: it takes no key too early. */
+    const answer = async (detail: string, key: string) => {
+      await window.waitFor(`document.querySelector('.box .detail')?.innerText === '${detail}'`);
+      while (await window.evaluate(`document.querySelector('.box') !== null`)) await press(key);
+    };
+
+    await openChat(ui);
+    const first = await open('/a');
+    await press('ctrl+l');
+    await ui.waitFor(`document.activeElement.value === '${host}/a'`);
+    await press('ctrl+c', 'ctrl+v');
+    await ui.waitFor(`document.activeElement.value === 'http://${host}/a'`);
+    await press('ctrl+a');
+    await display.input('type', `${host}/b`);
+    await press('Return');
+    await tabs(',/b');
+
+    const { x, y } = await onScreen(ui, display, '.web-page');
+    const write = (text: string) =>
+      until(async () => {
+        await press(text);
+        return first.evaluate(`text().endsWith('${text}')`);
+      });
+    await display.input('mousemove', x, y, 'click', 1);
+    await first.click('textarea');
+    await write('x');
+    await press('ctrl+w');
+    await answer('/b', 'Escape');
+    await write('y'); // the keyboard is still in the page
+    assert.equal(await ui.evaluate('document.activeElement.ariaLabel'), 'Page address');
+    await open('/c');
+    await ui.click('[aria-label="Close page"]'); // of the first page, which is not shown
+    await answer('/b', 'Escape');
+    await tabs(',/b,/c');
+    await press('ctrl+w'); // nothing to lose there
+    await tabs(',/b');
+    await ui.click('[aria-label="Close page"]');
+    await answer('/b', 'Return');
+    await tabs('');
+    await ui.waitFor('document.activeElement.title === "Tasks"'); // the focus has not gone with the tab
   } finally {
     display.end();
     site.close();

@@ -17,6 +17,7 @@ export function workspaceTabs(tabs: TabManager): TabPort {
   return {
     create: async (url, owner, resourceId) => tabs.openTab(url, { owner, resourceId, visible: false }),
     revive: (tabId) => tabs.reviveTab(tabId),
+    mayClose: (tabId) => tabs.mayClose(tabId),
     close: (tabId) => void tabs.closeTab(tabId),
     info(tabId) {
       const tab = tabs.getTab(tabId);

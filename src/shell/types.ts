@@ -313,6 +313,12 @@ export interface Page extends Events<PageEvents> {
   goForward(): void;
   reload(): void;
   stop(): void;
+  /**
+   * Whether the page would ask the user before it is left, such as for a text that is not saved. It stays where it is. One
+   * that does not answer for some seconds holds nothing.
+   */
+  holdsUnsaved(): Promise<boolean>;
+  /** At once, whatever the page holds. */
   close(): void;
   focus(): void;
   /** The way back from `readonly zoom`: 1 is 100 %. */

@@ -52,7 +52,7 @@ function describe(
 ): Partial<StripTab> {
   const isShown = (view: PaneView['view'], resource: { id: string } | null) =>
     !pseudo.front && !isTasksActive && shown.view === view && resource?.id === id;
-  const close = () => void workspaceStore.closePage(workspaceKey, id).catch(() => {}); // the tab stays
+  const close = () => workspaceStore.closePage(workspaceKey, id).catch(() => {}); // the tab stays
   switch (kind) {
     case 'tasks':
       return { active: isTasksActive };

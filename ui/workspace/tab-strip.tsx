@@ -9,7 +9,8 @@ export interface StripTab {
   kind?: string;
   active?: boolean;
   loading?: boolean;
-  onClose?: () => void;
+  /** Settles once the tab is gone, or stays. */
+  onClose?: () => void | Promise<void>;
   closeLabel?: string;
   closeDisabled?: boolean;
   /** More attributes of the tab's button. */
@@ -79,10 +80,7 @@ export function TabStrip({
                     aria-label={closeLabel}
                     title={closeLabel}
                     disabled={tab.closeDisabled}
-                    onClick={({ currentTarget }) => {
-                      tab.onClose?.();
-                      focusTabBefore(currentTarget); // or the focus would go with the tab
-                    }}
+                    onClick={({ currentTarget }) => closeTab(tab, tabBefore(currentTarget))}
                   >
                     <X />
                   </button>
@@ -99,6 +97,13 @@ export function TabStrip({
   );
 }
 
-function focusTabBefore(closeButton: HTMLElement): void {
-  closeButton.parentElement!.previousElementSibling?.querySelector<HTMLElement>('[role="tab"]')?.focus();
+/** A focus that would go with the tab comes to `next`. */
+export async function closeTab(tab: Pick<StripTab, 'onClose'>, next: HTMLElement | null | undefined): Promise<void> {
+  const focused = document.activeElement;
+  await tab.onClose?.();
+  if (!focused?.isConnected) next?.focus();
+}
+
+function tabBefore(closeButton: HTMLElement): HTMLElement | null | undefined {
+  return closeButton.parentElement!.previousElementSibling?.querySelector<HTMLElement>('[role="tab"]');
 }

@@ -25,7 +25,7 @@ import {
 import { APP_TAB_ID, FILE_TAB_ID, NEW_TAB_ID, TASKS_TAB_ID, TOOL_TAB_ID } from './pane-tabs.ts';
 import { pickWorkspaceView } from './pane-view.ts';
 import { stripTabs } from './strip-tabs.ts';
-import { TabStrip } from './tab-strip.tsx';
+import { closeTab, TabStrip } from './tab-strip.tsx';
 import { TasksView } from './tasks-view.tsx';
 import { useTabShortcuts } from './use-tab-shortcuts.ts';
 import { WorkspaceAppTab } from './workspace-app-tab.tsx';
@@ -176,9 +176,8 @@ export function WorkspacePane({
     visible
       ? {
           'close-tab': () => {
-            const hadFocus = pane.current?.contains(document.activeElement);
-            tabs.find(({ active }) => active)?.onClose?.();
-            if (hadFocus) newTabButton.current?.focus(); // or the focus would go with the tab
+            const tab = tabs.find(({ active }) => active);
+            if (tab) void closeTab(tab, newTabButton.current);
           },
           'switch-tab': (number) => tabs[number - 1] && onSelect(tabs[number - 1]!.id),
           'reload-tab': onPage(browserNavOps.reloadTab),

@@ -18,6 +18,10 @@ export class MemoryTabs implements TabPort {
 
   async revive(): Promise<void> {}
 
+  async mayClose(): Promise<boolean> {
+    return true;
+  }
+
   close(tabId: string): void {
     if (this.#urls.delete(tabId)) this.#onClosed(tabId);
   }

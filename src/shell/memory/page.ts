@@ -32,6 +32,7 @@ export class MemoryPage implements Page {
   readonly scripts: string[] = [];
   device: Parameters<Page['emulate']>[0] = null;
   isThrottled = true;
+  isUnsaved = false;
   hasFocus = false;
   hasDeveloperTools = false;
 
@@ -96,6 +97,10 @@ export class MemoryPage implements Page {
   stop(): void {
     this.#latestLoad++;
     this.#endLoading();
+  }
+
+  async holdsUnsaved(): Promise<boolean> {
+    return this.isUnsaved;
   }
 
   close(): void {

@@ -52,6 +52,28 @@ for (const { url, allowed, inTestMode = allowed } of addresses) {
   });
 }
 
+test('the user is asked once before a page with something unsaved closes, unless it closes meanwhile', async () => {
+  const [kept, left, gone] = await Promise.all(['a', 'b', 'c'].map((it) => tabs.createTab(`https://${it}.example/`)));
+  assert.equal(await tabs.mayClose(kept!), true);
+  for (const tabId of [kept!, left!, gone!]) pageOf(tabId).isUnsaved = true;
+  const ask = async (tabId: string) => {
+    const answers = Promise.all([tabs.mayClose(tabId), tabs.mayClose(tabId)]);
+    await new Promise(setImmediate);
+    const [box, ...others] = shell.boxes.asked.splice(0);
+    assert.deepEqual([box?.detail, others], [tabs.getTab(tabId)!.title, []]);
+    return { box: box!, answers };
+  };
+  for (const [button, tabId] of [kept!, left!].entries()) {
+    const { box, answers } = await ask(tabId);
+    box.answer(button);
+    assert.deepEqual(await answers, [button === 1, button === 1]);
+  }
+  const { box, answers } = await ask(gone!);
+  tabs.closeTab(gone!);
+  assert.deepEqual(await answers, [false, false]);
+  assert.equal(box.isOpen, false);
+});
+
 test('a tab knows where its page is and what it is called', async () => {
   const tabId = await tabs.createTab('https://a.example/', inWorkspace);
   const tab = tabs.getTab(tabId)!;

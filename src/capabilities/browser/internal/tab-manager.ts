@@ -19,6 +19,9 @@ const CAPTURE_BOUNDS: Rectangle = { x: 0, y: 0, width: 1280, height: 900 };
 /** A page that loads longer than this counts as open. */
 const FIRST_LOAD_LIMIT_MS = 30_000;
 
+/** As much of a title as tells one tab from another. */
+const ASKED_TITLE_LENGTH = 200;
+
 /** One tab. The manager keeps it up to date; everyone else only reads it. */
 export interface TabInfo {
   readonly id: string;
@@ -55,6 +58,8 @@ export interface TabManagerOptions {
   openExternal(url: string): void;
 }
 
+type TabShell = Pick<Shell, 'boxes' | 'createView' | 'popupMenu' | 'clipboard'>;
+
 type Tab = { -readonly [Field in keyof TabInfo]: TabInfo[Field] };
 
 export function isBrowsableUrl(url: string, allowFileUrls = false): boolean {
@@ -63,7 +68,7 @@ export function isBrowsableUrl(url: string, allowFileUrls = false): boolean {
 
 /** Owns every tab, and alone decides which one is seen. */
 export class TabManager {
-  readonly #shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard'>;
+  readonly #shell: TabShell;
   readonly #window: AppWindow;
   readonly #options: TabManagerOptions;
   /** In the order of their creation. */
@@ -73,6 +78,8 @@ export class TabManager {
   #contentBounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
   /** Tabs that are visible only below all other views. */
   readonly #surfaced = new Set<string>();
+  /** Whether the user lets a tab go, by its id, while it is found out. */
+  readonly #asked = new Map<string, Promise<boolean>>();
   /** Tabs whose page has lost its process and is not loaded again yet. */
   readonly #crashed = new Set<string>();
   /** Set by `hideAllViews` until somebody asks to see a tab again. */
@@ -81,11 +88,7 @@ export class TabManager {
   #onTabClosed: (tabId: string) => void = () => {};
   #onTabRestacked: () => void = () => {};
 
-  constructor(
-    shell: Pick<Shell, 'createView' | 'popupMenu' | 'clipboard'>,
-    window: AppWindow,
-    options: TabManagerOptions,
-  ) {
+  constructor(shell: TabShell, window: AppWindow, options: TabManagerOptions) {
     this.#shell = shell;
     this.#window = window;
     this.#options = options;
@@ -152,6 +155,16 @@ export class TabManager {
   async reviveTab(tabId: string): Promise<void> {
     const tab = this.#tabs.get(tabId);
     if (tab && this.#crashed.has(tabId)) await this.#loadFirst(tab);
+  }
+
+  /**
+   * Before the user's own closing: a page that would lose something is closed only if he says so. False too if somebody
+   * else closes it meanwhile.
+   */
+  mayClose(tabId: string): Promise<boolean> {
+    const asked = this.#asked.get(tabId) ?? this.#askToClose(tabId).finally(() => this.#asked.delete(tabId));
+    this.#asked.set(tabId, asked);
+    return asked;
   }
 
   /** False for a tab that is closed already. */
@@ -254,6 +267,29 @@ export class TabManager {
   }
   isVisible(tabId: string): boolean {
     return this.#tabs.get(tabId)?.view.isVisible ?? false;
+  }
+
+  async #askToClose(tabId: string): Promise<boolean> {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) return true;
+    const { page } = tab.view;
+    const closed = new AbortController();
+    using undo = new DisposableStack();
+    undo.defer(page.on('destroyed', () => closed.abort()));
+    if (!(await page.holdsUnsaved())) return !page.isDestroyed;
+    const answer = await this.#shell.boxes.ask(this.#window, {
+      kind: 'warning',
+      title: 'Leave this page?',
+      message: 'Changes that you made may not be saved.',
+      detail: (tab.title || tab.url).slice(0, ASKED_TITLE_LENGTH), // it may be another than the one that is shown
+      buttons: ['Stay', 'Leave'],
+      defaultId: 1,
+      cancelId: 0,
+      signal: closed.signal,
+    });
+    if (answer === 1) return true;
+    if (this.isVisible(tabId)) page.focus(); // to go on with what he has not saved
+    return false;
   }
 
   /** Keeps the record as the page is, and answers what the page asks of its browser. */

@@ -14,8 +14,10 @@ export async function startTestTabs(
   const engine = await startTestPages(answer);
   const memory = createMemoryShell();
   const window = memory.createWindow({ width: 1400, height: 1000, minWidth: 0, minHeight: 0, title: 'Test' });
+  const { boxes, clipboard } = memory;
   const shell = {
-    clipboard: memory.clipboard,
+    boxes,
+    clipboard,
     createView: engine.openView,
     popupMenu: () => Promise.reject(new Error('nobody sees a tab of an app')),
   };

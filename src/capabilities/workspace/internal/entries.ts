@@ -47,8 +47,8 @@ export function workspaceEntries(
       kind: 'mutate',
       owner,
       run: ({ key, resourceId }) =>
-        inWorkspace(key, () => {
-          service.closeResource(key, resourceId);
+        inWorkspace(key, async () => {
+          await service.closeForUser(key, resourceId);
           return {};
         }),
     }),

@@ -175,6 +175,12 @@ export class WorkspaceService {
     });
   }
 
+  /** As the user wants it, who may change his mind when he hears what his page would lose. */
+  async closeForUser(key: string, resourceId: string): Promise<void> {
+    const tabId = this.tabForResource(key, resourceId);
+    if (tabId === null || (await this.#deps.tabs.mayClose(tabId))) this.closeResource(key, resourceId);
+  }
+
   /** Without `remove`, a page loses its tab and a card stays; a preview always goes. */
   closeResource(key: string, resourceId: string, { remove = false } = {}): void {
     const { store } = this.#deps;

@@ -4,6 +4,8 @@ export interface TabPort {
   create(url: string, owner: string, resourceId: string): Promise<OpenedTab>;
   /** Loads the page again if its process has ended. Resolves as the first load does. */
   revive(tabId: string): Promise<void>;
+  /** Asks the user first if the page would lose something. */
+  mayClose(tabId: string): Promise<boolean>;
   /** Reports the closing through the service's `onTabClosed` before it returns. */
   close(tabId: string): void;
   /** Null for a tab that no longer exists. */

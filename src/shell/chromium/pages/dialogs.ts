@@ -75,6 +75,13 @@ export class Dialogs {
     undo();
   }
 
+  /** Whether the page has said that it holds something unsaved since anybody last asked. */
+  takeUnsaved(): boolean {
+    const isUnsaved = this.#unsaved !== null;
+    this.#unsaved = null;
+    return isUnsaved;
+  }
+
   /** Whether a frame may leave its document. */
   async mayLeave(frameId: string, isMainFrame: boolean): Promise<boolean> {
     const unsaved = this.#unsaved;

@@ -1,3 +1,4 @@
+import { endsWithin } from '../../../shared/ends-within.ts';
 import { Emitter } from '../../emitter.ts';
 import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, ViewOptions } from '../../types.ts';
 import { ChromiumIpc } from '../bridge/ipc.ts';
@@ -28,6 +29,11 @@ export interface PageParts {
 
 /** For so long, the engine says that the user has touched a page just now. */
 const TOUCH_MS = 5_000;
+
+/** Nothing is ever loaded from there. About to leave for it, a page says whether it holds something unsaved. */
+const AWAY_URL = 'https://away.invalid/';
+/** A page that hangs holds its closing up no longer than this. One that is busy must get to its answer. */
+const UNSAVED_LIMIT_MS = 3_000;
 
 let lastId = 0;
 
@@ -128,6 +134,13 @@ export class ChromiumPage implements Page {
 
   stop(): void {
     this.#do(() => this.#navigation!.stop());
+  }
+
+  async holdsUnsaved(): Promise<boolean> {
+    this.#dialogs?.takeUnsaved(); // what it said before counts no more
+    const tried = this.#send('Page.navigate', { url: AWAY_URL }).catch(() => {}); // the page is gone
+    await endsWithin(UNSAVED_LIMIT_MS, tried);
+    return this.#dialogs?.takeUnsaved() ?? false;
   }
 
   close(): void {
@@ -461,6 +474,10 @@ export class ChromiumPage implements Page {
     const url = fromEngine(request.url);
     const isPrivate = privateScheme(url) !== null;
     const isMainDocument = resourceType === 'Document' && frameId === (await this.#target).targetId;
+    if (isMainDocument && request.url === AWAY_URL) {
+      await this.#navigation!.stay(frameId, held.networkId);
+      return answer('Fetch.failRequest', { errorReason: 'Aborted' });
+    }
     if (isMainDocument && this.#navigation!.isOwnGoal(request.url)) this.#downloads.allowOne();
     if (resourceType === 'Document') {
       const isRepeated = isMainDocument && request.method === 'POST' && this.#navigation!.isReload(request.url);

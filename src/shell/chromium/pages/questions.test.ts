@@ -189,6 +189,23 @@ test('the user decides whether a page with something unsaved may be left', { ski
   await page.load(`${shell.site}/last`);
 });
 
+test('a page tells whether it holds something unsaved, seen or not, and goes on', { skip }, async () => {
+  const view = await open();
+  const { page } = view;
+  assert.equal(await page.holdsUnsaved(), false);
+  await evaluate(page, `addEventListener('beforeunload', (event) => event.preventDefault()), isSame = true`);
+  for (const isSeen of [true, false]) {
+    view.setVisible(isSeen);
+    assert.equal(await page.holdsUnsaved(), true);
+  }
+  assert.equal(await boxText(), null);
+  assert.deepEqual([page.url, await evaluate(page, 'isSame')], [`${shell.site}/`, true]);
+  const hung = evaluate(page, 'for (;;);').catch(() => {});
+  assert.equal(await page.holdsUnsaved(), false);
+  page.close();
+  await hung;
+});
+
 test('a form is not sent again without the user, who only wants to load its answer again', { skip }, async () => {
   const { page } = await open();
   await evaluate(page, `document.body.innerHTML = '<form method=post action=/order>', document.forms[0].submit()`);
