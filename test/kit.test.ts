@@ -37,7 +37,7 @@ async function buildBoard(): Promise<string> {
 
 const focused = `(document.activeElement.ariaLabel ?? document.activeElement.textContent.trim())`;
 const waitForFocus = (name: string) => ui.waitFor(`${focused} === ${JSON.stringify(name)}`);
-const areViewsHidden = 'board.BrowserViewsHiddenStore.getState()';
+const areViewsHidden = 'board.isAnythingFloating()';
 
 function preferReducedMotion(isReduced: boolean): Promise<void> {
   const value = isReduced ? 'reduce' : 'no-preference';

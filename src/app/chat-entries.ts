@@ -22,7 +22,11 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
       owner,
       open(_args, caller, emit) {
         requireUserInterface(caller);
-        const list = () => ({ mainId: chat.mainId(), conversations: chat.listWithMain(LIST_LIMIT) });
+        const list = () => {
+          const conversations = chat.listWithMain(LIST_LIMIT + 1); // the last one only shows that there are more
+          const hasMore = conversations.length > LIST_LIMIT && { hasMore: true as const };
+          return { mainId: chat.mainId(), conversations: conversations.slice(0, LIST_LIMIT), ...hasMore };
+        };
         return { initial: list(), close: chat.onChange(() => emit(list)) };
       },
     }),

@@ -12,6 +12,7 @@ import { ConversationList } from './conversation-list.tsx';
 import { useConversationList } from './conversations.ts';
 import { focusMessageField } from './focus-message-field.ts';
 import { type ChatSlot, chatPath, isConversationId, NEW_CHAT_ID, writeOpenChat } from './open-chat.ts';
+import { forgetMessagesOfRemovedChats, forgetUnsentMessage } from './unsent-messages.ts';
 import { useCompact } from './use-compact.ts';
 
 export function ChatPage() {
@@ -39,6 +40,7 @@ function Chats({ slot }: { slot: ChatSlot }) {
   const isListShown = chatFocus === 'none' && (isCompact ? isOverlayOpen : !chatListHidden);
 
   useEffect(() => writeOpenChat(slot), [slot]);
+  useEffect(() => list && forgetMessagesOfRemovedChats(list), [list]);
 
   function open(next: ChatSlot) {
     setOverlayOpen(false);
@@ -60,6 +62,7 @@ function Chats({ slot }: { slot: ChatSlot }) {
 
   async function remove(conversationId: string) {
     await callPlatform('conversations.remove', { conversationId });
+    forgetUnsentMessage(conversationId);
     const isOpen = window.location.pathname === chatPath(conversationId); // the user may have gone on meanwhile
     if (isOpen) navigate(list ? chatPath(list.mainId) : '/chat', { replace: true });
   }

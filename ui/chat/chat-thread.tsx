@@ -40,6 +40,7 @@ function Messages({ view, pending }: { view: ConversationView; pending: PendingI
       <SpokenState state={view.state} />
       <div ref={thread} className="thread">
         <div>
+          {view.hasMore && <p className="thread-start">Older messages are not shown.</p>}
           {messages.map((message) => (
             <ChatMessage
               key={message.id}

@@ -37,6 +37,7 @@ export function ConversationList({
   const rowOf = (conversation: ConversationSummary) => ({
     conversation,
     open: conversation.id === openId,
+    asked: conversation.id === removing,
     onOpen,
     onRemove: setRemoving,
   });
@@ -81,6 +82,7 @@ export function ConversationList({
             No chats match that
           </p>
         )}
+        {list.hasMore && <p className="chat-list-end">Older chats are not listed.</p>}
       </div>
       {removing && (
         <RemoveChatPanel

@@ -1,6 +1,6 @@
 import { ChevronRight, MessageCircle, X } from 'lucide-react';
 import type { ConversationSummary } from '../../src/shared/sdk/index.ts';
-import { Badge, type BadgeTone, Spinner } from '../kit/index.ts';
+import { Badge, type BadgeTone, classNames, Spinner } from '../kit/index.ts';
 
 type ConversationState = ConversationSummary['state'];
 
@@ -13,12 +13,15 @@ const CONVERSATION_STATE_BADGES: Partial<Record<ConversationState, { text: strin
 export function ConversationRow({
   conversation: { id, title, state },
   open,
+  asked,
   main = false,
   onOpen,
   onRemove,
 }: {
   conversation: ConversationSummary;
   open: boolean;
+  /** The user is asked whether to remove it. */
+  asked: boolean;
   main?: boolean;
   onOpen(id: string): void;
   onRemove(id: string): void;
@@ -37,7 +40,7 @@ export function ConversationRow({
     );
   }
   return (
-    <li className="chat-item">
+    <li ref={asked ? scrollIntoView : null} className={classNames('chat-item', asked && 'chat-asked')}>
       <button type="button" className="chat-row" aria-current={current} title={title} onClick={() => onOpen(id)}>
         <span className="chat-dot" />
         <span className="ellipsis">{title}</span>
@@ -55,6 +58,9 @@ export function ConversationRow({
     </li>
   );
 }
+
+/** The question takes room from the list. */
+const scrollIntoView = (row: HTMLElement | null) => row?.scrollIntoView({ block: 'nearest' });
 
 function StateBadge({ state }: { state: ConversationState }) {
   const badge = CONVERSATION_STATE_BADGES[state];

@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useMemo, useRef } from 'react';
+import { type Ref, useEffect, useMemo, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import type { ThinkingLevel } from '../../src/shared/models/thinking-levels.ts';
 import type { ChatModelList, PendingInteraction } from '../../src/shared/sdk/index.ts';
@@ -10,7 +10,7 @@ import { ConversationHead } from './conversation-head.tsx';
 import { isConversationBusy, useConversation } from './conversations.ts';
 import { focusMessageField } from './focus-message-field.ts';
 import { type ChatSlot, NEW_CHAT_ID } from './open-chat.ts';
-import { useMessageSender } from './use-message-sender.ts';
+import { keepNewMessageFor, unsentMessage } from './unsent-messages.ts';
 
 interface ConversationProps {
   slot: ChatSlot;
@@ -45,10 +45,15 @@ export function Conversation(props: ConversationProps) {
     };
   }, []);
 
-  const { sender, status: sendStatus } = useMessageSender(async (text, requestKey) => {
-    const message = { conversationId, text, model: pick ?? null, requestKey, thinkingLevel: effort };
-    const sent = await callPlatform('chat.send', message);
-    if (!conversationId && isShown.current) onStarted(sent.conversationId);
+  const [message] = useState(() => unsentMessage(slot));
+  useEffect(() => {
+    message.send = async (text, requestKey) => {
+      const request = { conversationId, text, model: pick ?? null, requestKey, thinkingLevel: effort };
+      const sent = await callPlatform('chat.send', request);
+      if (conversationId || !isShown.current) return;
+      keepNewMessageFor(sent.conversationId);
+      onStarted(sent.conversationId);
+    };
   });
 
   return (
@@ -73,7 +78,7 @@ export function Conversation(props: ConversationProps) {
           loading={conversationId !== null && status === 'loading'}
           pending={props.pending}
           onSuggest={(text) => {
-            if (!view || !isConversationBusy(view)) void sender.submit(text);
+            if (!view || !isConversationBusy(view)) void message.sender.submit(text);
             focusMessageField();
           }}
         />
@@ -87,8 +92,7 @@ export function Conversation(props: ConversationProps) {
         onEffort={props.onEffort}
         hiddenTexts={hiddenTexts}
         disabled={isGone}
-        sender={sender}
-        status={sendStatus}
+        message={message}
         onStop={() => {
           if (conversationId) callPlatform('chat.cancel', { conversationId }).catch(() => {}); // the view tells
         }}

@@ -11,6 +11,8 @@ const OPEN_CHAT_KEY = 'zivra.chat.open';
 export interface ConversationListValue {
   mainId: string;
   conversations: ConversationSummary[];
+  /** There are older ones, too. */
+  hasMore?: true;
 }
 
 export function isConversationId(value: string): boolean {

@@ -3,6 +3,9 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 /** How far above its end a reader still counts as being there. */
 const AT_END_PX = 24;
 
+/** A tool call loads more of what it shows once it is open. Anything else opens in one step. */
+const LOADING_PART = '.tool';
+
 /**
  * Keeps the end of a growing thread in view while the reader is there; whoever reads further up is left alone. The
  * reader's own next message, named by its id, leads back to the end.
@@ -31,17 +34,23 @@ export function useStayAtEnd(ownMessageId: string | undefined): RefObject<HTMLDi
       lastTop = element.scrollTop;
     };
     // Whoever opens a part of the thread wants to read it, not to be led past it.
+    let opened: { part: HTMLElement; height: number } | null = null;
     const onClick = ({ target }: Event) => {
-      if (!isFollowing.current || !(target as Element).closest('summary, button')) return;
-      isFollowing.current = false;
-      requestAnimationFrame(() => {
-        isFollowing.current = isAtEnd();
-      });
+      const part = partOpenedBy(target as Element);
+      if (part) opened = { part, height: part.offsetHeight };
+    };
+    const hasOpenedPartChanged = () => {
+      if (!opened?.part.isConnected || opened.part.offsetHeight === opened.height) return false;
+      const { part } = opened;
+      opened = part.matches(LOADING_PART) ? { part, height: part.offsetHeight } : null;
+      return true;
     };
     const sizes = new ResizeObserver(() => {
+      const isSameWidth = element.clientWidth === lastWidth;
       lastWidth = element.clientWidth;
-      if (!isFollowing.current) return;
-      element.scrollTop = element.scrollHeight;
+      if (hasOpenedPartChanged() && isSameWidth) isFollowing.current = isAtEnd();
+      else if (isFollowing.current) element.scrollTop = element.scrollHeight;
+      else return;
       lastTop = element.scrollTop; // a thread that got shorter is no reader who went up
     });
 
@@ -56,4 +65,11 @@ export function useStayAtEnd(ownMessageId: string | undefined): RefObject<HTMLDi
   }, []);
 
   return thread;
+}
+
+function partOpenedBy(pressed: Element): HTMLElement | null {
+  const control = pressed.closest<HTMLElement>('summary, button');
+  return (
+    control && (control.closest<HTMLElement>(LOADING_PART) ?? control.closest('summary')?.parentElement ?? control)
+  );
 }

@@ -1,7 +1,7 @@
 import { type HTMLMotionProps, motion, useIsPresent } from 'motion/react';
 import { type CSSProperties, type KeyboardEvent, type MouseEvent, use, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { hideBrowserViewsWhileOpen } from '../shell/browser-views-hidden.ts';
+import { hideBrowserViewsUnder } from '../shell/browser-views-hidden.ts';
 import { ViewActiveContext } from '../shell/view-active.ts';
 import { classNames } from './classes.ts';
 import { focusableIn, moveFocusInto } from './focus.ts';
@@ -22,7 +22,7 @@ export function Modal({
   const isPresent = useIsPresent();
   const isOpen = isViewActive && isPresent;
 
-  useEffect(() => (isOpen ? hideBrowserViewsWhileOpen() : undefined), [isOpen]);
+  useEffect(() => (isOpen ? hideBrowserViewsUnder(panel.current!.parentElement!) : undefined), [isOpen]);
   useEffect(() => (isOpen ? moveFocusInto(panel.current!) : undefined), [isOpen]);
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {

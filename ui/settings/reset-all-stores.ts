@@ -1,5 +1,7 @@
 import { resetSettings } from '../app/settings-store.ts';
 import { UiLogger } from '../app/ui-logger.ts';
+import { forgetUnsentMessages } from '../chat/unsent-messages.ts';
+import { forgetFileDrafts } from '../workspace/file-drafts.ts';
 
 const log = UiLogger('reset');
 
@@ -7,5 +9,7 @@ const log = UiLogger('reset');
 export function resetAllStores(): void {
   log.debug('resetting all stores');
   resetSettings();
+  forgetUnsentMessages();
+  forgetFileDrafts();
   log.info('all stores reset');
 }

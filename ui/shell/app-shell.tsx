@@ -7,7 +7,7 @@ import { useTabShortcuts } from '../workspace/use-tab-shortcuts.ts';
 import { AppNavHideContext, AppNavShowButton } from './app-nav.tsx';
 import { AppViewKeeper } from './app-view-keeper.tsx';
 import { AppsStore } from './apps-store.ts';
-import { hideBrowserViewsWhileOpen } from './browser-views-hidden.ts';
+import { hideBrowserViewsUnder } from './browser-views-hidden.ts';
 import { ShellLayoutStore, setNavHidden, toggleNav, toggleRail } from './layout-store.ts';
 import { MainSidebar } from './main-sidebar.tsx';
 import { usePaneShowsNativeView } from './native-surface.ts';
@@ -126,9 +126,10 @@ function WorkspaceColumn({ contentWidth, ...workspace }: WorkspacePlace & { cont
 }
 
 function NavigationDrawer({ AppNav, onClose }: { AppNav?: ComponentType; onClose(): void }) {
-  useEffect(hideBrowserViewsWhileOpen, []);
+  const layer = useRef<HTMLDivElement>(null);
+  useEffect(() => hideBrowserViewsUnder(layer.current!), []);
   return (
-    <ShellLayer side="left" closeName="Close navigation" onClose={onClose}>
+    <ShellLayer ref={layer} side="left" closeName="Close navigation" onClose={onClose}>
       <MainSidebar />
       {AppNav && (
         <AppNavHideContext value={onClose}>

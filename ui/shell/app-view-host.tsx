@@ -12,7 +12,7 @@ import {
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
 import { TRUSTED_UI_PAGES } from '../app/app-pages.ts';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
-import { BrowserViewsHiddenStore } from './browser-views-hidden.ts';
+import { followCover, isCovered } from './browser-views-hidden.ts';
 import { boxOf, followBox } from './follow-box.ts';
 import { ViewActiveContext } from './view-active.ts';
 
@@ -87,14 +87,14 @@ function useNativePlace(
     const send = (visible: boolean) => callPlatform('app.layout', { viewId, bounds: boxOf(element), visible });
     let isStopped = false;
     const layOut = () => {
-      send(active && !BrowserViewsHiddenStore.getState()).catch(() => isStopped || fail());
+      send(active && !isCovered(element)).catch(() => isStopped || fail());
     };
     const stopFollowing = followBox(element, layOut);
-    const unsubscribe = BrowserViewsHiddenStore.subscribe(layOut);
+    const stopCover = followCover(element, layOut);
     return () => {
       isStopped = true;
       stopFollowing();
-      unsubscribe();
+      stopCover();
       send(false).catch(() => {}); // then it is closed
     };
   }, [place, viewId, active]);

@@ -1,6 +1,6 @@
 import { Box, File, Globe, ListTodo, type LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
-import { hideBrowserViewsWhileOpen } from '../shell/browser-views-hidden.ts';
+import { hideBrowserViewsUnder } from '../shell/browser-views-hidden.ts';
 
 export type Addition = 'tasks' | 'app' | 'page' | 'file';
 
@@ -29,7 +29,7 @@ export function AddMenu({
   const close = useEffectEvent(onClose);
   const cancel = useEffectEvent(onCancel);
   useEffect(() => {
-    const showViews = hideBrowserViewsWhileOpen();
+    const showViews = hideBrowserViewsUnder(menu.current!);
     itemsOf(menu.current!)[0]?.focus();
     const onPointerDown = ({ target }: PointerEvent) => {
       if (!menu.current!.parentElement!.contains(target as Node)) close(); // the pane itself lies under the layer

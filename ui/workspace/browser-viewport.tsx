@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
+import { callPlatform } from '../bridge/calls.ts';
+import { followCover, isCovered } from '../shell/browser-views-hidden.ts';
 import { followBox } from '../shell/follow-box.ts';
 import { BrowserHostPublisher } from './browser-host-publisher.ts';
 
@@ -27,6 +29,15 @@ export function BrowserViewport({
     if ((resourceId ?? tabId) === null) return void publisher.publish(null, shown);
     return followBox(element.current!, (box) => void publisher.publish(box, shown));
   }, [publisher, resourceId, tabId]);
+
+  useEffect(() => {
+    const tell = () => {
+      const entry = isCovered(element.current!) ? 'browser.viewsHide' : 'browser.viewsShow';
+      callPlatform(entry, {}).catch(() => {}); // a later call puts it right
+    };
+    tell(); // the last viewport may have gone while something lay over it
+    return followCover(element.current!, tell);
+  }, []);
 
   return <div className="web-page" ref={element} />;
 }

@@ -10,7 +10,7 @@ export function useVirtualFile(path: string) {
   const [file, setFile] = useState<FilePreview | null>(null);
   const [error, setError] = useState('');
   const [isSaving, setSaving] = useState(false);
-  const [undoText, setUndoText] = useState<string | null>(null);
+  const [lastEdit, setLastEdit] = useState<{ before: string; revision: string } | null>(null);
   const [attempt, setAttempt] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew
@@ -25,10 +25,10 @@ export function useVirtualFile(path: string) {
     };
   }, [path, attempt]);
 
-  /** Whether the text is now the file's. */
-  async function write(content: string, nextUndoText: string | null): Promise<boolean> {
-    if (!file || isSaving) return false;
-    const text = file.mark + content;
+  /** Whether the text is now the file's. It takes the place only of the file as it was read, never of a newer one. */
+  async function write(content: string, read: FilePreview, before: string | null): Promise<boolean> {
+    if (isSaving) return false;
+    const text = read.mark + content;
     if (new TextEncoder().encode(text).length > SAVE_LIMIT_BYTES) {
       setError('This editor can save up to 64 KiB of text.');
       return false;
@@ -41,15 +41,15 @@ export function useVirtualFile(path: string) {
         content: text,
         encoding: 'utf8',
         truncate: true,
-        expectedRevision: file.revision,
+        expectedRevision: read.revision,
         requestKey: crypto.randomUUID(),
       });
       if (state === 'conflict' || !entry) {
         setError('This file changed. Close the editor and open the current file before saving. Your draft is kept.');
         return false;
       }
-      setFile({ ...file, content, revision: entry.revision });
-      setUndoText(nextUndoText);
+      setFile({ ...read, content, revision: entry.revision });
+      setLastEdit(before === null ? null : { before, revision: entry.revision });
       return true;
     } catch (failure) {
       setError(errorMessage(failure) || 'Could not save this file.');
@@ -63,12 +63,11 @@ export function useVirtualFile(path: string) {
     file,
     error,
     isSaving,
-    clearError: () => setError(''),
-    retry: () => {
+    readAgain: () => {
       setError('');
       setAttempt(attempt + 1);
     },
-    save: (content: string) => write(content, file?.content ?? null),
-    undo: undoText === null ? null : () => write(undoText, null),
+    save: (content: string, read: FilePreview) => write(content, read, read.content),
+    undo: file && lastEdit?.revision === file.revision ? () => write(lastEdit.before, file, null) : null,
   };
 }

@@ -2,6 +2,7 @@ import { File } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, ignoreDoubleClick, inputClass } from '../kit/index.ts';
 import { closeWorkspaceSheet, setChatFocus } from '../shell/layout-store.ts';
+import { forgetFileDraft, keepFileDraft, useFileDraft } from './file-drafts.ts';
 import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
 import { askAboutFile } from './pane-stores.ts';
@@ -10,8 +11,9 @@ import { useVirtualFile } from './use-virtual-file.ts';
 
 /** A file of the virtual disk. A small text can be edited in place. */
 export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string; path: string }) {
-  const { file, error, isSaving, clearError, retry, save, undo } = useVirtualFile(path);
-  const [draft, setDraft] = useState<string | null>(null); // null while nobody edits
+  const { file, error, isSaving, readAgain, save, undo } = useVirtualFile(path);
+  const draft = useFileDraft(path);
+  const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file
   const name = fileNameOf(path);
 
   return (
@@ -31,38 +33,39 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
       </header>
       {!file && !error && <p className="muted">Loading file…</p>}
       {file && <FileNotes file={file} />}
-      {file && draft === null && <FileContent file={file} name={name} />}
-      {draft !== null && (
+      {file && !draft && <FileContent file={file} name={name} />}
+      {draft && (
         <textarea
           className={`${inputClass} file-text`}
           aria-label="File contents"
-          value={draft}
+          value={draft.text}
           disabled={isSaving}
           // biome-ignore lint/a11y/noAutofocus: the user has asked to edit it
-          autoFocus
+          autoFocus={hasBegun}
           spellCheck={false}
-          onChange={(event) => setDraft(event.target.value)}
+          onChange={(event) => keepFileDraft(path, { ...draft, text: event.target.value })}
         />
       )}
       {error && (
         <div className="failure" role="alert">
           {error}
           {!file && (
-            <Button size="sm" onClick={retry}>
+            <Button size="sm" onClick={readAgain}>
               Try again
             </Button>
           )}
         </div>
       )}
-      {file && (
+      {(file || draft) && (
         <footer className="buttons" onClickCapture={ignoreDoubleClick}>
-          {draft !== null ? (
+          {draft && (
             <>
               <Button
                 variant="primary"
                 disabled={isSaving}
                 onClick={async () => {
-                  if (await save(withLineEndsOf(file.content, draft))) setDraft(null);
+                  const { text, file: read } = draft;
+                  if (await save(withLineEndsOf(read.content, text), read)) forgetFileDraft(path, text);
                 }}
               >
                 {isSaving ? 'Saving…' : 'Save'}
@@ -70,18 +73,22 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
               <Button
                 disabled={isSaving}
                 onClick={() => {
-                  setDraft(null);
-                  clearError();
+                  forgetFileDraft(path);
+                  readAgain(); // it may have changed meanwhile
                 }}
               >
                 Cancel
               </Button>
             </>
-          ) : (
+          )}
+          {file && !draft && (
             <>
               <Button
                 disabled={file.readOnly || file.truncated || file.preview !== 'text'}
-                onClick={() => setDraft(file.content)}
+                onClick={() => {
+                  setHasBegun(true);
+                  keepFileDraft(path, { text: file.content, file });
+                }}
               >
                 Edit
               </Button>

@@ -11,7 +11,7 @@ import { Button, IconButton, ignoreDoubleClick, Toast } from '../../kit/index.ts
 import { copyFileToDisk } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
-import type { MessageSender, SendStatus } from '../message-sender.ts';
+import type { UnsentMessage } from '../unsent-messages.ts';
 import { AttachmentPreviewDialog } from './attachment-preview-dialog.tsx';
 import { AttachmentTiles } from './attachment-tiles.tsx';
 import { AttachmentTray } from './attachment-tray.ts';
@@ -38,18 +38,20 @@ export interface ChatComposerProps {
   hiddenTexts: string[];
   /** The chat is gone. */
   disabled: boolean;
-  sender: MessageSender;
-  status: SendStatus;
+  message: UnsentMessage;
   onStop(): void;
 }
 
-/** The box in which the user writes a message. A chat has one of its own, so nothing passes from chat to chat. */
+/** The box in which the user writes a message. A chat has one of its own; only the text outlives it. */
 export function ChatComposer(props: ChatComposerProps) {
-  const { view, models, disabled, sender, status, onStop } = props;
+  const { view, models, disabled, message, onStop } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const navigate = useNavigate();
-  const [text, setText] = useDraftText(view);
+  const text = useStore(message.text);
+  const setText = message.text.setState;
+  const status = useStore(message.status);
+  useFileQuestion(view, message);
   const [chips, setChips] = useState<SourceChip[]>([]);
   const [isPickingSource, setIsPickingSource] = useState(false);
   const [openedPath, setOpenedPath] = useState<string | null>(null);
@@ -67,13 +69,16 @@ export function ChatComposer(props: ChatComposerProps) {
   const opened = items.find(({ path }) => path === openedPath);
   const notice = imageCheckNotice(items.flatMap(({ check }) => check ?? []));
 
-  useEffect(() => field.current?.focus(), []);
+  useEffect(() => {
+    field.current?.focus();
+    field.current?.setSelectionRange(-1, -1); // whoever comes back writes on
+  }, []);
 
   async function send() {
     if (isBlocked) return;
     field.current?.focus(); // the button is about to change
     const sent = text.trim();
-    if ((await sender.submit(composeMessage(sent, chips, items))) !== 'sent') return;
+    if ((await message.sender.submit(composeMessage(sent, chips, items))) !== 'sent') return;
     // What was written or added meanwhile stays for the next message.
     setText((now) => (now.trim() === sent ? '' : now));
     setChips((now) => now.filter((chip) => !chips.includes(chip)));
@@ -286,18 +291,15 @@ export function ChatComposer(props: ChatComposerProps) {
   );
 }
 
-/** The field's text. A question about a file that was asked in the workspace takes its place. */
-function useDraftText(view: ConversationView | undefined) {
-  const state = useState('');
-  const [, setText] = state;
+/** A question about a file that was asked in the workspace takes the place of the text. */
+function useFileQuestion(view: ConversationView | undefined, { text }: UnsentMessage): void {
   const draft = useStore(WorkspaceFileSelection, (it) => it.draft);
   const isOwn = view !== undefined && draft?.key === chatWorkspaceKey(view.id);
   useEffect(() => {
     if (!isOwn) return;
-    setText(draft.text);
+    text.setState(draft.text);
     clearFileDraft();
-  }, [isOwn, draft]);
-  return state;
+  }, [isOwn, draft, text]);
 }
 
 function useAttachmentTray(): AttachmentTray {

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { classNames, focusFirstIn } from '../../kit/index.ts';
-import { hideBrowserViewsWhileOpen } from '../../shell/browser-views-hidden.ts';
+import { hideBrowserViewsUnder } from '../../shell/browser-views-hidden.ts';
 
 /**
  * Opens above the control that it shares its parent with, and gives it the focus back. A press outside that parent and
@@ -19,7 +19,7 @@ export function ComposerPopover({
 }) {
   const panel = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
-  useEffect(hideBrowserViewsWhileOpen, []);
+  useEffect(() => hideBrowserViewsUnder(panel.current!), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another label is another page, and took the focus with it
   useEffect(() => {
     if (!panel.current!.contains(document.activeElement)) focusFirstIn(panel.current!);

@@ -1,12 +1,12 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react';
 import { Button, ignoreDoubleClick, moveFocusInto } from '../../kit/index.ts';
-import { hideBrowserViewsWhileOpen } from '../browser-views-hidden.ts';
+import { hideBrowserViewsUnder } from '../browser-views-hidden.ts';
 
 /** Under the right end of the title bar, over whatever the page shows. */
 export function ActivityPopover({ title, onClose, children }: { title: string; onClose(): void; children: ReactNode }) {
   const titleId = useId();
   const panel = useRef<HTMLDivElement>(null);
-  useEffect(hideBrowserViewsWhileOpen, []);
+  useEffect(() => hideBrowserViewsUnder(panel.current!), []);
   useEffect(() => moveFocusInto(panel.current!), []);
   return (
     <div

@@ -115,12 +115,14 @@ export class ChatService {
   get(conversationId: string, messageWindow: number = MESSAGE_WINDOW): ConversationView {
     const row = this.#stored(conversationId);
     if (!row) return { id: conversationId, title: MAIN_TITLE, state: 'idle', model: null, messages: [] };
+    const messages = this.#store.messages(row.id, messageWindow);
     return {
       id: row.id,
       title: row.title,
       state: this.#stateOf(row.id),
       model: row.model,
-      messages: this.#store.messages(row.id, messageWindow).map((message) => this.#view(message)),
+      messages: messages.map((message) => this.#view(message)),
+      ...(messages[0] && messages[0].seq > 1 && { hasMore: true }),
     };
   }
 
@@ -136,7 +138,8 @@ export class ChatService {
     const main: ConversationSummary = row
       ? this.#summary(row)
       : { id, title: MAIN_TITLE, state: 'idle', updatedAt: reservedAt };
-    return [main, ...this.list(limit).filter((conversation) => conversation.id !== id)].slice(0, limit);
+    const others = this.#store.conversations(limit).filter((conversation) => conversation.id !== id);
+    return [main, ...others.slice(0, limit - 1).map((conversation) => this.#summary(conversation))];
   }
 
   mainId(): string {

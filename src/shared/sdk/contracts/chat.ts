@@ -87,6 +87,7 @@ export const ConversationView = closed({
   state: ConversationState,
   model: orNull(Type.String()),
   messages: Type.Array(MessageView),
+  hasMore: Type.Optional(Type.Literal(true)), // older messages, which are left out
 });
 export type ConversationView = Static<typeof ConversationView>;
 
@@ -107,7 +108,11 @@ const ConversationAddress = closed({ conversationId: LowerUuid });
 export const chatContracts = {
   'conversations.watch': subscribe(
     closed({}),
-    closed({ mainId: LowerUuid, conversations: Type.Array(ConversationSummary) }),
+    closed({
+      mainId: LowerUuid,
+      conversations: Type.Array(ConversationSummary),
+      hasMore: Type.Optional(Type.Literal(true)), // older conversations, which are left out
+    }),
     'latest',
   ),
   'conversations.get': subscribe(ConversationAddress, closed({ conversation: orNull(ConversationView) }), 'latest'),
