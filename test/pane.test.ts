@@ -44,6 +44,12 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       await display.input('key', 'ctrl+plus', 'key', 'ctrl+plus');
       await ui.waitFor(`devicePixelRatio === ${zoom}`);
     };
+    const openChatMenu = async () => {
+      await press('Add a source');
+      await ui.waitFor('document.querySelector(".composer-popover")');
+      await ui.evaluate(`platform.call('settings.get', {})`); // main has heard by then if the page is to go
+    };
+    const moveChatMenu = () => ui.evaluate(`document.querySelector('.composer-popover').style.translate = '400px'`);
     const steps: [name: string, act: () => unknown, place: Place][] = [
       ['opened', () => {}, 'in its pane'],
       ['after a reload', () => reloadUnderMenus(ui), 'in its pane'],
@@ -53,6 +59,9 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       ['after the drag', () => display.input('mouseup', 1), 'in its pane'],
       ['under the menu', () => press('New tab'), 'hidden'],
       ['after the menu', () => ui.press('Escape'), 'in its pane'],
+      ['beside a menu of the chat', openChatMenu, 'in its pane'],
+      ['under that menu', moveChatMenu, 'hidden'],
+      ['after that menu', () => ui.press('Escape'), 'in its pane'],
       ['behind the tasks', () => press('Tasks', '[role="tab"]'), 'hidden'],
       ['in front again', () => press('Site', '[role="tab"]'), 'in its pane'],
       ['behind the first tab', () => pressKey('ctrl+1'), 'hidden'],

@@ -78,6 +78,70 @@ test('the thread follows an answer while the reader is at its end, and after the
   await ui.waitFor('document.querySelectorAll(".answer").length === 3', ANSWER_LIMIT_MS);
 });
 
+test('what the reader looks at keeps its place when a tool call opens and when the lines change', async () => {
+  const isStill = async (act: () => Promise<unknown>, mark: string) => {
+    const top = `Math.round((${mark}).getBoundingClientRect().y)`;
+    const before = await ui.evaluate(top);
+    await act();
+    await ui.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+    assert.equal(await ui.evaluate(top), before);
+  };
+  await ui.waitFor(`${ROOM_LEFT} === 0`);
+  const open = async () => {
+    await ui.click('.message:last-child .tool > summary');
+    await ui.waitFor(`document.querySelector('.message:last-child .tool-body') && ${ROOM_LEFT} > 24`);
+  };
+  await isStill(open, `document.querySelector('.message:last-child .tool > summary')`);
+
+  // In the middle of a paragraph that is longer than the window.
+  await ui.evaluate(`document.querySelector('.answer p').scrollIntoView({ block: 'center' })`);
+  await ui.evaluate(`new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))).then(() => {
+    const { x, y, width } = document.querySelector('.thread').getBoundingClientRect();
+    const { offsetNode, offset } = document.caretPositionFromPoint(x + width / 2, y + 24);
+    globalThis.word = document.createRange();
+    word.setStart(offsetNode, offset);
+  })`);
+  const narrow = () => ui.evaluate(`void (document.querySelector('.thread').style.maxWidth = '300px')`);
+  await isStill(narrow, 'word');
+  await ui.evaluate(`document.querySelector('.thread').style.maxWidth = ''`);
+});
+
+test('a tool call that the reader has opened stays open while more come, and when all are done', async () => {
+  await send(question(), question(), question(), question());
+  for (const count of [1, 2, 3, 4]) {
+    await ui.waitFor(
+      `document.querySelectorAll('.message:last-child .tool').length === ${count} && document.querySelector('.request')`,
+      ANSWER_LIMIT_MS,
+    );
+    if (count === 1) await ui.click('.message:last-child .tool > summary');
+    await answerElsewhere(String(count));
+  }
+  await ui.waitFor(`document.querySelector('.message:last-child .answer')`, ANSWER_LIMIT_MS);
+  await ui.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+  assert.ok(await ui.evaluate(`document.querySelector('.message:last-child .tools[open] .tool[open]') !== null`));
+});
+
+test('what is written stays with its chat behind other chats and other pages', async () => {
+  const isWritten = (text: string) => ui.waitFor(`document.querySelector('.composer textarea')?.value === '${text}'`);
+  await ui.click('.composer textarea');
+  await ui.type('main');
+  await ui.click('button', 'New chat');
+  await isWritten('');
+  await ui.type('new');
+  await ui.click('.rail a', 'Settings');
+  await ui.waitFor(`!document.querySelector('.composer')`);
+  await ui.click('.rail a', 'Chat');
+  await isWritten('new');
+  await ui.type('er'); // where the user stopped
+  await isWritten('newer');
+  await ui.press('Control+A');
+  await ui.press('Delete');
+  await ui.click('.chat-main');
+  await isWritten('main');
+  await ui.press('Control+A');
+  await ui.press('Delete');
+});
+
 test('the agent asks in the thread, and the keyboard answers', async () => {
   await ui.click('button', 'New chat');
   await ui.waitFor('document.querySelector(".welcome")');
@@ -139,9 +203,12 @@ test('a double click on Send does not stop the answer', async () => {
 
 test('a chat is removed after a question, and its page gives way to the main chat', async () => {
   await ui.click('.chat-item:has([aria-current]) .remove');
+  await ui.waitFor(`document.querySelector('.chat-asked [aria-current]')`);
   await ui.waitFor('document.activeElement.textContent === "Keep chat"');
   await ui.press('Escape');
-  await ui.waitFor('!document.querySelector(".remove-chat") && document.activeElement.className === "remove"');
+  await ui.waitFor(
+    '!document.querySelector(".remove-chat, .chat-asked") && document.activeElement.className === "remove"',
+  );
   await ui.press('Enter');
   await ui.click('.remove-chat button', 'Remove');
   await ui.waitFor('document.querySelector("h1")?.textContent === "Main"');

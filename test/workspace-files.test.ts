@@ -40,13 +40,20 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
   assert.equal(content, '\uFEFFDear team,\r\nthank you.\r\nKim');
 
   await ui.click('.pane button', 'Edit');
+  await ui.click('.pane textarea');
+  await ui.press('Control+End');
+  await ui.type('?');
   await call(ui, 'fs.write', { path, content: 'Changed', expectedRevision: revision, requestKey: 'other' });
-  await append('!');
+  await ui.click('.rail a', 'Settings');
+  await ui.waitFor('!document.querySelector(".pane")');
+  await ui.click('.rail a', 'Chat');
+  await append('!'); // to the text that was left
   await ui.waitFor('document.querySelector(".pane [role=alert]")?.innerText.startsWith("This file changed.")');
-  assert.equal(await ui.evaluate('document.querySelector(".pane textarea").value.endsWith("Kim!")'), true);
+  assert.equal(await ui.evaluate('document.querySelector(".pane textarea").value.endsWith("Kim?!")'), true);
   assert.equal((await readFile(ui, path)).content, 'Changed');
 
   await ui.click('.pane button', 'Cancel');
+  await ui.waitFor('document.querySelector(".pane pre")?.innerText === "Changed"');
   await ui.send('Emulation.setDeviceMetricsOverride', { width: 700, height: 700, deviceScaleFactor: 1, mobile: false });
   await ui.click('button', 'Open workspace');
   await ui.click('.pane button', 'Ask about this file');

@@ -88,3 +88,17 @@ test('an image comes whole, and nobody but the desktop calls any of the entries'
     assert.throws(() => call(entries, name, {}, { kind: 'ui', appId: 'notes' }), { code: 'unauthorized' }, name);
   }
 });
+
+test('the list of chats says when it leaves out older ones', () => {
+  for (const count of [100, 101]) {
+    const chat = {
+      mainId: () => 'main',
+      listWithMain: (limit: number) => Array.from({ length: Math.min(limit, count) }, (_, index) => ({ id: index })),
+      onChange: () => () => {},
+    };
+    const { initial } = call(chatEntries(chat as unknown as ChatService), 'conversations.watch') as {
+      initial: { conversations: unknown[]; hasMore?: true };
+    };
+    assert.deepEqual([initial.conversations.length, initial.hasMore], [100, count > 100 || undefined]);
+  }
+});

@@ -97,36 +97,34 @@ function ToolCalls({
 }: Pick<ChatMessageProps, 'message' | 'conversationId' | 'changes'>) {
   const [choice, setChoice] = useState<boolean | null>(null);
   if (tools.length === 0) return null;
-  const rows = (
-    <div className="tool-list">
-      {tools.map((row) => (
-        <div key={row.id}>
-          <ToolRow row={row} conversationId={conversationId} fileChange={changes.get(`${id}:${row.id}`)} />
-          {images
-            .filter(({ tool }) => tool === row.id)
-            .map((image) => (
-              <StepImage key={image.id} conversationId={conversationId} image={image} />
-            ))}
-        </div>
-      ))}
-    </div>
-  );
-  if (tools.length <= TOOL_ROW_COLLAPSE_COUNT) return rows;
-
-  const isOpen = choice ?? tools.some(({ state }) => state === 'running' || state === 'waiting');
+  const isFolding = tools.length > TOOL_ROW_COLLAPSE_COUNT;
+  const isOpen = !isFolding || (choice ?? tools.some(({ state }) => state === 'running' || state === 'waiting'));
+  // Always the same elements, or an opened call would close as soon as there are enough to fold.
   return (
     <details
-      className="tools"
+      className={isFolding ? 'tools' : undefined}
       open={isOpen}
-      onToggle={({ currentTarget: { open } }) => {
-        if (open !== isOpen) setChoice(open); // the user's doing, not ours
+      onToggle={({ target, currentTarget }) => {
+        // The user's doing, not ours. Whoever opens a call wants to read it, also when the last one is done.
+        if (target !== currentTarget || currentTarget.open !== isOpen) setChoice(currentTarget.open);
       }}
     >
-      <summary>
+      <summary hidden={!isFolding}>
         <ChevronRight className="turn" />
         {tools.length} tool calls
       </summary>
-      {rows}
+      <div className="tool-list">
+        {tools.map((row) => (
+          <div key={row.id}>
+            <ToolRow row={row} conversationId={conversationId} fileChange={changes.get(`${id}:${row.id}`)} />
+            {images
+              .filter(({ tool }) => tool === row.id)
+              .map((image) => (
+                <StepImage key={image.id} conversationId={conversationId} image={image} />
+              ))}
+          </div>
+        ))}
+      </div>
     </details>
   );
 }

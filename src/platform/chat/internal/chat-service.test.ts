@@ -150,6 +150,14 @@ test('Main is there before its first message, and for good', async () => {
   assert.throws(() => chat.remove(id), refusal('invalid_args', 'Main cannot be removed.'));
 });
 
+test('a conversation says when it leaves out older messages', async () => {
+  const { conversationId } = await send();
+  runs.set(runs.last, { state: 'completed' });
+  await send({ conversationId });
+  assert.equal(chat.get(conversationId, 4).hasMore, undefined);
+  assert.equal(chat.get(conversationId, 3).hasMore, true);
+});
+
 test('Main goes on in a new session when its first run never reached an agent; other chats do not', async () => {
   for (const isMain of [true, false]) {
     const { conversationId } = await send({ conversationId: isMain ? chat.mainId() : null });
