@@ -32,7 +32,7 @@ export function ConversationList({
 }) {
   const [search, setSearch] = useState('');
   const [removing, setRemoving] = useState<string | null>(null);
-  const { main, today, earlier } = groupConversations(searchConversations(list, search), new Date());
+  const { main, today, earlier } = groupConversations(searchConversations(list, search, removing), new Date());
 
   const rowOf = (conversation: ConversationSummary) => ({
     conversation,

@@ -17,11 +17,15 @@ export function groupConversations({ mainId, conversations }: ConversationListVa
   };
 }
 
-/** The main chat stays whatever is searched. */
-export function searchConversations(list: ConversationListValue, search: string): ConversationListValue {
+/** The main chat stays whatever is searched, and so does the one that the user is asked about. */
+export function searchConversations(
+  list: ConversationListValue,
+  search: string,
+  askedId: string | null = null,
+): ConversationListValue {
   const words = search.trim().toLocaleLowerCase();
   const conversations = list.conversations.filter(
-    ({ id, title }) => id === list.mainId || title.toLocaleLowerCase().includes(words),
+    ({ id, title }) => id === list.mainId || id === askedId || title.toLocaleLowerCase().includes(words),
   );
   return { ...list, conversations };
 }

@@ -24,6 +24,7 @@ const messages = new Map<ChatSlot, UnsentMessage>();
 export function unsentMessage(slot: ChatSlot): UnsentMessage {
   const message = messages.get(slot) ?? new UnsentMessage();
   messages.set(slot, message);
+  if (!message.text.getState() && !message.status.getState().sending) message.status.setState(IDLE); // nothing to retry
   return message;
 }
 
