@@ -60,6 +60,7 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       ['under the menu', () => press('New tab'), 'hidden'],
       ['after the menu', () => ui.press('Escape'), 'in its pane'],
       ['beside a menu of the chat', openChatMenu, 'in its pane'],
+      ['under its address beside the menu', findAddress, 'in its pane'],
       ['under that menu', moveChatMenu, 'hidden'],
       ['after that menu', () => ui.press('Escape'), 'in its pane'],
       ['behind the tasks', () => press('Tasks', '[role="tab"]'), 'hidden'],

@@ -4,7 +4,7 @@ import { createStore } from 'zustand/vanilla';
  * The dialogs, menus and popovers that are open. Native views lie above the page, so one gives way while any of these
  * lies over its place.
  */
-export const FloatingStore = createStore<readonly Element[]>(() => []);
+const FloatingStore = createStore<readonly Element[]>(() => []);
 
 export const isAnythingFloating = () => FloatingStore.getState().length > 0;
 
