@@ -17,7 +17,8 @@ import { ChromiumIpc } from './bridge/ipc.ts';
 import { createChannel } from './bridge/message-ports.ts';
 import type { PagePlace } from './contract.ts';
 import { HostClipboard } from './desktop/clipboard.ts';
-import { HostNotifications } from './desktop/notifications.ts';
+import { NotificationService } from './desktop/notification-service.ts';
+import { SystemNotifications } from './desktop/notifications.ts';
 import { SystemPower } from './desktop/power.ts';
 import { KeyringSecrets } from './desktop/secrets.ts';
 import { openDoor } from './engine/door.ts';
@@ -65,7 +66,7 @@ class ChromiumShell implements Shell {
   readonly ipc: ChromiumIpc;
   readonly power: SystemPower;
   readonly #menus: HostMenus;
-  readonly #notifications: HostNotifications;
+  readonly #notifications: SystemNotifications;
   readonly #options: ChromiumShellOptions;
   readonly #starting = Promise.withResolvers<Engine>();
   readonly #sessions = new Map<string, ChromiumSession>();
@@ -87,7 +88,10 @@ class ChromiumShell implements Shell {
     this.boxes = new HostBoxes(engine, gate);
     this.clipboard = new HostClipboard(engine);
     this.power = new SystemPower(engine);
-    this.#notifications = new HostNotifications(engine);
+    // Nobody sees the screen of a program without a window, and nothing of it appears there.
+    const hasService = process.platform === 'linux' && !this.#isHeadless();
+    const service = hasService ? new NotificationService(() => this.app.name) : null;
+    this.#notifications = new SystemNotifications(engine, service);
     this.#menus = new HostMenus(engine, { quit: () => this.app.quit(), close: () => this.#window?.close() });
   }
 
@@ -147,8 +151,10 @@ class ChromiumShell implements Shell {
     return this.#menus.popup(menu, at);
   }
 
-  notify(notification: { title: string; body: string }): Notification {
-    return this.#notifications.notify(notification);
+  notify(text: { title: string; body: string; silent?: boolean }): Notification {
+    const notification = this.#notifications.notify(text);
+    notification.on('click', () => this.#window?.show());
+    return notification;
   }
 
   #page(place: PagePlace, options: ViewOptions): ChromiumPage {
@@ -189,6 +195,10 @@ class ChromiumShell implements Shell {
     if (this.#options.driver) openDoor(this.#engine, this.#options.driver);
   }
 
+  #isHeadless(): boolean {
+    return this.#options.headless ?? !hasDisplay();
+  }
+
   async #startEngine(): Promise<Engine> {
     const { name, folders, switches } = this.app;
     makeFolder(folders.userData);
@@ -197,7 +207,7 @@ class ChromiumShell implements Shell {
       process.stderr.write(`${name} is running already; its window is in front now.\n`);
       process.exit(0);
     }
-    const headless = this.#options.headless ?? !hasDisplay();
+    const headless = this.#isHeadless();
     if (headless) process.stderr.write(`There is no display, so ${name} runs without a window.\n`);
     const profile = join(folders.userData, 'engine');
     const hasSealedFile = globSync(this.#options.sealedFiles ?? [], { cwd: folders.userData }).length > 0;

@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { startTestEngine, type TestEngine } from '../testing/engine.ts';
 import { HostClipboard } from './clipboard.ts';
-import { HostNotifications } from './notifications.ts';
+import { SystemNotifications } from './notifications.ts';
 import { SystemPower } from './power.ts';
 
 let engine: TestEngine;
@@ -24,14 +24,17 @@ test('the clipboard keeps a text', async () => {
 });
 
 test('a notification is shown, or tells that it was not', async () => {
-  const notifications = new HostNotifications(running());
+  const notifications = new SystemNotifications(running(), null);
   const shown = notifications.notify({ title: 'Notes', body: 'Saved' });
   await new Promise((resolve, reject) => {
     shown.on('show', resolve);
     shown.on('failed', reject);
   });
   shown.close();
-  const failed = new HostNotifications(Promise.reject(new Error('no engine'))).notify({ title: 'Notes', body: '' });
+  const failed = new SystemNotifications(Promise.reject(new Error('no engine')), null).notify({
+    title: 'Notes',
+    body: '',
+  });
   assert.equal(await new Promise((resolve) => failed.on('failed', resolve)), 'no engine');
 });
 
