@@ -33,6 +33,7 @@ import { type AppOptions, ChromiumApp } from './program/app.ts';
 import { claimFolder, type Instance } from './program/single-instance.ts';
 import { startUtility } from './program/utility.ts';
 import { HostBoxes } from './window/boxes.ts';
+import { closeBrowserWindows } from './window/browser-windows.ts';
 import { HostMenus } from './window/menus.ts';
 import { WindowPlace } from './window/places.ts';
 import { ReadyPlaces } from './window/ready-places.ts';
@@ -192,6 +193,7 @@ class ChromiumShell implements Shell {
     this.#starting.resolve(this.#engine);
     this.#readyPlaces.open(DEFAULT_PARTITION); // for the user interface, while the program still builds itself
     this.#watch(this.#engine);
+    closeBrowserWindows(this.#engine);
     if (this.#options.driver) openDoor(this.#engine, this.#options.driver);
   }
 

@@ -74,7 +74,7 @@ test(
     const [sender, , icon, title, body, actions, hints] = first.notified[0] as string[];
     assert.deepEqual([sender, title, body], ['Zivra', '<Notes>', 'a &lt; b &amp; &lt;b&gt;c&lt;/b&gt;']);
     assert.equal(actions![0], 'default');
-  assert.deepEqual(hints, { 'suppress-sound': true });
+    assert.deepEqual(hints, { 'suppress-sound': true });
     assert.ok(existsSync(fileURLToPath(icon!)));
     first.click(1);
     await until(() => clicks === 1);
