@@ -12,13 +12,14 @@ async function signInCode(app: App): Promise<string> {
   }
 }
 
-test('a new user signs in by the code, does without an AI account for now, and reaches the chat', async () => {
-  await using app = await startApp({ mode: 'start' });
+test('a new user without a keyring hears of it, signs in by the code, and reaches the chat', async () => {
+  await using app = await startApp({ mode: 'start', env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
   const page = await app.view('app://local/');
   const shows = (text: string) => page.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
   const isAccessible = async () => assert.deepEqual(await accessibilityProblems(page), []);
 
   await page.click('input[type=email]');
+  await shows('install gnome-keyring');
   await isAccessible();
   await page.type('ada@example.com');
   await page.press('Enter');
@@ -38,6 +39,7 @@ test('a new user signs in by the code, does without an AI account for now, and r
   await page.type(code);
   await page.press('Enter');
   await shows('Signed in as ada@example.com');
+  await shows('install gnome-keyring');
   await isAccessible();
   await page.click('button', 'Do this later');
   await page.click('button', 'Go back', 2); // a double click is for the first button alone

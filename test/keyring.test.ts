@@ -20,7 +20,9 @@ test('a keyring that lists nothing gets no new key for encrypted data', {
   }
 
   const first = await startApp(await withNewKeyring());
-  await first.view('app://local/');
+  const page = await first.view('app://local/');
+  await page.waitFor(`document.querySelector('[type=email]')`);
+  assert.doesNotMatch(await page.evaluate('document.body.innerText'), /keyring/);
   await first.stop();
   const key = await readFile(join(userData, 'ZIVRA', 'db.key'));
 

@@ -95,6 +95,8 @@ export interface ShellApp
 
 export interface SecretStore {
   isAvailable(): boolean;
+  /** The system has a store, but nobody has unlocked it. */
+  isLocked(): boolean;
   /** For example `secret-service`, `keychain`, `dpapi`, or `none`. */
   backend(): string;
   encrypt(text: string): Buffer;

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { OnboardingStatus } from '../../src/shared/platform-contracts/zivra-account.ts';
 import { loadSettings } from '../app/settings-store.ts';
 import { ConnectAiStep } from './connect-ai-step.tsx';
+import { KeyringNotice } from './keyring-notice.tsx';
 import { OnboardingLayout } from './onboarding-layout.tsx';
 import { isSignInScreen, type OnboardingScreen, onboardingStep, onboardingStepNumber } from './onboarding-screens.ts';
 import { ReadyStep } from './ready-step.tsx';
@@ -21,6 +22,7 @@ export function OnboardingFlow({ status }: { status: OnboardingStatus }) {
   const screen = onboardingStep(status, chosen);
   return (
     <OnboardingLayout step={onboardingStepNumber(screen)}>
+      {status.keyring && (screen === 'sign-in' || screen === 'connect') && <KeyringNotice problem={status.keyring} />}
       {isSignInScreen(screen) ? (
         <SignInScreens screen={screen} go={go} />
       ) : screen === 'ready' ? (

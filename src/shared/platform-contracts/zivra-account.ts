@@ -7,6 +7,8 @@ export interface OnboardingStatus {
   signedIn: boolean;
   email: string | null;
   done: boolean;
+  /** Why nothing secret can be stored on this computer; absent where it can. */
+  keyring?: 'missing' | 'locked';
 }
 
 export interface OnboardingConfig {

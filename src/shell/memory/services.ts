@@ -14,11 +14,14 @@ import type {
 
 export class MemorySecrets implements SecretStore {
   /** `broken`: every call throws. */
-  state: 'available' | 'unavailable' | 'broken' = 'available';
+  state: 'available' | 'unavailable' | 'locked' | 'broken' = 'available';
 
   isAvailable(): boolean {
     if (this.state === 'broken') throw new Error('the secret store does not answer');
     return this.state === 'available';
+  }
+  isLocked(): boolean {
+    return this.state === 'locked';
   }
   backend(): string {
     return this.isAvailable() ? 'memory' : 'none';

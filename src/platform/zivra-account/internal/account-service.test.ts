@@ -200,7 +200,9 @@ test('signing out forgets everything here and tells the service', async () => {
 test('without a secret store the session lives for this run, with one warning', async () => {
   await signIn();
   secrets.state = 'unavailable';
-  assert.equal(startProgram().status().signedIn, false);
+  assert.deepEqual(startProgram().status(), { ...SIGNED_OUT, keyring: 'missing' });
+  secrets.state = 'locked';
+  assert.deepEqual(startProgram().status(), { ...SIGNED_OUT, keyring: 'locked' });
   secrets.state = 'available';
   service = startProgram();
   assert.equal(service.status().signedIn, true, 'the stored session waits for the store');

@@ -47,7 +47,13 @@ export class ZivraAccountService {
   }
 
   status(): OnboardingStatus {
-    return { signedIn: this.#session !== null, email: this.#session?.email ?? null, done: this.#store.done() };
+    const keyring = this.#store.problem();
+    return {
+      signedIn: this.#session !== null,
+      email: this.#session?.email ?? null,
+      done: this.#store.done(),
+      ...(keyring && { keyring }),
+    };
   }
 
   signInState(): ZivraSignInState {

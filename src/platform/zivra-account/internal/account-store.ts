@@ -29,6 +29,12 @@ export class AccountStore {
     return isSecretStoreUsable(this.#secrets, this.#platform);
   }
 
+  /** What keeps it from being available. */
+  problem(): 'missing' | 'locked' | undefined {
+    if (this.available()) return undefined;
+    return this.#secrets.isLocked() ? 'locked' : 'missing';
+  }
+
   load(): AccountSession | null {
     const sealed = this.#settings.get(SESSION_KEY);
     if (sealed === null || !this.available()) return null; // a later run may be able to open it

@@ -22,6 +22,7 @@ test('without a keyring nothing can be sealed', async () => {
   const secrets = new KeyringSecrets();
   await secrets.open(SERVICE, true);
   assert.equal(secrets.isAvailable(), false);
+  assert.equal(secrets.isLocked(), false);
   assert.equal(secrets.backend(), 'none');
   assert.throws(() => secrets.encrypt('text'));
 });
@@ -38,6 +39,7 @@ test('what was sealed opens again after a restart, and only unchanged', linux, a
   await start('locked');
   await secrets.open(SERVICE, true);
   assert.equal(secrets.isAvailable(), false);
+  assert.equal(secrets.isLocked(), true);
 
   await keyring.stop();
   await start('unlocked');

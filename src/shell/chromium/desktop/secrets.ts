@@ -24,17 +24,24 @@ const BACKENDS: Partial<Record<NodeJS.Platform, string>> = {
  */
 export class KeyringSecrets implements SecretStore {
   #key: Buffer | null = null;
+  #isLocked = false;
 
   /**
    * Never rejects: without a keyring that answers, the store stays unavailable for this run. `mayMakeKey` is false
    * while anything sealed exists, since no new key could open it.
    */
   async open(service: string, mayMakeKey: boolean, limits = LIMITS_MS): Promise<void> {
-    this.#key = await readKey([service, String(mayMakeKey)], limits);
+    const { key, isConnected } = await readKey([service, String(mayMakeKey)], limits);
+    this.#key = key;
+    this.#isLocked = isConnected && !key;
   }
 
   isAvailable(): boolean {
     return this.#key !== null;
+  }
+
+  isLocked(): boolean {
+    return this.#isLocked;
   }
 
   backend(): string {
@@ -64,16 +71,18 @@ export class KeyringSecrets implements SecretStore {
 }
 
 /** In a process of its own: a keyring service that hangs blocks its caller, and a process can be ended. */
-function readKey(args: string[], limits: typeof LIMITS_MS): Promise<Buffer | null> {
+function readKey(args: string[], limits: typeof LIMITS_MS): Promise<{ key: Buffer | null; isConnected: boolean }> {
   const child = fork(`${import.meta.dirname}/secrets-process.ts`, args, {
     execArgv: [],
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
   return new Promise((resolve) => {
+    let isConnected = false;
     let limit = setTimeout(end, limits.connect, null);
     child.on('message', (message: 'connected' | Uint8Array) => {
       if (message instanceof Uint8Array) return end(Buffer.from(message));
+      isConnected = true;
       clearTimeout(limit);
       limit = setTimeout(end, limits.unlock, null);
     });
@@ -83,7 +92,7 @@ function readKey(args: string[], limits: typeof LIMITS_MS): Promise<Buffer | nul
     function end(key: Buffer | null): void {
       clearTimeout(limit);
       child.kill('SIGKILL');
-      resolve(key?.length === 32 ? key : null);
+      resolve({ key: key?.length === 32 ? key : null, isConnected });
     }
   });
 }

@@ -17,6 +17,7 @@ const SEAL = 'test:';
 /** Seals nothing, so that test mode never touches the keyring. What one of the two has sealed, the other cannot open. */
 export const TEST_STORAGE: SecretStore = {
   isAvailable: () => true,
+  isLocked: () => false,
   backend: () => 'test',
   encrypt: (text) => Buffer.from(SEAL + text),
   decrypt(sealed) {
