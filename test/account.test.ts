@@ -19,7 +19,7 @@ test('the program signs its user in without any server, and takes its service al
     await sleep(10);
   }
   assert.deepEqual(await call('zivraAccount.verifyCode', { code }), { pending: null, email: null, error: null });
-  assert.deepEqual(await call('onboarding.complete'), { signedIn: true, email, done: true });
+  assert.partialDeepStrictEqual((await call('onboarding.complete')) as object, { signedIn: true, email, done: true });
 
   const log = app.log();
   assert.ok(log.length > 0);

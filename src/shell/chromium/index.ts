@@ -89,7 +89,7 @@ class ChromiumShell implements Shell {
     this.boxes = new HostBoxes(engine, gate);
     this.clipboard = new HostClipboard(engine);
     this.power = new SystemPower(engine);
-    // Nobody sees the screen of a program without a window, and nothing of it appears there.
+    // Of a program without a window, nothing appears on the user's screen.
     const hasService = process.platform === 'linux' && !this.#isHeadless();
     const service = hasService ? new NotificationService(() => this.app.name) : null;
     this.#notifications = new SystemNotifications(engine, service);
