@@ -147,21 +147,10 @@ export interface Boxes {
   ): Promise<string[]>;
 }
 
+export type EditRole = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll';
+
 /** What the platform itself knows how to do. */
-export type MenuRole =
-  | 'about'
-  | 'hide'
-  | 'hideOthers'
-  | 'showAll'
-  | 'quit'
-  | 'close'
-  | 'undo'
-  | 'redo'
-  | 'cut'
-  | 'copy'
-  | 'paste'
-  | 'selectAll'
-  | 'help';
+export type MenuRole = EditRole | 'about' | 'hide' | 'hideOthers' | 'showAll' | 'quit' | 'close' | 'help';
 
 export interface MenuItem {
   id?: string;
@@ -285,7 +274,8 @@ export interface PageEvents {
     y: number;
     linkUrl: string;
     selectionText: string;
-    isEditable: boolean;
+    /** Which of these would do something there: `paste` in every field that can be edited. */
+    edits: Record<EditRole, boolean>;
   };
   keyPressed: KeyPress;
   /** A window never opens by itself; whoever listens decides what to do with the address. */
@@ -328,8 +318,11 @@ export interface Page extends Events<PageEvents> {
   readonly zoom: number;
   /** For the document that is shown. Whatever the page's own sheets say wins over rules in a CSS layer. */
   insertCss(css: string): Promise<void>;
-  /** Runs in a world of its own: it shares the document with the page but no variable. */
-  runScript(source: string): Promise<unknown>;
+  /**
+   * Runs in a world of its own: it shares the document with the page but no variable. Unless it is only a look, the page
+   * may do for a moment what it may after a click of the user.
+   */
+  runScript(source: string, options?: { isOnlyLook?: boolean }): Promise<unknown>;
   /** PNG of the visible area, also while the view is hidden. */
   capture(): Promise<Buffer>;
   emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void>;

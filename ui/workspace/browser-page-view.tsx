@@ -3,6 +3,7 @@ import type { WorkspaceResource } from '../../src/shared/platform-contracts/work
 import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { BrowserViewport } from './browser-viewport.tsx';
+import { FindBar } from './find-bar.tsx';
 import { LiveViewStrip } from './live-view-strip.tsx';
 import { withoutScheme } from './nav-url.ts';
 
@@ -44,6 +45,7 @@ export function BrowserPageView({
         onReload={onTab(browserNavOps.reloadTab)}
         actions={actions}
       />
+      {page.live && <FindBar tabId={page.live.tabId} />}
       <LiveViewStrip owner={owner} />
       <BrowserViewport owner={owner} resourceId={page.id} />
     </>

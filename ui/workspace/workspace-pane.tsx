@@ -8,6 +8,7 @@ import { IconButton } from '../kit/index.ts';
 import { type Addition, AddMenu } from './add-menu.tsx';
 import { browserNavOps } from './browser-nav-ops.ts';
 import { FilePicker } from './file-picker.tsx';
+import { findAgain, openFind } from './find-store.ts';
 import { MiniAppPicker } from './mini-app-picker.tsx';
 import {
   closeNewTab,
@@ -183,6 +184,9 @@ export function WorkspacePane({
           'reload-tab': onPage(browserNavOps.reloadTab),
           'go-back': onPage(browserNavOps.goBack),
           'go-forward': onPage(browserNavOps.goForward),
+          find: onPage(openFind),
+          'find-next': onPage((tabId) => findAgain(tabId, 'next')),
+          'find-previous': onPage((tabId) => findAgain(tabId, 'previous')),
           'focus-url': () => pane.current?.querySelector<HTMLElement>('.address input')?.focus(),
         }
       : {},

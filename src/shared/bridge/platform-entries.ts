@@ -1,5 +1,6 @@
 import type { AccessLevel, AccessState } from '../access-state.ts';
 import type { AppSettings } from '../interface/app-settings.ts';
+import type { FindRequest, FindResult } from '../interface/find-in-page.ts';
 import type { RailOverlayEvent, RailOverlayLabel } from '../interface/rail-overlay.ts';
 import type { UpdateStatus } from '../interface/update-status.ts';
 import type { platformContracts } from '../platform-contracts/index.ts';
@@ -25,6 +26,7 @@ export interface PlatformEntries extends EntryTypes<typeof platformContracts> {
     result: { policyVersion: number };
   };
   'access.state': { args: None; result: AccessState };
+  'browser.find': { args: FindRequest; result: FindResult };
   'data.deleteAll': { args: None; result: None };
   'diagnostics.export': { args: None; result: { text: string } };
   'diagnostics.revealLogs': { args: None; result: None };

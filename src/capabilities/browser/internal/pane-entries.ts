@@ -1,8 +1,10 @@
 import { createLogger } from '../../../platform/logging/index.ts';
-import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
+import { type Entry, EntryError, entryFactory } from '../../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
+import { FindRequest, FindResult } from '../../../shared/interface/find-in-page.ts';
 import { browserPaneContracts as contracts } from '../../../shared/platform-contracts/browser.ts';
 import { type AppWindow, LoadError, type Rectangle, type Shell } from '../../../shell/types.ts';
+import { findInPage } from './find-in-page.ts';
 import type { BrowserHostRegistry } from './host-registry.ts';
 import { loggedHost } from './logged-host.ts';
 import type { TabManager } from './tab-manager.ts';
@@ -108,6 +110,17 @@ export function browserPlatformEntries({
       run({ tabId }) {
         tabs.reload(tabId);
         return {};
+      },
+    }),
+    entry('browser.find', {
+      args: FindRequest,
+      result: FindResult,
+      kind: 'mutate',
+      owner,
+      run({ tabId, ...request }) {
+        const page = tabs.getTabPage(tabId);
+        if (!page) throw new EntryError('not_found', 'This tab is closed.');
+        return findInPage(page, request);
       },
     }),
     entry('browser.recaptureMenu', {

@@ -207,7 +207,8 @@ test('the menu of a page hands only web addresses to the system', async () => {
   tabs = manager({ openExternal });
   const page = pageOf(await tabs.createTab('https://a.example/'));
   const labels = (linkUrl: string) => {
-    page.events.emit('contextMenu', { x: 1, y: 1, linkUrl, selectionText: '', isEditable: false });
+    const edits = { undo: false, redo: false, cut: false, copy: false, paste: false, selectAll: true };
+    page.events.emit('contextMenu', { x: 1, y: 1, linkUrl, selectionText: '', edits });
     return shell.menus.popups.at(-1)!.menu.map(({ label, role }) => label ?? role ?? '-');
   };
   const [history, edit] = [

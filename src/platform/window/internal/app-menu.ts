@@ -39,6 +39,17 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     },
   });
 
+  const toInterface = () => deps.getChromePage().focus();
+  /** Keys that people know from browsers, for which no item is shown. */
+  const keys: [accelerator: string, name: string, prepare?: () => void][] = [
+    ['CmdOrCtrl+F', 'find', toInterface],
+    ['F3', 'find-next', toInterface],
+    ['Shift+F3', 'find-previous', toInterface],
+    ['CmdOrCtrl+G', 'find-next', toInterface],
+    ['CmdOrCtrl+Shift+G', 'find-previous', toInterface],
+  ];
+  if (!isMac) keys.push(['Alt+ArrowLeft', 'go-back'], ['Alt+ArrowRight', 'go-forward']); // there, they move by words
+
   return [
     ...(isMac
       ? [
@@ -107,7 +118,7 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     {
       label: 'Navigate',
       submenu: [
-        guarded('Focus URL Bar', 'CmdOrCtrl+L', 'focus-url', () => deps.getChromePage().focus()),
+        guarded('Focus URL Bar', 'CmdOrCtrl+L', 'focus-url', toInterface),
         guarded('Go Back', 'CmdOrCtrl+[', 'go-back'),
         guarded('Go Forward', 'CmdOrCtrl+]', 'go-forward'),
         separator,
@@ -120,6 +131,7 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
             click: () => deps.sendEvent('shortcut:switch-tab', { index: at + 1 }),
           }),
         ),
+        ...keys.map(([key, name, prepare]): MenuItem => ({ ...guarded(name, key, name, prepare), hidden: true })),
       ],
     },
   ];

@@ -6,6 +6,7 @@ import { createLogger, type FileSink, reportRendererError } from '../../logging/
 import { setupAppMenu } from './app-menu.ts';
 import { createApplicationWindow } from './application-window.ts';
 import type { ChromeViewHost } from './chrome-view-host.ts';
+import { offerEditMenu } from './edit-menu.ts';
 import type { NativeUi, NativeUiResponseKey } from './native-ui.ts';
 import type { ShortcutHub } from './shortcut-hub.ts';
 import type { GetTabManager } from './tab-manager.ts';
@@ -38,6 +39,7 @@ export function install(ctx: ModuleContext, deps: WindowInstallDeps): { window: 
     getMainWindow: () => window,
     homepageUrl: deps.homepageUrl,
   });
+  offerEditMenu(shell, window, host.page);
   setupShellIPC(ctx, host, uiOrigin(isDev, uiDevPort()));
   ctx.entries.platform.register(
     windowPlatformEntries({

@@ -71,14 +71,26 @@
     event.preventDefault();
     const path = event.composedPath();
     const field = path.find((it) => it.isContentEditable || /^(input|textarea)$/.test(it.localName));
+    const isEditable = Boolean(field) && !field.readOnly && !field.disabled;
+    const can = (command) =>
+      isEditable && document.contentType === 'text/html' && document.queryCommandEnabled(command);
+    const isSecret = field?.type === 'password'; // not to be copied
     const selected = field?.value?.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+    const selectionText = isSecret ? '' : selected || String(getSelection());
     const menu = {
       x: event.clientX,
       y: event.clientY,
       screen: window !== top && { x: event.screenX, y: event.screenY }, // a frame does not know its place in the page
       linkUrl: String(path.find((it) => it.localName === 'a' && it.href)?.href ?? ''),
-      selectionText: selected || String(getSelection()),
-      isEditable: Boolean(field) && !field.readOnly && !field.disabled,
+      selectionText,
+      edits: {
+        undo: can('undo'),
+        redo: can('redo'),
+        cut: isEditable && selectionText !== '',
+        copy: selectionText !== '',
+        paste: isEditable,
+        selectAll: (field?.value ?? field?.textContent) !== '',
+      },
     };
     globalThis.tellShell?.(JSON.stringify({ menu }));
   }

@@ -166,8 +166,8 @@ export class ChromiumPage implements Page {
     await this.#place.insertCss(css);
   }
 
-  runScript(source: string): Promise<unknown> {
-    return this.#evaluate(source, { userGesture: true });
+  runScript(source: string, { isOnlyLook = false } = {}): Promise<unknown> {
+    return this.#evaluate(source, { userGesture: !isOnlyLook });
   }
 
   /** Whether the user has clicked or typed there just now. */
@@ -184,7 +184,7 @@ export class ChromiumPage implements Page {
       if (/Cannot find context/.test(error.message)) return null;
       throw error;
     });
-    if (!answer) return this.runScript(source); // another document came in between, and nothing has run
+    if (!answer) return this.#evaluate(source, options); // another document came in between, and nothing has run
     const { result, exceptionDetails } = answer;
     if (!exceptionDetails) return result.value;
     throw new Error(`script failed: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`);
