@@ -4,10 +4,11 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { openTestDisplay, type TestDisplay } from '../src/shell/chromium/testing/display.ts';
+import { openTestDisplay } from '../src/shell/chromium/testing/display.ts';
 import { until } from '../src/shell/chromium/testing/engine.ts';
 import { startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
+import { findWindow, openChat } from './on-screen.ts';
 
 /** A new page may need a new process, for which a busy machine takes seconds. */
 const LIMIT_MS = 40_000;
@@ -33,7 +34,8 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     await ui.waitFor('document.querySelector(".web-page")', LIMIT_MS);
 
     const press = (name: string, selector = 'button') => ui.click(selector, name);
-    const divider = await onScreen(ui, display, '.divider');
+    const onScreen = await findWindow(ui, display);
+    const divider = await onScreen('.divider');
     const dragTo = (x: number) => display.input('mousemove', divider.x + x, divider.y);
     const pressKey = (keys: string) => display.input('key', keys);
     const findAddress = async () => {
@@ -183,31 +185,12 @@ async function placeOf(address: string, window: DrivenPage, ui: DrivenPage): Pro
   })()`);
 }
 
-async function openChat(ui: DrivenPage): Promise<void> {
-  await ui.evaluate(`void (async () => {
-    const message = { conversationId: null, text: 'Hello', model: null, requestKey: crypto.randomUUID() };
-    const { result } = await platform.call('chat.send', message);
-    location.href = '/chat/' + result.conversationId;
-  })()`);
-  await ui.waitFor('location.pathname.length > 40 && document.querySelector(".tabs")');
-}
-
 /** Up to its last moment the old document opens menus, under which no page is shown. */
 async function reloadUnderMenus(ui: DrivenPage): Promise<void> {
   await ui.evaluate(`globalThis.isOld = true;
     setInterval(() => void platform.call('browser.viewsHide', {}), 5);
     location.reload()`);
   await ui.waitFor('!globalThis.isOld && document.querySelector(".web-page")', LIMIT_MS);
-}
-
-/** Where the middle of an element lies on the screen: the window has a frame. */
-async function onScreen(ui: DrivenPage, display: TestDisplay, selector: string): Promise<{ x: number; y: number }> {
-  await ui.evaluate(`addEventListener('pointermove', ({ clientX: x, clientY: y }) => (globalThis.pointer = { x, y }))`);
-  await display.input('mousemove', 399, 400, 'mousemove', 400, 400);
-  return ui.waitFor(`globalThis.pointer && (() => {
-    const box = document.querySelector('${selector}').getBoundingClientRect();
-    return { x: 400 - pointer.x + box.x + box.width / 2, y: 400 - pointer.y + box.y + box.height / 2 };
-  })()`);
 }
 
 function paneIs(ui: DrivenPage, width: number): Promise<unknown> {

@@ -45,7 +45,7 @@ export function BrowserPageView({
         onReload={onTab(browserNavOps.reloadTab)}
         actions={actions}
       />
-      {page.live && <FindBar tabId={page.live.tabId} />}
+      {page.live && <FindBar {...page.live} />}
       <LiveViewStrip owner={owner} />
       <BrowserViewport owner={owner} resourceId={page.id} />
     </>

@@ -5,19 +5,20 @@ import { IconButton } from '../kit/index.ts';
 import { closeFind, FindStore, find, findText, unmark } from './find-store.ts';
 
 /** Below the bar of a web page, while the user finds something in it. */
-export function FindBar({ tabId }: { tabId: string }) {
+export function FindBar({ tabId, loading }: { tabId: string; loading: boolean }) {
   const isOpen = useStore(FindStore, (finding) => finding.tabId === tabId);
-  return isOpen && <OpenFindBar key={tabId} tabId={tabId} />;
+  return isOpen && <OpenFindBar key={tabId} tabId={tabId} loading={loading} />;
 }
 
-function OpenFindBar({ tabId }: { tabId: string }) {
+function OpenFindBar({ tabId, loading }: { tabId: string; loading: boolean }) {
   const { text, result, isCalled } = useStore(FindStore);
   const field = useRef<HTMLInputElement>(null);
 
+  useEffect(() => () => unmark(tabId), [tabId]);
+
   useEffect(() => {
-    find('stay');
-    return () => unmark(tabId);
-  }, [tabId]);
+    if (!loading) find('stay'); // also in the next page
+  }, [loading]);
 
   useEffect(() => {
     if (!isCalled) return;

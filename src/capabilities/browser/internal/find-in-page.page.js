@@ -17,6 +17,7 @@ const getterOf = (type, name) => Object.getOwnPropertyDescriptor(type.prototype,
 const parentOf = getterOf(Node, 'parentElement');
 const documentOf = getterOf(Node, 'ownerDocument');
 const windowOf = getterOf(Document, 'defaultView');
+const focusOf = getterOf(Document, 'activeElement');
 const sheetsOf = getterOf(Document, 'adoptedStyleSheets');
 const viewOf = (node) => windowOf.call(documentOf.call(node));
 
@@ -31,8 +32,9 @@ async function findInPage({ text, move }) {
     marked: new Set(),
   };
   const state = globalThis.finding;
+  const isNew = text !== state.text;
   const isOld = move !== 'leave' && performance.now() - state.searchedAt > FRESH_MS;
-  if (text !== state.text || isOld) Object.assign(state, { text, search: null });
+  if (isNew || isOld) Object.assign(state, { text, search: null });
   state.search ??= search(state, text); // who moves on meanwhile waits for it, too
   if (!(await state.search) || state.text !== text) return { count: 0, at: 0, isCut: false };
 
@@ -41,7 +43,11 @@ async function findInPage({ text, move }) {
   if (matches.length > 0) state.at = (state.at + step + matches.length) % matches.length;
   const match = matches[state.at];
   if (move === 'leave') leave(state, match);
-  else if (match) show(state, match);
+  else if (match) {
+    unmark(state, 'found-text-now');
+    mark(state, 'found-text-now', [match]);
+    if (isNew || step !== 0) reveal(match.startContainer, () => boxAround(match)); // the user may read elsewhere
+  }
   return { count: matches.length, at: state.at + 1, isCut };
 }
 
@@ -222,12 +228,6 @@ function unmark(state, name) {
   for (const highlights of state.marked) highlights.delete(name);
 }
 
-function show(state, match) {
-  unmark(state, 'found-text-now');
-  mark(state, 'found-text-now', [match]);
-  reveal(match.startContainer, () => boxAround(match));
-}
-
 /** Brings it to the middle of whatever scrolls around it, unless it is in sight there. */
 function reveal(node, findBox) {
   const view = viewOf(node);
@@ -256,10 +256,11 @@ function reveal(node, findBox) {
 function leave(state, match) {
   unmark(state, 'found-text');
   unmark(state, 'found-text-now');
-  state.search = null;
+  Object.assign(state, { text: '', search: null });
   if (!match) return;
   const view = viewOf(match.startContainer);
   view.focus();
+  focusOf.call(view.document)?.blur(); // a field would go on taking the keys
   const selection = getSelection.call(view.document);
   selection.removeAllRanges();
   selection.addRange(rangeOf(match));

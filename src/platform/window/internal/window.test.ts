@@ -124,6 +124,17 @@ test('menu shortcuts reach the user interface; those that would take the page aw
   assert.deepEqual(heard, [{ name: 'new-tab' }, { name: 'switch-tab', index: 3 }]);
 });
 
+test('keys of browsers have no item; on macOS Alt and the arrows are left to the text', () => {
+  const hidden = (os: NodeJS.Platform) => {
+    start(os);
+    const { submenu } = shell.menus.application.at(-1)!;
+    return submenu!.flatMap((item) => (item.hidden && /Arrow|F/.test(item.accelerator!) ? item.accelerator : []));
+  };
+  const finding = ['CmdOrCtrl+F', 'F3', 'Shift+F3'];
+  assert.deepEqual(hidden('linux'), [...finding, 'Alt+ArrowLeft', 'Alt+ArrowRight']);
+  assert.deepEqual(hidden('darwin'), finding);
+});
+
 test('the developer tools open for the active tab, without one for the user interface', () => {
   const chrome = shell.page(host.page);
   const toggled = () => {

@@ -319,7 +319,8 @@ test('a context menu is reported, unless the page has one of its own', async () 
   await click(30, 160); // the page has a menu of its own there
   await click(30, 30);
   await until(() => menus.length > 0);
-  assert.deepEqual(menus, [{ x: 30, y: 30, linkUrl: `${shell.site}/x`, selectionText: '', isEditable: false }]);
+  const edits = { undo: false, redo: false, cut: false, copy: false, paste: false, selectAll: true };
+  assert.deepEqual(menus, [{ x: 30, y: 30, linkUrl: `${shell.site}/x`, selectionText: '', edits }]);
   page.close();
 });
 
