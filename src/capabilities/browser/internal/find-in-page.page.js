@@ -42,8 +42,9 @@ async function findInPage({ text, move }) {
   const step = { next: 1, previous: -1 }[move] ?? 0;
   if (matches.length > 0) state.at = (state.at + step + matches.length) % matches.length;
   const match = matches[state.at];
-  if (move === 'leave') leave(state, match);
-  else if (match) {
+  const isThere = match && boxAround(match); // the page may have dropped it
+  if (move === 'leave') leave(state, isThere ? match : null);
+  else if (isThere) {
     unmark(state, 'found-text-now');
     mark(state, 'found-text-now', [match]);
     if (isNew || step !== 0) reveal(match.startContainer, () => boxAround(match)); // the user may read elsewhere
@@ -106,7 +107,7 @@ function* blocksOf(root, boxes) {
       continue;
     }
     yield null;
-    if (node.localName === 'br') block.text += '\n';
+    if (node.localName === 'br' && block.box) block.text += '\n';
     const inner = innerOf(node);
     if (!inner) continue;
     yield block;
@@ -151,7 +152,7 @@ function patternOf(text) {
     ["'", '‘’‚'],
     ['"', '“”„«»'],
   ]);
-  const bases = new Map();
+  const bases = new Map([...alike].flatMap(([quote, others]) => [...others].map((it) => [it, quote])));
   for (let code = 0xc0; code < 0x1f00; code = code === 0x24f ? 0x1e00 : code + 1) {
     const letter = String.fromCharCode(code);
     const [base, mark] = letter.normalize('NFD');
@@ -213,6 +214,7 @@ function isAheadOfUser(match) {
 /** Each document draws its own marks. */
 function mark(state, name, matches) {
   for (const [view, ranges] of Map.groupBy(matches, ({ startContainer }) => viewOf(startContainer))) {
+    if (!view) continue; // a frame that is gone
     const { highlights } = view.CSS;
     if (!state.marked.has(highlights)) {
       const sheet = new view.CSSStyleSheet();

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, before, mock, test } from 'node:test';
 import { evaluate, startTestPages, type TestPages } from '../../../shell/chromium/testing/pages.ts';
+import { createMemoryShell } from '../../../shell/memory/index.ts';
 import type { Page } from '../../../shell/types.ts';
 import { findInPage } from './find-in-page.ts';
 
@@ -31,11 +32,12 @@ const texts: { name: string; html: string; text: string; count: number }[] = [
   { name: 'in any case', html: 'Lamp lamp LAMP', text: 'lamp', count: 3 },
   { name: 'across elements of a line', html: 'a <b>desk</b> l<i>am</i>p', text: 'desk lamp', count: 1 },
   { name: 'across line ends of the source', html: 'a desk\n   lamp', text: 'desk lamp', count: 1 },
+  { name: 'a gap that begins with a line end', html: '<br><p>desk<br>lamp', text: ' lamp', count: 1 },
   { name: 'not across paragraphs', html: '<p>desk<p>lamp', text: 'desklamp', count: 0 },
   { name: 'with and without accents', html: 'cafe café caf&#101;&#769;', text: 'cafe', count: 3 },
   { name: 'words with a place to split them', html: 'Schreib&shy;tisch', text: 'Schreibtisch', count: 1 },
   { name: 'characters with a meaning in patterns', html: '1+1 (a.b) [c] \\d', text: '(a.b) [c] \\d', count: 1 },
-  { name: 'quotes of any kind', html: 'don’t', text: "don't", count: 1 },
+  { name: 'quotes of any kind', html: 'don’t', text: 'don‘t', count: 1 },
   {
     name: 'nothing hidden',
     html: `<style>.lamp{}</style><script>lamp</script><p hidden>lamp</p><p style="visibility:hidden">lamp</p>
@@ -115,8 +117,20 @@ test('the page does not take it for a touch of the user', async () => {
   await page.load(`${engine.site}/`);
   await find('lamp');
   const question = { expression: 'navigator.userActivation.hasBeenActive' };
-  assert.deepEqual(
-    ((await page.debugger.send('Runtime.evaluate', question)).result as { value: boolean }).value,
-    false,
-  );
+  const { result } = await page.debugger.send('Runtime.evaluate', question);
+  assert.deepEqual(result, { type: 'boolean', value: false });
+});
+
+test('a page that hangs does not get the keyboard, and is not waited for', async () => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  const shell = createMemoryShell();
+  shell.answers.script = () => new Promise(() => {});
+  const hanging = shell.createHiddenPage();
+  const refused = assert.rejects(findInPage(hanging, { text: 'lamp', move: 'leave' }), { code: 'unavailable' });
+  for (const _ of 'ab') {
+    mock.timers.runAll();
+    await new Promise(setImmediate);
+  }
+  await refused;
+  assert.equal(shell.page(hanging).hasFocus, false);
 });

@@ -40,13 +40,18 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
   });
 
   const toInterface = () => deps.getChromePage().focus();
+  const toFindField = () => {
+    const tabs = deps.getTabManager();
+    const tabId = tabs?.getActiveTabId();
+    if (tabId && tabs?.isVisible(tabId)) toInterface(); // without a page to find in, the user types on where they are
+  };
   /** Keys that people know from browsers, for which no item is shown. */
   const keys: [accelerator: string, name: string, prepare?: () => void][] = [
-    ['CmdOrCtrl+F', 'find', toInterface],
-    ['F3', 'find-next', toInterface],
-    ['Shift+F3', 'find-previous', toInterface],
-    ['CmdOrCtrl+G', 'find-next', toInterface],
-    ['CmdOrCtrl+Shift+G', 'find-previous', toInterface],
+    ['CmdOrCtrl+F', 'find', toFindField],
+    ['F3', 'find-next', toFindField],
+    ['Shift+F3', 'find-previous', toFindField],
+    ['CmdOrCtrl+G', 'find-next', toFindField],
+    ['CmdOrCtrl+Shift+G', 'find-previous', toFindField],
   ];
   if (!isMac) keys.push(['Alt+ArrowLeft', 'go-back'], ['Alt+ArrowRight', 'go-forward']); // there, they move by words
 

@@ -4,6 +4,7 @@ import type { Page } from '../../../shell/types.ts';
 export interface TabManager {
   getActiveTabId(): string | null;
   getTabPage(tabId: string): Page | null;
+  isVisible(tabId: string): boolean;
   hideAllViews(): void;
 }
 

@@ -49,6 +49,7 @@ function start(os: NodeJS.Platform = 'linux'): void {
     getTabManager: () => ({
       getActiveTabId: () => (activeTab ? 'tab' : null),
       getTabPage: () => activeTab,
+      isVisible: () => true,
       hideAllViews: () => {
         hiddenTabs += 1;
       },
