@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { openTestDisplay } from '../src/shell/chromium/testing/display.ts';
+import { accessibilityProblems } from './driver/accessibility.ts';
 import { startApp } from './driver/index.ts';
 import { findWindow, openChat } from './on-screen.ts';
 
@@ -94,6 +95,16 @@ test('the keys and menus that every program has', { skip }, async (t) => {
         await press(key);
         await says(`${at} of 2`);
       }
+      assert.deepEqual(await accessibilityProblems(ui), []);
+
+      await ui.click('[role="tab"]', 'Tasks');
+      await page.waitFor('CSS.highlights.size === 0');
+      await ui.click('[role="tab"]', 'Lamps');
+      await says('1 of 2');
+      await press('ctrl+f');
+      await isFocused('Find in page');
+      await press('Return');
+      await says('2 of 2');
       await press('Escape');
       await ui.waitFor('!document.querySelector("search")');
       await page.waitFor('String(getSelection()) === "lamp" && scrollY > 0');
