@@ -140,7 +140,8 @@ test('the user closes a page with something unsaved only on purpose, and changes
     await press('Return');
     await tabs(',/b');
 
-    const { x, y } = await onScreen(ui, display, '.web-page');
+    const onScreen = await findWindow(ui, display);
+    const { x, y } = await onScreen('.web-page');
     const write = (text: string) =>
       until(async () => {
         await press(text);
