@@ -16,15 +16,24 @@
         host.closePageBox(id);
         host.report('pageBoxAnswered', id, { button, values });
       });
-      const layer = layerOver(viewId, 'over-view');
-      const opened = { viewId, layer, focused: panel.first };
+      const layer = layerOver(viewId, 'over-view coming');
+      const opened = { viewId, layer, panel, focused: panel.first };
       layer.addEventListener('focusin', ({ target }) => {
         opened.focused = target;
         if (!isTaking) host.report('reached', viewId);
       });
       open.set(id, opened);
       panel.appear(layer);
+      panel.since = Number.POSITIVE_INFINITY; // nobody can answer it yet
+      layer.addEventListener('keydown', (event) => layer.matches('.coming') && event.preventDefault());
       host.report('boxed', viewId, true);
+    },
+    /** Main has turned the keyboard, so that nothing typed for the box goes elsewhere. */
+    showPageBox(id) {
+      const coming = open.get(id);
+      if (!coming) return;
+      coming.panel.since = performance.now();
+      coming.layer.classList.remove('coming');
     },
     closePageBox(id) {
       const closed = open.get(id);

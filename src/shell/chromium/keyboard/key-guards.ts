@@ -77,6 +77,8 @@ export interface GuardListener {
   /** A new document has taken the place of the view's page. */
   onDocument(guard: KeyGuard): void;
   onReport(guard: KeyGuard, report: GuardReport): void;
+  /** The page asks something, and stands still until it has an answer. */
+  onDialog(isOpen: boolean): void;
 }
 
 /**
@@ -105,6 +107,9 @@ export async function guardFrames(protocol: Protocol, sessionId: string, listene
     send('Page.addScriptToEvaluateOnNewDocument', { source: SCRIPT, worldName: WORLD, runImmediately: true }),
   ]);
   protocol.listen(sessionId, (method, params) => {
+    if (/^Page\.javascriptDialog/.test(method) && params.type !== 'beforeunload') {
+      listener.onDialog(method === 'Page.javascriptDialogOpening');
+    }
     // In another process, the engine counts its contexts from the start.
     if (method === 'Page.frameNavigated' && params.frame.id === frameTree.frame.id) guards.clear();
     if (method === 'Page.frameNavigated' || method === 'Page.documentOpened') {

@@ -83,17 +83,22 @@ export class Keyboard {
   #isHostInFront = false;
   /** False when the engine may have turned the keyboard to another view than its owner. */
   #isTurned = false;
-  /** The one guard that lets the user's typing through. */
-  #openGuard: KeyGuard | null = null;
+  /** The one guard that lets the user's typing through, and its view. */
+  #open: { view: KeyboardView; guard: KeyGuard } | null = null;
   #waiting: WaitingKey[] = [];
   /** False when there is something to do for the owner. */
   #isSettled = false;
   #loans: Loan[] = [];
   readonly #hanging = new Set<KeyboardView>();
+  /** Views whose page stands still until somebody has answered its dialog. */
+  readonly #still = new Set<KeyboardView>();
+  readonly #waits = new Set<{ view: KeyboardView; end: () => void }>();
   /** Presses of the program that their pages have not told of yet. */
   readonly #presses = new Set<{ view: KeyboardView }>();
   /** Keys that the program has sent lately. */
   readonly #sent = new Set<{ view: KeyboardView; event: KeyEvent; at: number }>();
+  /** Whoever waits for the keyboard to be settled. */
+  #awaiting: (() => void)[] = [];
   #isWorking = false;
   #typedAt = 0;
   /** The view in which the user is about to compose a letter or a word. */
@@ -140,8 +145,15 @@ export class Keyboard {
   focus(view: KeyboardView): Promise<void> {
     this.#prefer(view.id);
     this.#turn();
+    return this.turned();
+  }
+
+  /** Settles once the keyboard is where it belongs, or where it belongs to a page that hangs. */
+  turned(): Promise<void> {
     return new Promise((resolve) => {
-      this.#lendSoon({ view, kind: 'other', since: Date.now(), use: async () => resolve(), drop: resolve });
+      this.#awaiting.push(resolve);
+      this.#wake();
+      void this.#work();
     });
   }
 
@@ -154,6 +166,7 @@ export class Keyboard {
         if (view === this.#owner) this.#settle();
       },
       onReport: (guard, report) => this.#hear(view, guard, report),
+      onDialog: (isOpen) => this.#stand(view, isOpen),
     });
   }
 
@@ -165,7 +178,7 @@ export class Keyboard {
         const sent = send();
         sent.then(resolve, reject);
         if (kind === 'press' || kind === 'touch') this.#expectPress(view, sent);
-        if (kind === 'touch') await settled(sent);
+        if (kind === 'touch') await this.#settled(view, sent);
       };
       // A key that the next page never heard of needs no release there.
       const drop = () => (kind === 'release' ? resolve({}) : reject(new Error('the page has gone elsewhere')));
@@ -248,9 +261,9 @@ export class Keyboard {
     const keys = this.#waiting.splice(0).sort((a, b) => a.pressedAt - b.pressedAt);
     const earlier = new Set(keys.map(({ view }) => view).filter((view) => view !== owner));
     if (earlier.size > 0) this.#isTurned = false;
-    if (!this.#isTurned || this.#openGuard !== owner.guard) await settled(this.#openGuard?.close());
+    if (!this.#isTurned || this.#open?.guard !== owner.guard) await this.#closeGuard();
     for (const view of earlier) {
-      if (await settled(this.#turnTo(view))) await this.#press(view, keys);
+      if (await this.#settled(view, this.#turnTo(view))) await this.#press(view, keys);
     }
     if (!this.#isTurned && !(await this.#turnBack())) {
       this.#waiting.unshift(...keys.filter(({ view }) => view === owner));
@@ -258,15 +271,20 @@ export class Keyboard {
     }
     await this.#press(owner, keys);
     if (this.#waiting.length > 0) return; // nothing may overtake these
-    this.#openGuard = owner.guard;
-    await settled(owner.guard?.open());
+    this.#open = owner.guard && { view: owner, guard: owner.guard };
+    await this.#settled(owner, owner.guard?.open());
+  }
+
+  async #closeGuard(): Promise<void> {
+    if (this.#open) await this.#settled(this.#open.view, this.#open.guard.close());
   }
 
   /** False for an owner that hangs. It has the keyboard when it answers. */
   async #turnBack(): Promise<boolean> {
     this.#isTurned = true; // unless there is another owner by the end
-    const turned = this.#turnTo(this.#owner);
-    if (await settled(turned)) return true;
+    const owner = this.#owner;
+    const turned = this.#turnTo(owner);
+    if (await this.#settled(owner, turned)) return true;
     this.#isTurned = false;
     const tryAgain = () => this.#turn();
     turned.then(tryAgain, tryAgain);
@@ -275,7 +293,37 @@ export class Keyboard {
 
   async #press(view: KeyboardView, keys: WaitingKey[]): Promise<void> {
     const own = keys.filter((key) => key.view === view && !(key.shortcut && view.offerKey(key.shortcut)));
-    await settled(Promise.all(own.map(({ event }) => sendKey(this.#protocol, event, view.sessionId))));
+    await this.#settled(view, Promise.all(own.map(({ event }) => sendKey(this.#protocol, event, view.sessionId))));
+  }
+
+  // ---- Waiting for pages
+
+  /** Waits for the end, whatever it is, but not for a page that hangs or stands still. True when it came in time. */
+  async #settled(
+    view: KeyboardView,
+    work: Promise<unknown> | undefined,
+    limitMs = ANSWER_LIMIT_MS,
+  ): Promise<boolean> {
+    let isDone = false;
+    const { promise, resolve: end } = Promise.withResolvers<void>();
+    const finish = () => {
+      isDone = true;
+      end();
+    };
+    Promise.resolve(work).then(finish, finish);
+    const wait = { view, end };
+    this.#waits.add(wait);
+    if (this.#still.has(view)) end();
+    await endsWithin(limitMs, promise);
+    this.#waits.delete(wait);
+    return isDone;
+  }
+
+  #stand(view: KeyboardView, isStill: boolean): void {
+    if (isStill) this.#still.add(view);
+    else this.#still.delete(view);
+    for (const wait of this.#waits) if (isStill && wait.view === view) wait.end();
+    if (!isStill) this.#turn();
   }
 
   // ---- Loans
@@ -292,6 +340,7 @@ export class Keyboard {
       while (true) {
         const loan = this.#loans.find(({ view }) => !this.#hanging.has(view));
         const pause = loan ? this.#pauseBefore(loan) : 0;
+        if (this.#isSettled) for (const tell of this.#awaiting.splice(0)) tell();
         if (!this.#isSettled) await this.#give();
         else if (!loan) break;
         else if (pause > 0) await this.#rest(pause);
@@ -329,17 +378,17 @@ export class Keyboard {
     if (!(await this.#isAnswered(view, view.guard?.answer()))) return;
     if (view === this.#owner) return use();
     this.#composing = null; // whoever was not done by now has lost it
-    await settled(this.#openGuard?.close()); // before the user's next key arrives there
-    if (kind === 'typing' || kind === 'release') await settled(this.#reach(view));
+    await this.#closeGuard(); // before the user's next key arrives there
+    if (kind === 'typing' || kind === 'release') await this.#settled(this.#hostView, this.#reach(view));
     // Both in one go: the engine turns the keyboard as it passes the input on, and a page may take its time with that.
     await use();
-    await Promise.all([this.#turnBack(), settled(view.guard?.tellAll(), TELL_LIMIT_MS)]);
+    await Promise.all([this.#turnBack(), this.#settled(view, view.guard?.tellAll(), TELL_LIMIT_MS)]);
     this.#isSettled = false;
   }
 
   /** False for a page that hangs. It gets no keyboard until it answers, and its inputs wait. */
   async #isAnswered(view: KeyboardView, answer: Promise<unknown> | undefined): Promise<boolean> {
-    if (await settled(answer)) return true;
+    if (await this.#settled(view, answer)) return true;
     const goOn = (isStillThere?: unknown) => {
       this.#hanging.delete(view);
       if (isStillThere === false) this.#dropLoans(view);
@@ -405,12 +454,4 @@ function keyOf(caught: CaughtKey): Pick<WaitingKey, 'event' | 'shortcut'> {
   const { type, key, code, modifiers, isShortcut } = caught;
   const shortcut = { type: type === 'keydown' ? 'keyDown' : 'keyUp', key, code, modifiers } as const;
   return { event: eventOf(caught), shortcut: isShortcut ? shortcut : null };
-}
-
-/** Waits for the end, whatever it is, but not for a page that hangs. False when the limit came first. */
-function settled(work: Promise<unknown> | undefined, limitMs = ANSWER_LIMIT_MS): Promise<boolean> {
-  return endsWithin(
-    limitMs,
-    Promise.resolve(work).catch(() => {}),
-  );
 }

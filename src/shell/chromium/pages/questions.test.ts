@@ -57,21 +57,13 @@ async function inHost(expression: string): Promise<unknown> {
   return (await protocol.send('Runtime.evaluate', command, engine.hostTarget.sessionId)).result.value;
 }
 
-/** What the box above a view says. */
-const boxText = () => inHost(`document.querySelector('.over-view .box')?.innerText.replace(/\\s+/g, ' ') ?? null`);
+/** What the box above a view says, once it is seen. */
+const boxText = () => inHost(`document.querySelector('.over-view:not(.coming) .box')?.innerText.replace(/\\s+/g, ' ') ?? null`);
 const boxSays = (text: string) => until(async () => String(await boxText()).includes(text));
-
-async function boxIsReady(says: string): Promise<void> {
-  await boxSays(says);
-  await until(async () => {
-    await display.input('key', 'Shift_L'); // the box has the keyboard by the user's first key at the latest
-    return inHost('document.activeElement.closest(".over-view") !== null');
-  });
-}
 
 /** Types into a box that has appeared, and presses the last key until the box has gone: it takes none too early. */
 async function answerWith(says: string, ...keys: string[]): Promise<void> {
-  await boxIsReady(says);
+  await boxSays(says);
   const last = keys.pop()!;
   for (const key of keys) await display.input('key', key);
   await until(async () => {
@@ -95,6 +87,25 @@ for (const { name, script, says, keys, result } of [
     assert.equal(await answered, result);
   });
 }
+
+test('a box has the keyboard as soon as it is seen, and no answer from before', { skip }, async () => {
+  const { page } = await open();
+  page.focus();
+  await until(async () => {
+    await display.input('key', 'a');
+    return evaluate(page, 'document.querySelector("input").value !== ""');
+  });
+  const answered = evaluate(page, `for (const end = Date.now() + 500; Date.now() < end; );
+    [confirm('Sure?'), prompt('Name?', 'x'), prompt('Place?', 'y')]`);
+  await display.input('key', 'Return');
+  await answerWith('Sure?', 'Escape');
+  for (const says of ['Name?', 'Place?']) {
+    await boxSays(says);
+    await display.input('type', '--delay', 5, `${says} In full`);
+    await answerWith(says, 'Return');
+  }
+  assert.deepEqual(await answered, [false, 'Name? In full', 'Place? In full']);
+});
 
 test('while a page asks, the user goes on elsewhere, and answers once the page has the keyboard', {
   skip,
@@ -255,7 +266,7 @@ test('a site that wants a login asks the user, or nobody', { skip }, async () =>
   await until(async () => (await boxText()) === null);
 
   const answered = page.load(url);
-  await boxIsReady('asks for your name and password');
+  await boxSays('asks for your name and password');
   await display.input('type', 'ada');
   await display.input('key', 'Tab', 'type', 'secret');
   await answerWith('asks for your name and password', 'Return');

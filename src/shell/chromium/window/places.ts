@@ -134,16 +134,21 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   async ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer> {
-    const { host } = this.#engine;
+    const { host, keyboard } = this.#engine;
     const id = `page-box-${++lastBoxId}`;
     const { promise, resolve } = Promise.withResolvers<PageAnswer>();
     const cancel = () => resolve({ button: box.cancelId, values: {} });
+    const open = async () => {
+      await host.call('openPageBox', this.id, id, box);
+      await keyboard.turned();
+      await host.call('showPageBox', id);
+    };
     using undo = new DisposableStack();
     undo.defer(host.on('pageBoxAnswered', (it: string, answer: PageAnswer) => it === id && resolve(answer)));
     undo.defer(() => signal.removeEventListener('abort', cancel));
     signal.addEventListener('abort', cancel);
     if (signal.aborted) cancel();
-    else host.call('openPageBox', this.id, id, box).catch(cancel); // the view is gone
+    else open().catch(cancel); // the view is gone
     const answer = await promise;
     host.call('closePageBox', id).catch(() => {}); // it went with the window
     return answer;
