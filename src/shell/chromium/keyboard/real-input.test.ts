@@ -47,7 +47,20 @@ function answer({ url, headers }: IncomingMessage, response: ServerResponse): vo
       addEventListener('input', ({ target }) => top.postMessage({ typed: target.value }, '*'));
       addEventListener('click', () => top.postMessage({ isClicked: true }, '*'));
     </script>`;
-  const bodies: Record<string, string> = { '/frame': frame('/field'), '/foreign-frame': frame(`${elsewhere}/field`) };
+  const renewing = `<script>
+      addEventListener('mousedown', () => {
+        const page = document.documentElement.outerHTML;
+        document.open();
+        document.write(page);
+        document.close();
+        for (const end = Date.now() + 100; Date.now() < end; );
+      });
+    </script>`;
+  const bodies: Record<string, string> = {
+    '/frame': frame('/field'),
+    '/foreign-frame': frame(`${elsewhere}/field`),
+    '/renewing': renewing,
+  };
   response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html><body style="margin: 0">
     <script>
       typed = ''; keys = [];
@@ -144,6 +157,24 @@ for (const path of ['/field', '/frame', '/foreign-frame']) {
     await typedIs(user.page, 'the user types on and on');
   });
 }
+
+test('a page that renews its document at each click, and is busy then, takes nothing that the user types', {
+  skip,
+}, async () => {
+  const [user, tab] = [await open(), await open('/renewing', 'persist:apart')];
+  await click(user);
+  await evaluate(tab.page, '0');
+  const text = 'the user types on and on while the program clicks';
+  let isOver = false;
+  const typing = display.input('type', '--delay', 30, text).finally(() => (isOver = true));
+  const left = { x: 50, y: 20, button: 'left', clickCount: 1 };
+  while (!isOver) {
+    await tab.page.debugger.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...left });
+    await tab.page.debugger.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...left });
+  }
+  await typing;
+  await typedIs(user.page, text);
+});
 
 test('a view that is not shown takes the clicks of the program and none of the user', { skip }, async () => {
   const [hidden, user] = [await open('/foreign-frame'), await open()];

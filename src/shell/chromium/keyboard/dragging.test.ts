@@ -1,0 +1,212 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { after, before, test } from 'node:test';
+import type { Page, ViewOptions } from '../../types.ts';
+import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
+import { until } from '../testing/engine.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumView } from '../window/view.ts';
+
+const skip = process.platform !== 'linux';
+const WIDTH = 300;
+
+let display: TestDisplay;
+let shell: TestPages;
+/** Of the window's content on the screen. */
+let corner: { x: number; y: number };
+const views: ChromiumView[] = [];
+
+before(async () => {
+  if (skip) return;
+  display = await openTestDisplay();
+  process.env.DISPLAY = display.name;
+  shell = await startTestPages(answer, { headless: false });
+  const expression = '[screenX, screenY, outerWidth - innerWidth, outerHeight - innerHeight]';
+  const { hostTarget, protocol } = shell.engine;
+  const place = await protocol.send('Runtime.evaluate', { expression, returnByValue: true }, hostTarget.sessionId);
+  const [x, y, sides, height] = place.result.value;
+  corner = { x: x + sides / 2, y: y + height - sides / 2 };
+});
+after(async () => {
+  await shell?.close();
+  display?.end();
+});
+
+/** Everything that can be dragged, one below the other in rows of 50 pixels, and a place to drop it. */
+function answer(_: IncomingMessage, response: ServerResponse): void {
+  response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html>
+    <style>
+      body { margin: 0; font: 20px/50px monospace }
+      body > * { display: block; box-sizing: border-box; width: 280px; height: 50px; margin: 0; font: inherit }
+    </style>
+    <input id="first" value="dragged">
+    <input id="second">
+    <img src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='280' height='50'/>">
+    <a href="/link">link link link link</a>
+    <p draggable="true">draggable draggable</p>
+    <div id="scroller" style="overflow-y: scroll; height: 100px"><div style="height: 200px"></div></div>
+    <input id="slider" type="range" value="0">
+    <p id="text">selected selected</p>
+    <div id="target">here</div>
+    <script>
+      dropped = over = '', clicks = typed = 0;
+      target.ondragover = (event) => event.preventDefault();
+      addEventListener('dragover', ({ target }) => (over = target.id));
+      target.ondrop = (event) => (event.preventDefault(), dropped = event.dataTransfer.types.join() || 'nothing');
+      addEventListener('click', (event) => (clicks++, event.preventDefault()));
+      addEventListener('keydown', () => typed++);
+    </script>`);
+}
+
+async function open(options?: ViewOptions): Promise<ChromiumView> {
+  const view = shell.openView(options);
+  view.setBounds({ x: views.length * WIDTH, y: 0, width: WIDTH, height: 600 });
+  views.push(view);
+  view.setOrder(views.length);
+  await view.page.load(shell.site);
+  return view;
+}
+
+function closeViews(): void {
+  for (const { page } of views.splice(0)) page.close();
+}
+
+type Place = readonly [view: ChromiumView, x: number, y: number];
+
+/** By the user. It goes on at its end until the page there has noticed it: what is let go too early is dropped nowhere. */
+async function drag(from: Place, to: Place, reached: string): Promise<void> {
+  const onScreen = ([{ bounds }, x, y]: Place) => [corner.x + bounds.x + x, corner.y + y] as const;
+  const [start, end] = [onScreen(from), onScreen(to)];
+  await display.input('mousemove', ...start, 'mousedown', 1);
+  for (let step = 1; step <= 10; step++) {
+    const [x, y] = [0, 1].map((axis) => Math.round(start[axis]! + ((end[axis]! - start[axis]!) * step) / 10));
+    await display.input('mousemove', x!, y!, 'sleep', 0.02);
+  }
+  await until(async () => {
+    await display.input('mousemove_relative', 1, 0, 'sleep', 0.02, 'mousemove', ...end, 'sleep', 0.02);
+    return evaluate(to[0].page, `Boolean(${reached})`);
+  });
+  await display.input('mouseup', 1);
+}
+
+/** By the user. More than once if need be: the engine drops what is pressed in a page that is not drawn yet. */
+async function click(view: ChromiumView): Promise<void> {
+  const before = await evaluate(view.page, 'clicks');
+  await until(async () => {
+    await display.input('mousemove', corner.x + view.bounds.x + 150, corner.y + 425, 'click', 1);
+    return evaluate(view.page, `new Promise((resolve) => setTimeout(() => resolve(clicks > ${before}), 100))`);
+  });
+}
+
+const mouse = (page: Page, type: string, x: number, y: number) =>
+  page.debugger.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons: 1, clickCount: 1 });
+
+/** The program clicks and types in the page until `stop`, which makes sure that it has. */
+async function work(page: Page): Promise<{ stop(): Promise<void> }> {
+  await evaluate(page, 'typed = 0');
+  let isOver = false;
+  const working = (async () => {
+    while (!isOver) {
+      await mouse(page, 'mousePressed', 150, 75);
+      await mouse(page, 'mouseReleased', 150, 75);
+      await page.debugger.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'P', text: 'P' });
+      await page.debugger.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'P' });
+    }
+  })();
+  return {
+    async stop() {
+      isOver = true;
+      await working;
+      assert.notEqual(await evaluate(page, 'typed'), 0);
+    },
+  };
+}
+
+const isOver = (id: string) => `over === "${id}"`;
+const toTarget = { to: [40, 475], reached: isOver('target'), done: 'dropped' } as const;
+const drags: {
+  name: string;
+  from: readonly [number, number];
+  to: readonly [number, number];
+  prepare?: string;
+  /** Before the button is let go. */
+  reached?: string;
+  done: string;
+}[] = [
+  {
+    name: 'selected text within its field',
+    prepare: 'first.focus(), first.setSelectionRange(0, 3)',
+    from: [15, 25],
+    to: [200, 25],
+    reached: isOver('first'),
+    done: 'first.value === "ggeddra"',
+  },
+  {
+    name: 'selected text to another field',
+    prepare: 'first.value = "dragged", first.focus(), first.select()',
+    from: [40, 25],
+    to: [40, 75],
+    reached: isOver('second'),
+    done: 'second.value === "dragged"',
+  },
+  { name: 'an image', from: [40, 125], ...toTarget },
+  { name: 'a link', from: [40, 175], ...toTarget },
+  { name: 'an element that can be dragged', from: [40, 225], ...toTarget },
+  { name: 'a scrollbar', from: [273, 285], to: [273, 320], done: 'scroller.scrollTop > 0' },
+  { name: 'a slider', from: [8, 375], to: [200, 375], done: 'slider.value > 50' },
+  { name: 'over text, which selects it', from: [5, 425], to: [200, 425], done: 'String(getSelection()).length > 5' },
+];
+
+test('the user drags whatever can be dragged while the program works elsewhere', { skip }, async (t) => {
+  t.after(closeViews);
+  const [user, tab] = [await open(), await open()];
+  await click(user);
+  const { stop } = await work(tab.page);
+  for (const { name, from, to, prepare = '0', done, reached = done } of drags) {
+    await t.test(name, async () => {
+      await evaluate(user.page, `dropped = over = '', ${prepare}, 0`);
+      await drag([user, ...from], [user, ...to], reached);
+      await until(() => evaluate(user.page, `Boolean(${done})`));
+      await click(user); // the view goes on
+    });
+  }
+  await stop();
+});
+
+test('the user drags from one view to another', { skip }, async (t) => {
+  t.after(closeViews);
+  const [first, second] = [await open({ partition: 'persist:test' }), await open({ partition: 'persist:apart' })];
+  const { stop } = await work((await open()).page);
+  for (const [from, to] of [[first, second], [second, first]] as const) {
+    await click(from);
+    await drag([from, 40, 175], [to, ...toTarget.to], toTarget.reached);
+    await until(() => evaluate(to.page, 'dropped !== ""'));
+    await click(to);
+  }
+  await stop();
+});
+
+test('the program drags while the user types elsewhere', { skip }, async (t) => {
+  t.after(closeViews);
+  const [user, { page }] = [await open(), await open()];
+  await click(user);
+  await evaluate(user.page, 'second.focus()');
+  await evaluate(page, '0');
+  const typing = display.input('type', '--delay', 30, 'the user types on and on');
+  for (const { from, to, done, reached = done } of drags.slice(3)) {
+    await mouse(page, 'mousePressed', ...from);
+    for (let step = 1; step <= 10; step++) {
+      const [x, y] = [0, 1].map((axis) => from[axis]! + ((to[axis]! - from[axis]!) * step) / 10);
+      await mouse(page, 'mouseMoved', x!, y!);
+    }
+    await until(async () => {
+      await mouse(page, 'mouseMoved', ...to);
+      return evaluate(page, `Boolean(${reached})`);
+    });
+    await mouse(page, 'mouseReleased', ...to);
+    await until(() => evaluate(page, `Boolean(${done})`));
+    await evaluate(page, 'dropped = over = "", 0');
+  }
+  await typing;
+  await until(async () => (await evaluate(user.page, 'second.value')) === 'the user types on and on');
+});
