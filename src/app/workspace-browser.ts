@@ -18,6 +18,7 @@ export function workspaceTabs(tabs: TabManager): TabPort {
     create: async (url, owner, resourceId) => tabs.openTab(url, { owner, resourceId, visible: false }),
     revive: (tabId) => tabs.reviveTab(tabId),
     mayClose: (tabId) => tabs.mayClose(tabId),
+    focus: (tabId) => tabs.getTabPage(tabId)?.focus(),
     close: (tabId) => void tabs.closeTab(tabId),
     info(tabId) {
       const tab = tabs.getTab(tabId);

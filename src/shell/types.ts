@@ -312,7 +312,10 @@ export interface Page extends Events<PageEvents> {
   holdsUnsaved(): Promise<boolean>;
   /** At once, whatever the page holds. */
   close(): void;
+  /** It has the keyboard as soon as it is seen, until the user chooses another. */
   focus(): void;
+  /** It takes the other page's place: it has the keyboard as soon as it is seen, but only if that one has it. */
+  succeed(former: Page): void;
   /** The way back from `readonly zoom`: 1 is 100 %. */
   setZoom(factor: number): void;
   readonly zoom: number;

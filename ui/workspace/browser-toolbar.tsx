@@ -50,6 +50,8 @@ export function BrowserToolbar({
         className="address"
         onSubmit={(event) => {
           event.preventDefault();
+          // What is typed from now on is for the page, and until that is there, for nobody.
+          if (address.trim() !== '') event.currentTarget.querySelector('input')?.blur();
           onSubmit();
         }}
       >

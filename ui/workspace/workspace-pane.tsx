@@ -187,7 +187,11 @@ export function WorkspacePane({
           find: onPage(openFind),
           'find-next': onPage((tabId) => findAgain(tabId, 'next')),
           'find-previous': onPage((tabId) => findAgain(tabId, 'previous')),
-          'focus-url': () => pane.current?.querySelector<HTMLElement>('.address input')?.focus(),
+          'focus-url': () => {
+            const field = pane.current?.querySelector<HTMLInputElement>('.address input');
+            field?.focus();
+            field?.select(); // it may have had the focus all the time
+          },
         }
       : {},
   );

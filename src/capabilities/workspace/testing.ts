@@ -17,6 +17,7 @@ export class MemoryTabs implements TabPort {
   }
 
   async revive(): Promise<void> {}
+  focus(): void {}
 
   async mayClose(): Promise<boolean> {
     return true;

@@ -63,6 +63,8 @@ export interface PagePlace {
   close(): Promise<void>;
   /** Makes it the user's choice: the view has the keyboard as soon as it is seen. */
   focus(): Promise<void>;
+  /** Makes it the user's choice instead of the other one, if that is it. */
+  succeed(former: PagePlace): void;
   /**
    * Lets the page rest as a browser's tab in the background does: it draws nothing, and its timers slow down. It wakes
    * for a picture or an input.

@@ -117,6 +117,10 @@ export class MemoryPage implements Page {
   focus(): void {
     this.#focus(this);
   }
+
+  succeed(former: Page): void {
+    if ((former as MemoryPage).hasFocus) this.focus();
+  }
   setZoom(factor: number): void {
     this.zoom = factor;
   }

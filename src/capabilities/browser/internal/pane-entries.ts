@@ -79,6 +79,7 @@ export function browserPlatformEntries({
       owner,
       async run({ tabId, url }) {
         log.info(`browser navigate (${tabId}, host=${loggedHost(url)})`);
+        tabs.getTabPage(tabId)?.focus(); // what the user types next is for the page
         await tabs.navigateTab(tabId, url).catch((error: unknown) => {
           if (!(error instanceof LoadError && error.aborted)) throw error; // the user or the page went on elsewhere
         });

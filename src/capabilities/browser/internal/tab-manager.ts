@@ -141,12 +141,14 @@ export class TabManager {
     const isShown = this.#activeTabId === tabId && tab.view.isVisible && !this.#surfaced.has(tabId);
     tab.view.setBounds(this.#tabBounds);
     if (isShown && visible) return; // the pane reports all the time while it is dragged
-    if (this.#activeTabId !== tabId) this.#active()?.view.setVisible(false);
+    const former = this.#activeTabId === tabId ? undefined : this.#active();
+    if (former) tab.view.page.succeed(former.view.page);
     const hasPane = hasArea(this.#contentBounds);
     if (hasPane) this.#surfaced.delete(tabId);
     else this.#surfaced.add(tabId); // or it would lie over the user interface
     tab.view.setVisible(visible);
     this.#window.addView(tab.view, hasPane ? undefined : 0);
+    former?.view.setVisible(false); // only now, or the keyboard would be elsewhere for a moment
     this.#activeTabId = tabId;
     this.#onTabRestacked();
   }

@@ -28,7 +28,7 @@ export function workspaceEntries(
         inWorkspace(key, async () => {
           if (resource.kind === 'job') return service.attachJob(key, resource.id, requestId);
           const { url, contextResourceId, resourceId } = resource;
-          const page = await service.openPage({ key, url, contextResourceId, resourceId, requestId });
+          const page = await service.openPage({ key, url, contextResourceId, resourceId, requestId, isForUser: true });
           return { resourceId: page.id };
         }),
     }),

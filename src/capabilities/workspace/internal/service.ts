@@ -29,6 +29,8 @@ export interface OpenPageInput {
   resourceId?: string;
   /** A call with the same id opens nothing more. */
   requestId?: string | null;
+  /** Whose next keys are for the page. */
+  isForUser?: boolean;
 }
 
 export interface RecordCard {
@@ -128,7 +130,7 @@ export class WorkspaceService {
 
   /** Opens a page in a tab and selects it. A page that is open already stays as it is. */
   async openPage(input: OpenPageInput): Promise<WorkspaceResource> {
-    const { key, url, contextResourceId = null, resourceId, requestId = null } = input;
+    const { key, url, contextResourceId = null, resourceId, requestId = null, isForUser = false } = input;
     const { store, newId } = this.#deps;
     if (!/^https?:\/\//i.test(url)) throw new Error('unsupported-url');
     store.ensureWorkspace(key);
@@ -144,6 +146,7 @@ export class WorkspaceService {
       if (opening) return opening;
       const current = this.#withLive(known);
       if (current.live) {
+        if (isForUser) this.#deps.tabs.focus(current.live.tabId);
         await this.#deps.tabs.revive(current.live.tabId);
         return this.#withLive(known);
       }
@@ -160,7 +163,7 @@ export class WorkspaceService {
         requestKey: requestId,
         contextResourceId,
       });
-    const opening = this.#openTab(page, page.url ?? url).finally(() => {
+    const opening = this.#openTab(page, page.url ?? url, isForUser).finally(() => {
       if (this.#opening.get(page.id) === opening) this.#opening.delete(page.id);
     });
     this.#opening.set(page.id, opening);
@@ -251,13 +254,18 @@ export class WorkspaceService {
     if (owner) this.#publishStored(owner);
   }
 
-  async #openTab({ id, workspaceKey: key }: WorkspaceResource, url: string): Promise<WorkspaceResource> {
+  async #openTab(
+    { id, workspaceKey: key }: WorkspaceResource,
+    url: string,
+    isForUser: boolean,
+  ): Promise<WorkspaceResource> {
     const { store, tabs } = this.#deps;
     const { tabId, loaded } = await tabs.create(url, key, id).catch((error: unknown) => {
       store.clearRequestKey(key, id); // or a repeat of the call would report a page that never opened
       throw error;
     });
     this.#liveTabs.set(id, { key, tabId });
+    if (isForUser) tabs.focus(tabId);
     if (!store.getResource(key, id)) {
       this.#closeTab(id);
       throw new Error('not-found');

@@ -6,6 +6,8 @@ export interface TabPort {
   revive(tabId: string): Promise<void>;
   /** Asks the user first if the page would lose something. */
   mayClose(tabId: string): Promise<boolean>;
+  /** Gives the tab the keyboard as soon as it is seen, unless the user turns to something else before. */
+  focus(tabId: string): void;
   /** Reports the closing through the service's `onTabClosed` before it returns. */
   close(tabId: string): void;
   /** Null for a tab that no longer exists. */

@@ -148,6 +148,14 @@ export class Keyboard {
     return this.turned();
   }
 
+  /** Puts the view before the other one, wherever that comes among the user's choices. */
+  succeed(view: KeyboardView, former: KeyboardView): void {
+    const place = this.#views.indexOf(former);
+    if (this.#views.indexOf(view) < place) return;
+    this.#views = this.#views.filter((it) => it !== view).toSpliced(place, 0, view);
+    this.#turn();
+  }
+
   /** Settles once the keyboard is where it belongs, or where it belongs to a page that hangs. */
   turned(): Promise<void> {
     return new Promise((resolve) => {

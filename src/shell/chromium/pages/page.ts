@@ -156,6 +156,10 @@ export class ChromiumPage implements Page {
     this.#do(() => this.#place.focus());
   }
 
+  succeed(former: Page): void {
+    this.#do(() => this.#place.succeed((former as ChromiumPage).#place));
+  }
+
   setZoom(factor: number): void {
     this.#zoom = factor;
     this.#do(() => this.#place.setZoom(factor));

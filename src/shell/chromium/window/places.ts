@@ -71,6 +71,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     return this.#engine.keyboard.focus(this);
   }
 
+  succeed(former: PagePlace): void {
+    this.#engine.keyboard.succeed(this, former as WindowPlace);
+  }
+
   setResting(isResting: boolean): void {
     this.#mayRest = isResting;
     this.#rest();
