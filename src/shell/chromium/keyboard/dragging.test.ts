@@ -177,7 +177,10 @@ test('the user drags from one view to another', { skip }, async (t) => {
   t.after(closeViews);
   const [first, second] = [await open({ partition: 'persist:test' }), await open({ partition: 'persist:apart' })];
   const { stop } = await work((await open()).page);
-  for (const [from, to] of [[first, second], [second, first]] as const) {
+  for (const [from, to] of [
+    [first, second],
+    [second, first],
+  ] as const) {
     await click(from);
     await drag([from, 40, 175], [to, ...toTarget.to], toTarget.reached);
     await until(() => evaluate(to.page, 'dropped !== ""'));
@@ -186,14 +189,13 @@ test('the user drags from one view to another', { skip }, async (t) => {
   await stop();
 });
 
-test('the program drags while the user types elsewhere', { skip }, async (t) => {
+test('the program drags while the user has the keyboard elsewhere', { skip }, async (t) => {
   t.after(closeViews);
   const [user, { page }] = [await open(), await open()];
   await click(user);
-  await evaluate(user.page, 'second.focus()');
-  await evaluate(page, '0');
-  const typing = display.input('type', '--delay', 30, 'the user types on and on');
+  await evaluate(user.page, 'first.focus(), first.select()');
   for (const { from, to, done, reached = done } of drags.slice(3)) {
+    await evaluate(page, 'dropped = over = "", 0');
     await mouse(page, 'mousePressed', ...from);
     for (let step = 1; step <= 10; step++) {
       const [x, y] = [0, 1].map((axis) => from[axis]! + ((to[axis]! - from[axis]!) * step) / 10);
@@ -205,8 +207,7 @@ test('the program drags while the user types elsewhere', { skip }, async (t) => 
     });
     await mouse(page, 'mouseReleased', ...to);
     await until(() => evaluate(page, `Boolean(${done})`));
-    await evaluate(page, 'dropped = over = "", 0');
   }
-  await typing;
-  await until(async () => (await evaluate(user.page, 'second.value')) === 'the user types on and on');
+  await display.input('type', 'typed');
+  await until(() => evaluate(user.page, 'first.value === "typed"'));
 });

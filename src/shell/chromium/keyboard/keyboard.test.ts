@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Target } from '../contract.ts';
+import type { HostPage, Target } from '../contract.ts';
 import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
 import type { WindowPlace } from '../window/places.ts';
 import { sendKey } from './key-events.ts';
+import type { KeyGuard } from './key-guards.ts';
+import { Keyboard } from './keyboard.ts';
 
 let engine: TestEngine;
 before(async () => {
@@ -151,6 +153,37 @@ test('a page that hangs keeps neither the focus nor the user waiting', async () 
   await Promise.all([hang, program]);
   assert.equal(await hanging.value(), 'X');
   assert.equal(await user.value(), 'u');
+});
+
+test('a key that a page did not get in time is reported, and never comes later', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  const protocol = {
+    send: async () => ({}),
+    listen: () => () => {},
+    isClosed: false,
+    closed: new Promise<void>(() => {}),
+  };
+  const keyboard = new Keyboard(
+    protocol,
+    { call: async () => undefined, on: () => () => {} } as unknown as HostPage,
+    '',
+  );
+  const { promise, resolve: answer } = Promise.withResolvers<boolean>();
+  const guard = { answer: () => promise, tellAll: async () => {} } as unknown as KeyGuard;
+  const view = { id: 'view', sessionId: 'page', guard, isTrusted: true, offerKey: () => false };
+  keyboard.add(view);
+  const sent: string[] = [];
+  const press = (kind: 'typing' | 'release') =>
+    keyboard.input(view, kind, async () => sent.push(kind)).catch((error: Error) => error.message);
+  const outcomes = Promise.all([press('typing'), press('release')]);
+  for (let second = 0; second < 30; second++) {
+    t.mock.timers.tick(1_000);
+    await new Promise(setImmediate);
+  }
+  assert.deepEqual(await outcomes, ['the page does not answer', {}]);
+  answer(true);
+  await new Promise(setImmediate);
+  assert.deepEqual(sent, ['release']);
 });
 
 test('a page that moves its focus about sends no key of the program on to the user', async () => {

@@ -17,6 +17,8 @@ const COMPOSING_PATIENCE_MS = 5_000;
 const ANSWER_LIMIT_MS = 1_000;
 /** A page that is busy with what it got keeps the user's typing back no longer than this. */
 const TELL_LIMIT_MS = 250;
+/** By then the program hears what has become of its input, before it gives up by itself. */
+const INPUT_LIMIT_MS = 25_000;
 /** Pages at work may tell of the user's clicks in another order, but not later than this. */
 const DISORDER_MS = 1_000;
 /** By then a page has told of the program's click, if it ever does. */
@@ -58,8 +60,8 @@ interface Loan {
   since: number;
   /** Settles once the engine has got the input; after a touch, once the page has had it. */
   use: () => Promise<void>;
-  /** The page that it was for has been left. */
-  drop: () => void;
+  /** The page will not get it. */
+  drop: (reason: string) => void;
 }
 
 /**
@@ -178,20 +180,32 @@ export class Keyboard {
     });
   }
 
-  /** Sends one input of the program to this view. A view's inputs keep their order. */
-  input(view: KeyboardView, kind: InputKind, send: () => Promise<unknown>): Promise<unknown> {
+  /** Sends one input of the program to this view. A view's inputs keep their order. One that fails never comes later. */
+  async input(view: KeyboardView, kind: InputKind, send: () => Promise<unknown>): Promise<unknown> {
     if (kind === 'other' && !this.#loans.some((loan) => loan.view === view)) return send();
-    return new Promise((resolve, reject) => {
-      const use = async () => {
-        const sent = send();
-        sent.then(resolve, reject);
-        if (kind === 'press' || kind === 'touch') this.#expectPress(view, sent);
-        if (kind === 'touch') await this.#settled(view, sent);
-      };
-      // A key that the next page never heard of needs no release there.
-      const drop = () => (kind === 'release' ? resolve({}) : reject(new Error('the page has gone elsewhere')));
-      this.#lendSoon({ view, kind, since: Date.now(), use, drop });
-    });
+    const { promise, resolve, reject } = Promise.withResolvers<unknown>();
+    const use = async () => {
+      const sent = send();
+      sent.then(resolve, reject);
+      if (kind === 'press' || kind === 'touch') this.#expectPress(view, sent);
+      if (kind === 'touch') await this.#settled(view, sent);
+    };
+    // A key that the next page never heard of needs no release there.
+    const drop = (reason: string) => (kind === 'release' ? resolve({}) : reject(new Error(reason)));
+    const loan = { view, kind, since: Date.now(), use, drop };
+    const endWaiting = () => {
+      if (!this.#loans.includes(loan)) return resolve({}); // the page has it, and is busy with it
+      if (kind !== 'release') this.#loans.splice(this.#loans.indexOf(loan), 1);
+      drop('the page does not answer');
+    };
+    // A key that makes the page wait for the next one has done its work, and its release waits alone.
+    const limit = setTimeout(endWaiting, kind === 'release' ? ANSWER_LIMIT_MS : INPUT_LIMIT_MS);
+    this.#lendSoon(loan);
+    try {
+      return await promise;
+    } finally {
+      clearTimeout(limit);
+    }
   }
 
   /** Sends one key of the program, for use in `input`. */
@@ -307,11 +321,7 @@ export class Keyboard {
   // ---- Waiting for pages
 
   /** Waits for the end, whatever it is, but not for a page that hangs or stands still. True when it came in time. */
-  async #settled(
-    view: KeyboardView,
-    work: Promise<unknown> | undefined,
-    limitMs = ANSWER_LIMIT_MS,
-  ): Promise<boolean> {
+  async #settled(view: KeyboardView, work: Promise<unknown> | undefined, limitMs = ANSWER_LIMIT_MS): Promise<boolean> {
     let isDone = false;
     const { promise, resolve: end } = Promise.withResolvers<void>();
     const finish = () => {
@@ -378,9 +388,11 @@ export class Keyboard {
 
   async #lend(loan: Loan): Promise<void> {
     const { view, kind } = loan;
-    const use = () => {
-      this.#loans.splice(this.#loans.indexOf(loan), 1);
-      return loan.use();
+    const use = async () => {
+      const place = this.#loans.indexOf(loan);
+      if (place < 0) return; // it has waited for too long
+      this.#loans.splice(place, 1);
+      await loan.use();
     };
     if (kind === 'other') return use();
     if (!(await this.#isAnswered(view, view.guard?.answer()))) return;
@@ -411,7 +423,7 @@ export class Keyboard {
   #dropLoans(view: KeyboardView): void {
     const dropped = this.#loans.filter((loan) => loan.view === view);
     this.#loans = this.#loans.filter((loan) => loan.view !== view);
-    for (const loan of dropped) loan.drop();
+    for (const loan of dropped) loan.drop('the page has gone elsewhere');
   }
 
   /** The page tells of the press as of one of the user's, perhaps a little later. */

@@ -58,7 +58,8 @@ async function inHost(expression: string): Promise<unknown> {
 }
 
 /** What the box above a view says, once it is seen. */
-const boxText = () => inHost(`document.querySelector('.over-view:not(.coming) .box')?.innerText.replace(/\\s+/g, ' ') ?? null`);
+const boxText = () =>
+  inHost(`document.querySelector('.over-view:not(.coming) .box')?.innerText.replace(/\\s+/g, ' ') ?? null`);
 const boxSays = (text: string) => until(async () => String(await boxText()).includes(text));
 
 /** Types into a box that has appeared, and presses the last key until the box has gone: it takes none too early. */
@@ -95,8 +96,11 @@ test('a box has the keyboard as soon as it is seen, and no answer from before', 
     await display.input('key', 'a');
     return evaluate(page, 'document.querySelector("input").value !== ""');
   });
-  const answered = evaluate(page, `for (const end = Date.now() + 500; Date.now() < end; );
-    [confirm('Sure?'), prompt('Name?', 'x'), prompt('Place?', 'y')]`);
+  const answered = evaluate(
+    page,
+    `for (const end = Date.now() + 500; Date.now() < end; );
+    [confirm('Sure?'), prompt('Name?', 'x'), prompt('Place?', 'y')]`,
+  );
   await display.input('key', 'Return');
   await answerWith('Sure?', 'Escape');
   for (const says of ['Name?', 'Place?']) {
