@@ -402,7 +402,9 @@ export class Keyboard {
     if (kind === 'typing' || kind === 'release') await this.#settled(this.#hostView, this.#reach(view));
     // Both in one go: the engine turns the keyboard as it passes the input on, and a page may take its time with that.
     await use();
-    await Promise.all([this.#turnBack(), this.#settled(view, view.guard?.tellAll(), TELL_LIMIT_MS)]);
+    // After a press, one more event of the pointer would end the drag that may have begun.
+    const told = kind === 'press' ? view.guard?.answer() : view.guard?.tellAll();
+    await Promise.all([this.#turnBack(), this.#settled(view, told, TELL_LIMIT_MS)]);
     this.#isSettled = false;
   }
 
