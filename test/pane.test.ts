@@ -153,7 +153,7 @@ test('the user closes a page with something unsaved only on purpose, and changes
     await press('ctrl+w');
     await answer('/b', 'Escape');
     await write('y'); // the keyboard is still in the page
-    assert.equal(await ui.evaluate('document.activeElement.ariaLabel'), 'Page address');
+    assert.equal(await ui.evaluate('document.activeElement.localName'), 'body');
     await open('/c');
     await ui.click('[aria-label="Close page"]'); // of the first page, which is not shown
     await answer('/b', 'Escape');

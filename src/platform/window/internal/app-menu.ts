@@ -23,10 +23,13 @@ export function setupAppMenu(deps: AppMenuDeps): void {
 
 function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
   const separator: MenuItem = { separator: true };
-  const shortcut = (label: string, accelerator: string, name: string): MenuItem => ({
+  const shortcut = (label: string, accelerator: string, name: string, prepare = () => {}): MenuItem => ({
     label,
     accelerator,
-    click: () => deps.sendEvent(`shortcut:${name}`),
+    click: () => {
+      prepare();
+      deps.sendEvent(`shortcut:${name}`);
+    },
   });
   /** While a form is being filled, these would take the page away from under it. */
   const guarded = (label: string, accelerator: string, name: string, prepare = () => {}): MenuItem => ({
@@ -75,7 +78,7 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     {
       label: 'File',
       submenu: [
-        shortcut('New Tab', 'CmdOrCtrl+T', 'new-tab'),
+        shortcut('New Tab', 'CmdOrCtrl+T', 'new-tab', toInterface), // the address is typed there
         guarded('Close Tab', 'CmdOrCtrl+W', 'close-tab'),
         separator,
         { role: isMac ? 'close' : 'quit' },
