@@ -139,6 +139,7 @@ export class Keyboard {
 
   remove(view: KeyboardView): void {
     this.#views = this.#views.filter((it) => it !== view);
+    this.#still.delete(view);
     if (view === this.#composing) this.#composing = null;
     this.#turn();
   }
