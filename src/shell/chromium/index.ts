@@ -194,7 +194,22 @@ class ChromiumShell implements Shell {
     this.#readyPlaces.open(DEFAULT_PARTITION); // for the user interface, while the program still builds itself
     this.#watch(this.#engine);
     closeBrowserWindows(this.#engine);
+    if (this.#engine.hasLostData) this.#tellLoss();
     if (this.#options.driver) openDoor(this.#engine, this.#options.driver);
+  }
+
+  #tellLoss(): void {
+    const { name } = this.app;
+    const box = {
+      kind: 'warning' as const,
+      title: 'You are signed out of all websites',
+      message: `Chromium had lost its part of ${name}, so it was installed again. What websites had stored is gone.`,
+      detail: `What ${name} itself keeps, such as your chats and settings, is still there.`,
+      buttons: ['OK'],
+      defaultId: 0,
+      cancelId: 0,
+    };
+    this.boxes.ask(null, box).catch(() => {}); // the window has closed
   }
 
   #isHeadless(): boolean {

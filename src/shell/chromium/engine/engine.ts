@@ -9,7 +9,7 @@ import { StartError } from '../../../shared/start-error.ts';
 import type { Protocol, Target } from '../contract.ts';
 import { Keyboard } from '../keyboard/keyboard.ts';
 import { checkSpace, makeFolder } from './folder.ts';
-import { hostIdentity, type RunEngine } from './host-identity.ts';
+import { type HostIdentity, hostIdentity, type RunEngine } from './host-identity.ts';
 import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
 import { HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
 import { PipeProtocol } from './protocol.ts';
@@ -24,7 +24,7 @@ const OLDEST_VERSION = 138;
 /** The folder in the profile for what pages download. Complete files leave it, so at the start only lost ones are there. */
 const ARRIVALS = 'Arrivals';
 
-const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'ControlledFrame'];
+const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'ControlledFrame', 'UnframedIwa'];
 /** Parts of a browser that would ask servers of its maker, or the user, about things that are not this program's. */
 const UNWANTED = ['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication'];
 
@@ -46,6 +46,8 @@ export interface Engine {
   /** The layer's own session with the host page, and its target. */
   readonly hostTarget: Target;
   readonly process: ChildProcess;
+  /** The engine had lost the host page, and with it all that the views had stored. */
+  readonly hasLostData: boolean;
   /** Settles once the process is gone, whoever has ended it. */
   readonly exited: Promise<void>;
   close(limitMs?: number): Promise<void>;
@@ -86,13 +88,17 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     return result;
   };
 
-  try {
-    const identity = await hostIdentity(profile, runUnseen);
-    changeSettings(profile);
+  /** Null when the engine does not know the host page. */
+  const openWindow = ({ identity, isLost }: { identity: HostIdentity; isLost: boolean }): Promise<Engine | null> => {
+    changeSettings(profile, identity);
     rmSync(join(profile, ARRIVALS), { recursive: true, force: true });
-    return await start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
+    return start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
-      const hostTarget = await findHostPage(protocol, identity.origin);
+      const hostTarget = await findHostPage(protocol, identity);
+      if (!hostTarget) {
+        await engine.close();
+        return null;
+      }
       const host = await connectHostPage(protocol, hostTarget.sessionId);
       if (!(await host.call<boolean>('canHoldViews'))) {
         throw new StartError(
@@ -103,8 +109,16 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       await protocol.send('Browser.setDownloadBehavior', downloading);
       const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
       void engine.exited.then(() => server.close());
-      return { ...engine, host, hostTarget, keyboard };
+      return { ...engine, host, hostTarget, keyboard, hasLostData: isLost };
     });
+  };
+
+  try {
+    const engine =
+      (await openWindow(await hostIdentity(profile, runUnseen, true))) ??
+      (await openWindow(await hostIdentity(profile, runUnseen, false)));
+    if (engine) return engine;
+    throw doesNotStart(executable);
   } catch (error) {
     server.close();
     throw error;
@@ -136,12 +150,17 @@ const SETTINGS = {
   policy: { url_blocklist: ['mailto:*'] },
 };
 
-function changeSettings(profile: string): void {
+function changeSettings(profile: string, { origin }: HostIdentity): void {
   const file = join(profile, 'Default', 'Preferences');
   try {
     const settings = JSON.parse(readFileSync(file, 'utf8'));
-    const changed = { ...settings };
+    const changed = structuredClone(settings);
     for (const [name, values] of Object.entries(SETTINGS)) changed[name] = { ...settings[name], ...values };
+    // The host page has the whole window only with this permission. Granted later, it would first show a frame.
+    let granted = changed;
+    for (const name of ['profile', 'content_settings', 'exceptions', 'window_placement'])
+      granted = granted[name] ??= {};
+    granted[`${origin},*`] = { ...granted[`${origin},*`], setting: 1 };
     if (isDeepStrictEqual(changed, settings)) return;
     writeFileSync(`${file}.new`, JSON.stringify(changed));
     renameSync(`${file}.new`, file);
@@ -254,19 +273,23 @@ async function checkVersion<Result>(protocol: Protocol, work: Promise<Result>): 
   throw new StartError(`The installed Chromium ${version} is too old. Update it to ${OLDEST_VERSION} or later.`);
 }
 
+const ELSEWHERE = 'or name another Chromium or Chrome in ZIVRA_CHROMIUM';
+
+function doesNotStart(executable: string, cause?: unknown): StartError {
+  return new StartError(`${executable} does not start. Try whether it opens by itself, ${ELSEWHERE}.`, { cause });
+}
+
 async function inTime<Result>(engine: Spawned, limitMs: number, work: Promise<Result>): Promise<Result> {
   const { promise: late, reject } = Promise.withResolvers<never>();
-  const elsewhere = 'or name another Chromium or Chrome in ZIVRA_CHROMIUM';
   const timer = setTimeout(() => {
-    const advice = `Close other programs and start again, update it, ${elsewhere}.`;
+    const advice = `Close other programs and start again, update it, ${ELSEWHERE}.`;
     reject(new StartError(`Chromium was not ready within ${limitMs / 1000} seconds. ${advice}`));
   }, limitMs);
   try {
     return await Promise.race([work, late]);
   } catch (cause) {
     if (cause instanceof StartError || !engine.protocol.isClosed) throw cause;
-    const { spawnfile } = engine.process;
-    throw new StartError(`${spawnfile} does not start. Try whether it opens by itself, ${elsewhere}.`, { cause });
+    throw doesNotStart(engine.process.spawnfile, cause);
   } finally {
     clearTimeout(timer);
   }

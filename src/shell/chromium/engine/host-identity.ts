@@ -2,7 +2,7 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from '../contract.ts';
-import { HOST_NAME } from './host-server.ts';
+import { HOST_NAME, HOST_VERSION } from './host-server.ts';
 
 /** What the engine calls the installed host page. The stored data of every view belongs to it. */
 export interface HostIdentity {
@@ -10,41 +10,80 @@ export interface HostIdentity {
   appId: string;
 }
 
+/** The update takes a second or two. */
+const UPDATE_LIMIT_MS = 20_000;
+
 /** Runs the engine without a window for as long as the work takes. */
 export type RunEngine = <Result>(args: string[], work: (protocol: Protocol) => Promise<Result>) => Promise<Result>;
 
 const fileIn = (profile: string) => join(profile, 'host-page.json');
 
-/** Installs the host page at the first start in a profile, and never again. */
-export async function hostIdentity(profile: string, runEngine: RunEngine): Promise<HostIdentity> {
-  const known = readIdentity(profile);
-  if (known) return known;
+/**
+ * Installs the host page at the first start in a profile, or when the engine has lost it, and brings an older one up to
+ * date. `isNoteTrue`: whether the engine may still know the page that the profile names. `isLost`: the profile had one,
+ * and the data of every view went with it.
+ */
+export async function hostIdentity(
+  profile: string,
+  runEngine: RunEngine,
+  isNoteTrue: boolean,
+): Promise<{ identity: HostIdentity; isLost: boolean }> {
+  const noted = isNoteTrue ? readNote(profile) : null;
+  if (noted?.version === HOST_VERSION) return { identity: noted, isLost: false };
   // A start that ended too early may have installed it without noting its identity.
-  const present = existsSync(join(profile, 'Default')) && (await runEngine([], (it) => readInstalledApp(it, 1)));
+  const present = existsSync(join(profile, 'Default')) && (await runEngine([], (it) => updateApp(it, noted)));
   const install = `--install-isolated-web-app-from-url=http://${HOST_NAME}`;
-  const identity = present || (await runEngine([install], (it) => readInstalledApp(it, Number.POSITIVE_INFINITY)));
-  const file = fileIn(profile);
-  writeFileSync(`${file}.new`, JSON.stringify(identity));
-  renameSync(`${file}.new`, file);
-  return identity!;
+  const identity = present || (await runEngine([install], (it) => readInstalledApp(it, Number.POSITIVE_INFINITY)))!;
+  const isLost = !present && existsSync(fileIn(profile));
+  writeNote(profile, { ...identity, version: HOST_VERSION });
+  return { identity, isLost };
 }
 
-function readIdentity(profile: string): HostIdentity | null {
+/** Whether the engine knows this page. */
+export async function isInstalled(protocol: Protocol, { appId }: HostIdentity): Promise<boolean> {
+  return (await readInstalledApp(protocol, 1))?.appId === appId;
+}
+
+/** The identity with the version to which the page was brought. */
+interface Note extends HostIdentity {
+  version?: string;
+}
+
+function readNote(profile: string): Note | null {
   try {
-    const { origin, appId } = JSON.parse(readFileSync(fileIn(profile), 'utf8'));
-    return origin && appId ? { origin, appId } : null;
+    const { origin, appId, version } = JSON.parse(readFileSync(fileIn(profile), 'utf8'));
+    return origin && appId ? { origin, appId, version } : null;
   } catch {
     return null; // the first start, or a damaged file
   }
 }
 
+function writeNote(profile: string, note: Note): void {
+  const file = fileIn(profile);
+  writeFileSync(`${file}.new`, JSON.stringify(note));
+  renameSync(`${file}.new`, file);
+}
+
+/** The page keeps its data. An engine that cannot do it goes on with the old manifest. */
+async function updateApp(protocol: Protocol, noted: HostIdentity | null): Promise<HostIdentity | null> {
+  const app = noted ?? (await readInstalledApp(protocol, 1));
+  if (!app) return null;
+  const sessionId = await openPage(protocol, 'chrome://iwa-dev/');
+  const expression = `import('chrome://iwa-dev/iwa_dev.mojom-webui.js')
+    .then(({ browserProxyFactory }) => browserProxyFactory.getInstance().handler.updateDevProxyInstalledApp('${app.appId}'))`;
+  const updated = protocol.send('Runtime.evaluate', { expression, awaitPromise: true }, sessionId);
+  await Promise.race([updated, sleep(UPDATE_LIMIT_MS, null, { ref: false })]);
+  return app;
+}
+
 /** The engine tells of installed apps only on a page of its own. Null when it shows a complete list without one. */
 async function readInstalledApp(protocol: Protocol, readings: number): Promise<HostIdentity | null> {
-  const { targetId } = await protocol.send('Target.createTarget', { url: 'chrome://web-app-internals/', hidden: true });
-  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  const sessionId = await openPage(protocol, 'chrome://web-app-internals/');
   const expression = `(function read(node) {
     return (node.data ?? '') + [...(node.shadowRoot?.childNodes ?? []), ...node.childNodes].map(read).join('');
   })(document.documentElement)`;
+  using undo = new DisposableStack();
+  undo.defer(() => void protocol.send('Page.close', {}, sessionId).catch(() => {})); // it went with the engine
   while (readings > 0) {
     const command = { expression, returnByValue: true };
     const answer = await protocol.send('Runtime.evaluate', command, sessionId).catch((error) => {
@@ -60,4 +99,9 @@ async function readInstalledApp(protocol: Protocol, readings: number): Promise<H
     await protocol.send('Page.reload', {}, sessionId);
   }
   return null;
+}
+
+async function openPage(protocol: Protocol, url: string): Promise<string> {
+  const { targetId } = await protocol.send('Target.createTarget', { url, hidden: true });
+  return (await protocol.send('Target.attachToTarget', { targetId, flatten: true })).sessionId;
 }

@@ -1,17 +1,29 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HostPage, Protocol, Target } from '../contract.ts';
+import { type HostIdentity, isInstalled } from './host-identity.ts';
 
-/** Waits for the engine to open the host page. It never settles when the engine does not know the page. */
-export async function findHostPage(protocol: Protocol, origin: string): Promise<Target> {
-  const { promise: found, resolve } = Promise.withResolvers<string>();
+/** As long as there is no host page, the engine is asked now and then whether it knows one. */
+const ASK_AGAIN_MS = 3000;
+
+/** Waits for the engine to open the host page. One that does not know it opens nothing, and with a display it ends: null. */
+export async function findHostPage(protocol: Protocol, identity: HostIdentity): Promise<Target | null> {
+  const { promise: found, resolve } = Promise.withResolvers<string | null>();
   const stop = protocol.listen(undefined, (method, params) => {
     if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
     const { type, url, targetId } = params.targetInfo;
-    if (['page', 'app'].includes(type) && url.startsWith(origin)) resolve(targetId);
+    if (['page', 'app'].includes(type) && url.startsWith(identity.origin)) resolve(targetId);
   });
+  void protocol.closed.then(() => resolve(null));
   await protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
+  const asking = setInterval(async () => {
+    const isKnown = await isInstalled(protocol, identity).catch(() => null); // too early to ask
+    if (isKnown !== null) clearInterval(asking);
+    if (isKnown === false) resolve(null);
+  }, ASK_AGAIN_MS);
   const targetId = await found;
+  clearInterval(asking);
   stop();
+  if (!targetId) return null;
   const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
   return { targetId, sessionId };
 }

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 export const HOST_NAME = 'zivra-host.localhost';
 
 /** An installed host page keeps the manifest that it came with, so a changed one gets a new version. */
-export const HOST_VERSION = '1.1.0';
+export const HOST_VERSION = '1.2.0';
 
 /** An empty page of the same site as the user interface, whose views start there: the next page needs no new process. */
 export const START_HOST = 'start.app.localhost';
@@ -48,6 +48,8 @@ export async function serveHostPage(name: string): Promise<HostServer> {
     start_url: '/',
     scope: '/',
     display: 'standalone',
+    // Elsewhere the system's own frame stays. An engine that does not know the word keeps it, too.
+    ...(process.platform === 'linux' && { display_override: ['unframed'] }),
     icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
     permissions_policy: {
       'controlled-frame': ['self'],

@@ -1,6 +1,7 @@
 // Arranges the views of the window. Everything that decides lives in the main process.
 const views = new Map();
 const stage = document.getElementById('views');
+const dragAreas = document.getElementById('drag-areas');
 const pixel = document.getElementById('pixel');
 let unsent = [];
 let userAgent = null; // of every view, where it is not the engine's own
@@ -79,6 +80,25 @@ globalThis.host = {
     const side = (outerWidth - innerWidth) / 2;
     const { left, top } = views.get(id).getBoundingClientRect();
     return { x: x - screenX - side - left, y: y - screenY - (outerHeight - innerHeight - side) - top };
+  },
+
+  /** Of the engine's three buttons over the upper right corner. There are none in a frame and in full screen. */
+  buttonsWidth: () => (matchMedia('(display-mode: unframed)').matches ? 96 : 0),
+  /** The areas by which the user moves the window are in pixels of the view's page, which is so wide. */
+  setTitleBar(id, { width, color, areas }) {
+    const view = views.get(id);
+    if (!view) return;
+    view.classList.add('title-bar');
+    for (const meta of document.querySelectorAll('[name="theme-color"]')) meta.content = color;
+    const scale = view.offsetWidth / width;
+    dragAreas.replaceChildren(
+      ...areas.map(({ isDragged, ...place }) => {
+        const element = document.createElement('i');
+        element.className = isDragged ? 'drag' : 'no-drag';
+        for (const [name, length] of Object.entries(place)) element.style[name] = `${length * scale}px`;
+        return element;
+      }),
+    );
   },
 
   async reloadView(id) {

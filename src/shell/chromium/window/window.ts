@@ -3,6 +3,7 @@ import { Emitter } from '../../emitter.ts';
 import type { AppWindow, View, WindowEvents, WindowOptions } from '../../types.ts';
 import type { Engine } from '../engine/engine.ts';
 import type { Size } from '../engine/host-page.ts';
+import { followTitleBar } from './title-bar.ts';
 import type { ChromiumView } from './view.ts';
 
 /** The engine does not tell when a minimized window comes back. */
@@ -21,6 +22,7 @@ export class ChromiumWindow implements AppWindow {
   #isMinimized = false;
   #isDestroyed = false;
   #isReloading = false;
+  #hasTitleBar = false;
   #tooSmall: NodeJS.Timeout | undefined;
 
   constructor(engine: Engine, options: WindowOptions) {
@@ -66,9 +68,12 @@ export class ChromiumWindow implements AppWindow {
     return this.#views;
   }
 
+  /** The first one is the program's own, with the title bar. */
   addView(view: View, index = Number.POSITIVE_INFINITY): void {
     const added = view as ChromiumView;
     added.rearranged = () => this.#look();
+    if (!this.#hasTitleBar) followTitleBar(this.#engine.host, this, added);
+    this.#hasTitleBar = true;
     this.#arrange(this.#views.filter((it) => it !== view).toSpliced(index, 0, added));
   }
 
