@@ -175,6 +175,11 @@ export interface WindowOptions {
   title: string;
   icon?: string;
   titleBar?: 'default' | 'hidden' | { overlay: { height: number; color: string; symbolColor: string } };
+  /**
+   * Without one, the page of the window's first view is the title bar: the user moves the window by its areas with
+   * `app-region: drag`, and `--window-buttons-width` tells its styles how much of the upper right corner the window's
+   * buttons cover. Where the system cannot do without a frame, it stays, and they cover nothing.
+   */
   frame?: boolean;
 }
 

@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import fs from 'node:fs';
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { StartError } from '../../../shared/start-error.ts';
-import { startTestEngine, until } from '../testing/engine.ts';
-import { startEngine } from './engine.ts';
+import { copyReadyProfile, startTestEngine, until } from '../testing/engine.ts';
+import { WindowPlace } from '../window/places.ts';
+import { type Engine, startEngine } from './engine.ts';
+import { HOST_VERSION, START_HOST } from './host-server.ts';
 
 const broken: { name: string; program: string; message: RegExp }[] = [
   { name: 'one that ends at once', program: 'exit 3', message: /does not start\. Try whether it opens by itself/ },
@@ -45,6 +47,74 @@ test('a full disk is named', async (t) => {
   mock.restore();
   syncBuiltinESMExports();
   await assert.rejects(start, /The disk that holds .+ is full\. Free some space/);
+});
+
+/** In a profile that outlives it, on a machine that may be busy. */
+async function startIn(profile: string, hostVersion?: string): Promise<Engine> {
+  const executable = process.env.ZIVRA_CHROMIUM ?? 'chromium';
+  return startEngine({ executable, profile, name: 'Test', headless: true, startLimitMs: 110_000, hostVersion });
+}
+
+const losses: { name: string; damage: (profile: string) => Promise<void>; hasLostData: boolean }[] = [
+  {
+    name: 'the profile names another one',
+    damage: (profile) => {
+      const other = { origin: 'isolated-app://other/', appId: 'a'.repeat(32), version: HOST_VERSION };
+      return writeFile(join(profile, 'host-page.json'), JSON.stringify(other));
+    },
+    hasLostData: false,
+  },
+  {
+    name: 'the engine has lost it',
+    damage: (profile) => rm(join(profile, 'Default', 'Sync Data'), { recursive: true }),
+    hasLostData: true,
+  },
+];
+
+for (const { name, damage, hasLostData } of losses) {
+  test(`the host page is there again after ${name}`, async (t) => {
+    const profile = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
+    t.after(() => rm(profile, { recursive: true, force: true, maxRetries: 10 }));
+    await copyReadyProfile(profile);
+    await damage(profile);
+    const engine = await startIn(profile);
+    t.after(() => engine.close());
+    assert.equal(engine.hasLostData, hasLostData);
+  });
+}
+
+test('an older host page is brought up to date and keeps what its views have stored', async (t) => {
+  const profile = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
+  t.after(() => rm(profile, { recursive: true, force: true, maxRetries: 10 }));
+
+  /** In a view, after whatever the script has stored in it. */
+  async function readStored({ protocol, ...engine }: Engine, script = ''): Promise<unknown> {
+    const place = new WindowPlace(
+      { protocol, ...engine },
+      { partition: 'persist:a', startPage: `http://${START_HOST}/` },
+    );
+    const { sessionId } = await place.open();
+    const expression = `${script}; document.cookie + localStorage.b`;
+    return (await protocol.send('Runtime.evaluate', { expression }, sessionId)).result.value;
+  }
+  const old = await startIn(profile, '1.0.0');
+  await readStored(old, 'document.cookie = "a=1; max-age=9999"; localStorage.b = 2');
+  await old.close();
+  const note = join(profile, 'host-page.json');
+  const { origin, appId } = JSON.parse(await readFile(note, 'utf8'));
+  await writeFile(note, JSON.stringify({ origin, appId })); // as it was when the page had no versions
+
+  const engine = await startIn(profile);
+  t.after(() => engine.close());
+  assert.equal(await readStored(engine), 'a=12');
+  const { protocol } = engine;
+  const { targetId } = await protocol.send('Target.createTarget', { url: 'chrome://iwa-dev/' });
+  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  const expression = `import('chrome://iwa-dev/iwa_dev.mojom-webui.js')
+    .then(({ browserProxyFactory }) => browserProxyFactory.getInstance().handler.getInstalledAppsInfo())
+    .then(({ apps }) => apps[0].installedVersion)`;
+  const command = { expression, awaitPromise: true };
+  assert.equal((await protocol.send('Runtime.evaluate', command, sessionId)).result.value, HOST_VERSION);
 });
 
 test('200 views come and go, and nothing of them stays', async (t) => {

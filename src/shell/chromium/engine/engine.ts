@@ -37,6 +37,8 @@ export interface EngineOptions {
   /** Without the dashes, in the order in which they were given. */
   switches?: [name: string, value?: string][];
   startLimitMs?: number;
+  /** Tests install an older host page. */
+  hostVersion?: string;
 }
 
 export interface Engine {
@@ -60,7 +62,7 @@ export interface Engine {
 export async function startEngine(options: EngineOptions): Promise<Engine> {
   const { executable, profile, headless, startLimitMs = START_LIMIT_MS } = options;
   await prepareProfile(profile);
-  const server = await serveHostPage(options.name);
+  const server = await serveHostPage(options.name, options.hostVersion);
   const switches = engineSwitches(options, server);
 
   /** Ends the engine again unless the work succeeds in time. */
@@ -94,7 +96,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     rmSync(join(profile, ARRIVALS), { recursive: true, force: true });
     return start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
-      const hostTarget = await findHostPage(protocol, identity);
+      const hostTarget = await findHostPage(protocol, identity, headless);
       if (!hostTarget) {
         await engine.close();
         return null;

@@ -101,7 +101,8 @@ async function readInstalledApp(protocol: Protocol, readings: number): Promise<H
   return null;
 }
 
+/** Only for an engine without a window. */
 async function openPage(protocol: Protocol, url: string): Promise<string> {
-  const { targetId } = await protocol.send('Target.createTarget', { url, hidden: true });
+  const { targetId } = await protocol.send('Target.createTarget', { url });
   return (await protocol.send('Target.attachToTarget', { targetId, flatten: true })).sessionId;
 }

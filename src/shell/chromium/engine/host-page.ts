@@ -2,11 +2,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { HostPage, Protocol, Target } from '../contract.ts';
 import { type HostIdentity, isInstalled } from './host-identity.ts';
 
-/** As long as there is no host page, the engine is asked now and then whether it knows one. */
+/** As long as there is no host page, an engine without a window is asked now and then whether it knows one. */
 const ASK_AGAIN_MS = 3000;
 
-/** Waits for the engine to open the host page. One that does not know it opens nothing, and with a display it ends: null. */
-export async function findHostPage(protocol: Protocol, identity: HostIdentity): Promise<Target | null> {
+/** Waits for the engine to open the host page. Null when it does not know the page: with a window it then ends. */
+export async function findHostPage(
+  protocol: Protocol,
+  identity: HostIdentity,
+  headless: boolean,
+): Promise<Target | null> {
   const { promise: found, resolve } = Promise.withResolvers<string | null>();
   const stop = protocol.listen(undefined, (method, params) => {
     if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
@@ -16,6 +20,7 @@ export async function findHostPage(protocol: Protocol, identity: HostIdentity): 
   void protocol.closed.then(() => resolve(null));
   await protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
   const asking = setInterval(async () => {
+    if (!headless) return; // the question would open a window of the browser
     const isKnown = await isInstalled(protocol, identity).catch(() => null); // too early to ask
     if (isKnown !== null) clearInterval(asking);
     if (isKnown === false) resolve(null);

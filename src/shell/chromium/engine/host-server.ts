@@ -39,11 +39,11 @@ export interface HostServer {
 }
 
 /** Serves the host page to the engine, on the loopback interface only. */
-export async function serveHostPage(name: string): Promise<HostServer> {
+export async function serveHostPage(name: string, version = HOST_VERSION): Promise<HostServer> {
   const manifest = JSON.stringify({
     name,
     short_name: name,
-    version: HOST_VERSION,
+    version,
     id: '/',
     start_url: '/',
     scope: '/',

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openTestDisplay } from '../testing/display.ts';
+import { until } from '../testing/engine.ts';
+import { evaluate, startTestPages } from '../testing/pages.ts';
+import { ChromiumWindow } from './window.ts';
+
+const PAGE = `<!doctype html>
+  <style>
+    body { margin: 0 }
+    main { height: 600px }
+    header { height: 40px; padding-right: var(--window-buttons-width); app-region: drag }
+    button { position: absolute; left: 200px; top: 0; width: 50px; height: 40px; app-region: no-drag }
+    dialog { left: 400px; top: 0; width: 100px; height: 200px; margin: 0 }
+  </style>
+  <header><button></button></header><dialog></dialog><main></main>
+  <script>
+    felt = [];
+    addEventListener('mousedown', ({ target }) => felt.push(target.localName));
+  </script>`;
+
+test('the window is moved by the title bar of its page, but not by what lies in it or above it', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const display = await openTestDisplay();
+  t.after(() => display.end());
+  process.env.DISPLAY = display.name;
+  const shell = await startTestPages((_, response) => response.end(PAGE), { headless: false });
+  t.after(shell.close);
+  const window = new ChromiumWindow(shell.engine, {
+    width: 1280,
+    height: 800,
+    minWidth: 9,
+    minHeight: 6,
+    title: 'Test',
+  });
+  const view = shell.openView();
+  const fill = () => view.setBounds({ x: 0, y: 0, ...window.contentSize() });
+  window.on('resize', fill);
+  fill();
+  window.addView(view);
+  await view.page.load(shell.site);
+
+  /** What in the page feels the pointer there. Where the window can be moved, nothing does. */
+  async function press(x: number): Promise<unknown> {
+    await evaluate(view.page, 'felt = []');
+    await display.input('mousemove', x, 25, 'click', 1);
+    await until(async () => {
+      await display.input('mousemove', x, 300, 'click', 1);
+      return evaluate(view.page, 'felt.includes("main")');
+    });
+    return evaluate(view.page, 'felt[0]');
+  }
+  const roomForButtons = (width: number) =>
+    until(() =>
+      evaluate(view.page, `parseInt(getComputedStyle(document.querySelector('header')).paddingRight) === ${width}`),
+    );
+
+  await until(async () => (await press(225)) === 'button'); // a page that is not drawn yet feels nothing
+  await until(async () => (await press(430)) === 'main');
+  assert.equal(await press(225), 'button');
+  await evaluate(view.page, 'document.querySelector("dialog").show()');
+  await until(async () => (await press(430)) === 'dialog');
+  assert.equal(await press(330), 'main');
+
+  await roomForButtons(96);
+  window.setFullScreen(true);
+  await roomForButtons(0);
+});
