@@ -10,7 +10,7 @@ globalThis.titleBar ??= (() => {
   const sizes = new ResizeObserver(look);
   let known = '';
   let isWaiting = false;
-  let tell = () => {};
+  let tell = null; // while somebody waits for it
 
   document.adoptedStyleSheets.push(room);
   new MutationObserver(look).observe(document, { subtree: true, childList: true, attributes: true });
@@ -33,12 +33,14 @@ globalThis.titleBar ??= (() => {
     isWaiting = true;
     setTimeout(() => {
       isWaiting = false;
+      if (!tell) return;
       const color = document.body && getComputedStyle(document.body).backgroundColor;
       const found = { width: innerWidth, color, areas: findAreas() };
       const text = JSON.stringify(found);
       if (text === known) return;
       known = text;
       tell(found);
+      tell = null;
     }, PAUSE_MS);
   }
 

@@ -1,8 +1,11 @@
 import { readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AppWindow, View } from '../../types.ts';
 import type { HostPage } from '../contract.ts';
 
 const SCRIPT = readFileSync(new URL('./title-bar.page.js', import.meta.url), 'utf8');
+
+const TRY_AGAIN_MS = 20;
 
 /**
  * Makes this view's page the window's title bar: the user moves the window by its areas with `app-region: drag`, and the
@@ -18,15 +21,20 @@ export function followTitleBar(host: HostPage, window: AppWindow, { id, page }: 
   }
 
   async function follow(document: number): Promise<void> {
-    while (document === documents) {
-      await leaveRoom(); // it may have been zoomed
-      const found = await page.runScript('titleBar.next()');
-      if (document === documents) await host.call('setTitleBar', id, found);
+    const isThere = () => document === documents && !page.isDestroyed;
+    while (isThere()) {
+      try {
+        await leaveRoom(); // it may have been zoomed
+        const found = await page.runScript('titleBar.next()');
+        if (isThere()) await host.call('setTitleBar', id, found);
+      } catch {
+        await sleep(TRY_AGAIN_MS, null, { ref: false }); // a document may not take scripts yet when it is told of
+      }
     }
   }
 
   page.on('navigationCommitted', ({ isMainFrame }) => {
-    if (isMainFrame) follow(++documents).catch(() => {}); // the page has gone on
+    if (isMainFrame) void follow(++documents);
   });
   for (const event of ['enterFullScreen', 'leaveFullScreen'] as const) {
     window.on(event, () => leaveRoom().catch(() => {}));

@@ -54,7 +54,7 @@ test('views lie in their order, with round corners, transparent or not seen', as
     const place = new WindowPlace(engine, { partition: 'colors', transparent });
     const { sessionId } = await place.open();
     const setCovered = (is: boolean) => (is ? covered.add(color) : covered.delete(color));
-    const page = { close() {}, setSeen() {}, setCovered } as unknown as ViewPage;
+    const page = { on() {}, close() {}, setSeen() {}, setCovered } as unknown as ViewPage;
     const view = new ChromiumView(host, place.id, page, transparent);
     view.setBounds({ x, y: 0, width: 200, height: 200 });
     window.addView(view);
