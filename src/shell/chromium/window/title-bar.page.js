@@ -3,9 +3,9 @@
 // and menus or dialogs may lie above them.
 globalThis.titleBar ??= (() => {
   /** At most as often, since a page on the move would ask for its places again and again. */
-  const PAUSE_MS = 100;
-  /** Between the points at which is looked whether something lies above an area. */
-  const STEP = 16;
+  const PAUSE_MS = 200;
+  /** Between the points where it looks whether something lies above an area. Menus and dialogs are wider. */
+  const STEP = 32;
   const room = new CSSStyleSheet();
   const sizes = new ResizeObserver(look);
   let known = '';
