@@ -259,6 +259,18 @@ export interface KeyPress extends Refusable {
   readonly modifiers: { alt: boolean; control: boolean; meta: boolean; shift: boolean };
 }
 
+/** A window that a page wants to open. Nothing of it was requested yet. */
+export interface WindowRequest {
+  readonly url: string;
+  /** A new tab in front of the page, one behind it, or a window of its own. */
+  readonly disposition: 'foreground' | 'background' | 'window';
+  /**
+   * Makes it a view that nobody sees yet, of the session of the page. It goes on by itself, as the page has asked for it,
+   * and both pages know each other as a site expects. Only while the event is told: nobody else gets it, and it is closed.
+   */
+  take(): View;
+}
+
 export interface PageEvents {
   /**
    * The page itself wants to go somewhere; `load` and the other calls of the program are not asked. Where a server
@@ -283,8 +295,8 @@ export interface PageEvents {
     edits: Record<EditRole, boolean>;
   };
   keyPressed: KeyPress;
-  /** A window never opens by itself; whoever listens decides what to do with the address. */
-  windowRequested: { url: string; disposition: 'foreground' | 'background' | 'window' };
+  /** A window never opens by itself; whoever listens decides what becomes of it. */
+  windowRequested: WindowRequest;
   rendererGone: { reason: string; exitCode: number | null };
   /**
    * All that the document had open with main is over: its calls, its ports, what main streams to it. Another document

@@ -56,10 +56,23 @@ export interface PageNotice {
   close(): void;
 }
 
+/** A window that a page wants to open. Nothing of it was requested yet. */
+export interface NewWindow {
+  /** `about:blank` for an empty one, which its opener may send somewhere later. */
+  readonly url: string;
+  readonly disposition: 'foreground' | 'background' | 'window';
+  /** Where its page would live. Close it, and the page that wants the window finds it closed. */
+  readonly place: PagePlace;
+  /** Settles once it is sent somewhere; null when that does not happen. */
+  address(): Promise<string | null>;
+}
+
 /** Where a page lives: an element of the host page. */
 export interface PagePlace {
   /** Makes the target at `about:blank` and attaches to it; nothing of a page has run yet. */
   open(): Promise<Target>;
+  /** In the place of a new window: where a site has sent it. It waits in an empty document, and `reload` lets it go on. */
+  readonly firstUrl: string | null;
   close(): Promise<void>;
   /** Makes it the user's choice: the view has the keyboard as soon as it is seen. */
   focus(): Promise<void>;
@@ -96,6 +109,10 @@ export interface PagePlace {
   openNotice(): PageNotice;
   /** What the page asks the user for. The engine refuses some wishes itself, such as notifications, and tells nobody. */
   onPermissionRequest(isGranted: (permission: string, url: string) => boolean | Promise<boolean>): Undo;
+  /** The page opens a window. Those that nobody listens for are refused. */
+  onWindow(listener: (window: NewWindow) => void): Undo;
+  /** The page closes itself, or the one that has opened it does. */
+  onClose(listener: () => void): Undo;
   /**
    * Call it with the page's session and that of each frame in another process, before anything of them runs.
    * Without it the frame's keys reach neither `onKey` nor the application menu.

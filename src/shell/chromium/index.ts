@@ -118,8 +118,12 @@ class ChromiumShell implements Shell {
   }
 
   createView(options: ViewOptions = {}): ChromiumView {
-    const place = this.#place(options.partition || DEFAULT_PARTITION, options.transparent);
+    return this.#view(this.#place(options.partition || DEFAULT_PARTITION, options.transparent), options);
+  }
+
+  #view(place: WindowPlace, options: ViewOptions): ChromiumView {
     const view = new ChromiumView(this.#running().host, place.id, this.#page(place, options), options.transparent);
+    place.onKey((key) => this.#menus.takeKey(key) && key.refuse());
     view.page.on('contextMenu', ({ x, y }) => {
       this.#pointer = { x: view.bounds.x + x * view.page.zoom, y: view.bounds.y + y * view.page.zoom };
     });
@@ -158,9 +162,11 @@ class ChromiumShell implements Shell {
     return notification;
   }
 
-  #page(place: PagePlace, options: ViewOptions): ChromiumPage {
+  #page(place: WindowPlace, options: ViewOptions): ChromiumPage {
     const { protocol } = this.#running();
-    return new ChromiumPage({ protocol, place, session: this.session(options.partition), ipc: this.ipc, options });
+    const { partition } = options;
+    const openView = (opened: PagePlace) => this.#view(opened as WindowPlace, { partition });
+    return new ChromiumPage({ protocol, place, session: this.session(partition), ipc: this.ipc, options, openView });
   }
 
   #place(partition: string, transparent?: boolean): WindowPlace {
@@ -169,13 +175,11 @@ class ChromiumShell implements Shell {
   }
 
   #newPlace(partition: string, transparent?: boolean): WindowPlace {
-    const place = new WindowPlace(this.#running(), {
+    return new WindowPlace(this.#running(), {
       partition,
       transparent,
       ...(partition === DEFAULT_PARTITION && { startPage: `http://${START_HOST}/` }),
     });
-    place.onKey((key) => this.#menus.takeKey(key) && key.refuse());
-    return place;
   }
 
   #running(): Engine {

@@ -63,6 +63,13 @@
     end.send(JSON.stringify(['title', title]));
   }
 
+  // The engine spends the user's touch on a link that opens beside the page before main could ask for it.
+  const reportClick = ({ isTrusted, button, ctrlKey, metaKey, shiftKey }) => {
+    const isBeside = isTrusted && (button === 1 || ctrlKey || metaKey || shiftKey);
+    if (isBeside) globalThis.tellShell?.(JSON.stringify({ isClickedBeside: true }));
+  };
+  for (const type of ['click', 'auxclick']) addEventListener(type, reportClick, true);
+
   // Last in line, so that a page with a menu of its own has said so.
   addEventListener('contextmenu', () => addEventListener('contextmenu', reportMenu, { once: true }), true);
 

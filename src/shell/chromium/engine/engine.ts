@@ -8,6 +8,7 @@ import { isDeepStrictEqual, promisify } from 'node:util';
 import { StartError } from '../../../shared/start-error.ts';
 import type { Protocol, Target } from '../contract.ts';
 import { Keyboard } from '../keyboard/keyboard.ts';
+import { NewWindows } from '../window/new-windows.ts';
 import { checkSpace, makeFolder } from './folder.ts';
 import { type HostIdentity, hostIdentity, type RunEngine } from './host-identity.ts';
 import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
@@ -45,6 +46,7 @@ export interface Engine {
   readonly protocol: Protocol;
   readonly host: ConnectedHostPage;
   readonly keyboard: Keyboard;
+  readonly windows: NewWindows;
   /** The layer's own session with the host page, and its target. */
   readonly hostTarget: Target;
   readonly process: ChildProcess;
@@ -110,8 +112,10 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       const downloading = { behavior: 'allowAndName', downloadPath: join(profile, ARRIVALS), eventsEnabled: true };
       await protocol.send('Browser.setDownloadBehavior', downloading);
       const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
+      const windows = new NewWindows(protocol, host);
+      await windows.watch();
       void engine.exited.then(() => server.close());
-      return { ...engine, host, hostTarget, keyboard, hasLostData: isLost };
+      return { ...engine, host, hostTarget, keyboard, windows, hasLostData: isLost };
     });
   };
 

@@ -35,21 +35,13 @@ globalThis.host = {
   },
 
   // A view is made under an address of its own, by which main finds its target.
-  async addView(id, address, { partition, transparent, isForSites }) {
-    const view = document.createElement('controlledframe');
-    view.id = id;
-    view.partition = partition;
-    view.tabIndex = -1; // said aloud, or the Tab key finds the page in it
-    if (transparent) view.allowtransparency = true;
-    if (userAgent) view.setUserAgentOverride(userAgent);
+  async addView(id, address, { isForSites, ...options }) {
+    const view = makeView(id, options);
     view.src = address;
-    views.set(id, view);
     stage.append(view);
     if (!isForSites) return;
-    // The engine would name this element to sites, beside the browser. To stop that, it loads the page once more.
     await nextLoad(view);
-    view.setClientHintsUABrandEnabled(false);
-    await nextLoad(view);
+    await hideFromSites(view);
   },
   /** An unseen view may go on painting, so it is only made transparent. Raising it by its element would reload it. */
   showView(id, isShown, order) {
@@ -124,6 +116,23 @@ globalThis.host = {
     if (isWanted && painters === 1) paint();
   },
 };
+
+function makeView(id, { partition, transparent }) {
+  const view = document.createElement('controlledframe');
+  view.id = id;
+  view.partition = partition;
+  view.tabIndex = -1; // said aloud, or the Tab key finds the page in it
+  if (transparent) view.allowtransparency = true;
+  if (userAgent) view.setUserAgentOverride(userAgent);
+  views.set(id, view);
+  return view;
+}
+
+/** The engine would name this element to sites, beside the browser. To stop that, it loads the page once more. */
+async function hideFromSites(view) {
+  view.setClientHintsUABrandEnabled(false);
+  await nextLoad(view);
+}
 
 /** The boxes and notices above a view. */
 function layersOf(id) {

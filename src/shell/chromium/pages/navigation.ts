@@ -101,6 +101,14 @@ export class Navigation {
     });
   }
 
+  /** A new window is let go to where the page that has opened it sends it. */
+  begin(engineUrl: string): Promise<void> {
+    return this.#command(() => {
+      this.#ownGoal = { url: engineUrl };
+      return this.#place.reload();
+    });
+  }
+
   stop(): Promise<void> {
     return this.#command(() => this.#place.stop());
   }

@@ -1,10 +1,10 @@
 import { endsWithin } from '../../../shared/ends-within.ts';
 import { Emitter } from '../../emitter.ts';
-import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, ViewOptions } from '../../types.ts';
+import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, View, ViewOptions } from '../../types.ts';
 import { ChromiumIpc } from '../bridge/ipc.ts';
 import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, WORLD, worldScript } from '../bridge/page-bridge.ts';
-import type { PagePlace, Protocol, Target } from '../contract.ts';
+import type { NewWindow, PagePlace, Protocol, Target } from '../contract.ts';
 import { openExternal } from '../desktop/external.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
@@ -25,6 +25,8 @@ export interface PageParts {
   session: ChromiumSession;
   ipc: ChromiumIpc;
   options?: ViewOptions;
+  /** Makes a view of a window that the page has opened. Without it, all are refused. */
+  openView?: (place: PagePlace) => View;
 }
 
 /** For so long, the engine says that the user has touched a page just now. */
@@ -69,12 +71,18 @@ export class ChromiumPage implements Page {
   #missedUrl: string | null = null;
   #toolsId: string | null = null;
   #lastMail = Number.NEGATIVE_INFINITY;
+  readonly #openView: PageParts['openView'];
+  /** Whether the user has just clicked in a way that opens a link beside the page. */
+  #isClickedBeside = false;
+  /** Windows that the user has asked for and that the engine has not offered yet. */
+  #askedWindows = 0;
 
-  constructor({ protocol, place, session, ipc, options = {} }: PageParts) {
+  constructor({ protocol, place, session, ipc, options = {}, openView }: PageParts) {
     this.session = session;
     this.#session = session;
     this.#protocol = protocol;
     this.#place = place;
+    this.#openView = openView;
     this.#questions = new Questions(place);
     this.#logins = new Logins(this.#questions);
     const isTouched = () => this.#isTouched();
@@ -305,6 +313,8 @@ export class ChromiumPage implements Page {
       this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
       this.#place.onKey((key) => this.#offerKey(key)),
       this.#place.onPermissionRequest((permission, url) => this.#grants(permission, url)),
+      this.#place.onWindow((window) => void this.#offerWindow(window).catch(() => {})), // the page is closed
+      this.#place.onClose(() => this.#hasBridge || this.close()),
       // The engine forgets the zoom of a single view on its way to another site.
       this.on('navigationCommitted', ({ isMainFrame }) => isMainFrame && this.#zoom !== 1 && this.setZoom(this.#zoom)),
       this.on('navigationStarted', ({ isMainFrame }) => {
@@ -315,6 +325,8 @@ export class ChromiumPage implements Page {
       this.#prepare(target.sessionId, 'page'),
       bridge && this.#protocol.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge }, target.sessionId),
     ]);
+    const { firstUrl } = this.#place;
+    if (firstUrl) this.#navigation.begin(firstUrl).catch(() => {}); // the page is closed
     return target;
   }
 
@@ -392,7 +404,7 @@ export class ChromiumPage implements Page {
     }
     this.#questions.handle(method, params);
     this.#downloads.handle(method, params);
-    this.#reportWindow(method, params).catch(() => {}); // the page is closed
+    this.#noteWish(method, params);
     this.#navigation?.handle(method, params);
     if (this.#sessions.get(sessionId)?.type === 'page') {
       this.#bridge?.handle(method, params);
@@ -406,7 +418,8 @@ export class ChromiumPage implements Page {
   #hear(text: string): void {
     if (!text.startsWith('{')) return;
     try {
-      const { menu, leaveFor, outside } = JSON.parse(text);
+      const { menu, leaveFor, outside, isClickedBeside } = JSON.parse(text);
+      if (isClickedBeside) this.#isClickedBeside = true;
       if (menu) this.#reportMenu(menu).catch(() => {}); // the page is closed
       if (leaveFor && this.#hasBridge) this.#navigation?.leaveFor(leaveFor);
       if (outside) this.#writeMail(outside).catch(() => {}); // there is no program for it
@@ -418,7 +431,6 @@ export class ChromiumPage implements Page {
   /** Of all that other programs could do for a site, this alone is harmless. One touch of the user begins one mail. */
   async #writeMail(url: string): Promise<void> {
     if (!url.startsWith('mailto:') || this.#session.isCutOff || !this.#questions.isSeen) return;
-    if (!(await this.#isTouched())) return;
     if (performance.now() - this.#lastMail < TOUCH_MS) return;
     this.#lastMail = performance.now();
     await openExternal(url);
@@ -445,17 +457,32 @@ export class ChromiumPage implements Page {
     this.#sessions.delete(sessionId);
   }
 
+  /** What comes before a window. By the time it is offered, the engine has spent the user's touch on it. */
+  #noteWish(method: string, { userGesture, disposition }: Params): void {
+    const isBeside = method === 'Page.frameRequestedNavigation' && /^new(Tab|Window)$/.test(disposition);
+    if (method !== 'Page.windowOpen' && !isBeside) return;
+    if (isBeside ? this.#isClickedBeside : userGesture) this.#askedWindows++;
+    this.#isClickedBeside = false;
+  }
+
   /** A site opens one window for each touch of the user, as in any browser. The program's own pages are trusted. */
-  async #reportWindow(method: string, { url, disposition, windowFeatures, userGesture }: Params): Promise<void> {
-    if (method === 'Page.windowOpen') {
-      if (!userGesture && !this.#hasBridge) return;
-      const isPopup = windowFeatures.some((it: string) => /^(width|height|left|top|popup)/.test(it));
-      this.#events.emit('windowRequested', { url: fromEngine(url), disposition: isPopup ? 'window' : 'foreground' });
-    } else if (method === 'Page.frameRequestedNavigation' && /^new(Tab|Window)$/.test(disposition)) {
-      if (!this.#hasBridge && !(await this.#isTouched())) return;
-      const kind = disposition === 'newTab' ? 'background' : 'window';
-      this.#events.emit('windowRequested', { url: fromEngine(url), disposition: kind });
+  async #offerWindow({ url: firstUrl, disposition, place, address }: NewWindow): Promise<void> {
+    const isAsked = this.#askedWindows > 0;
+    if (isAsked) this.#askedWindows--;
+    let view: View | null = null;
+    let isOver = false;
+    const take = () => {
+      if (isOver || !this.#openView || this.#hasBridge) throw new Error('this window opens nowhere');
+      view ??= this.#openView(place);
+      return view;
+    };
+    if (isAsked || this.#hasBridge) {
+      const url = this.#hasBridge ? firstUrl : await address();
+      if (!this.#hasBridge && url?.startsWith('mailto:')) await this.#writeMail(url);
+      else if (url) this.#events.emit('windowRequested', { url: fromEngine(url), disposition, take });
     }
+    isOver = true;
+    if (!view) await place.close();
   }
 
   async #logIn(sessionId: string, { requestId, ...asked }: LoginRequest & { requestId: string }): Promise<void> {

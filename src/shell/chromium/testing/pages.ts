@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net';
 import type { Page, ViewOptions } from '../../types.ts';
 import { ChromiumIpc } from '../bridge/ipc.ts';
+import type { PagePlace } from '../contract.ts';
 import { ChromiumPage } from '../pages/page.ts';
 import { ChromiumSession } from '../pages/session.ts';
 import type { WindowPlace } from '../window/places.ts';
@@ -36,8 +37,12 @@ export async function startTestPages(
     sessions.set(partition, made);
     return made;
   };
-  const openIn = (place: WindowPlace, options: ViewOptions) =>
-    new ChromiumPage({ protocol, place, session: session(options.partition), ipc, options });
+  const viewIn = (place: WindowPlace, options: ViewOptions) => new ChromiumView(host, place.id, openIn(place, options));
+  const openIn = (place: WindowPlace, options: ViewOptions): ChromiumPage => {
+    const { partition } = options;
+    const openView = (opened: PagePlace) => viewIn(opened as WindowPlace, { partition });
+    return new ChromiumPage({ protocol, place, session: session(partition), ipc, options, openView });
+  };
   return {
     ...engine,
     ipc,
@@ -48,10 +53,7 @@ export async function startTestPages(
       page.setThrottling(false);
       return page;
     },
-    openView(options = {}) {
-      const place = openPlace(options.partition);
-      return new ChromiumView(host, place.id, openIn(place, options));
-    },
+    openView: (options = {}) => viewIn(openPlace(options.partition), options),
     async close() {
       await engine.close();
       server.close();

@@ -1,9 +1,19 @@
 import type { KeyPress, Undo } from '../../types.ts';
-import type { DialogAnswer, PageAnswer, PageBox, PageNotice, PagePlace, Point, Target } from '../contract.ts';
+import type {
+  DialogAnswer,
+  NewWindow,
+  PageAnswer,
+  PageBox,
+  PageNotice,
+  PagePlace,
+  Point,
+  Target,
+} from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
 import type { KeyEvent } from '../keyboard/key-events.ts';
 import type { InputKind, KeyboardView } from '../keyboard/keyboard.ts';
+import { OpenedWindow } from './new-windows.ts';
 
 let lastId = 0;
 let lastBoxId = 0;
@@ -13,11 +23,13 @@ export interface WindowPlaceOptions {
   transparent?: boolean;
   /** An empty page of the program. The first one that follows needs no new process if it is of the same site. */
   startPage?: string;
+  /** That a page has opened, and whose page lives here. */
+  window?: OpenedWindow;
 }
 
 /** A place in the window: an element of the host page that holds a page of its own. */
 export class WindowPlace implements PagePlace, KeyboardView {
-  readonly id = `view-${++lastId}`;
+  readonly id: string;
   sessionId = '';
   guard: KeyboardView['guard'] = null;
   isTrusted = true;
@@ -25,6 +37,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   readonly #options: WindowPlaceOptions;
   readonly #keyListeners = new Set<(key: KeyPress) => void>();
   #opened: Promise<Target> | null = null;
+  #targetId = '';
   /** The protocol sessions of the page and its frames. */
   readonly #sessions = new Set<string>();
   #mayRest = false;
@@ -34,6 +47,11 @@ export class WindowPlace implements PagePlace, KeyboardView {
   constructor(engine: Engine, options: WindowPlaceOptions) {
     this.#engine = engine;
     this.#options = options;
+    this.id = options.window?.viewId ?? nextId();
+  }
+
+  get firstUrl(): string | null {
+    return this.#options.window?.firstUrl ?? null;
   }
 
   /** It may be called ahead of the page, since a new process takes its time. */
@@ -43,7 +61,16 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   async #open(): Promise<Target> {
-    const { protocol, host, keyboard } = this.#engine;
+    const target = await (this.#options.window?.open() ?? this.#add());
+    this.#targetId = target.targetId;
+    this.sessionId = target.sessionId;
+    this.#engine.keyboard.add(this);
+    await this.#keepFocus(target.sessionId);
+    return target;
+  }
+
+  async #add(): Promise<Target> {
+    const { protocol, host } = this.#engine;
     const { partition, transparent = false, startPage } = this.#options;
     const url = `${startPage ?? 'about:blank'}#${this.id}`;
     const { promise: found, resolve } = Promise.withResolvers<string>();
@@ -56,15 +83,26 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const targetId = await Promise.race([found, protocol.closed]);
     stop();
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
-    this.sessionId = sessionId;
-    keyboard.add(this);
-    await this.#keepFocus(sessionId);
     return { targetId: targetId!, sessionId };
   }
 
   async close(): Promise<void> {
     this.#engine.keyboard.remove(this);
+    await this.#options.window?.refuse();
     await this.#engine.host.call('removeView', this.id);
+  }
+
+  onWindow(listener: (window: NewWindow) => void): Undo {
+    const { partition } = this.#options;
+    return this.#engine.windows.listen(this.id, (offer) => {
+      const window = new OpenedWindow(this.#engine, offer, { id: nextId(), partition, openerId: this.#targetId });
+      const place = new WindowPlace(this.#engine, { partition, window });
+      listener({ url: window.url, disposition: window.disposition, place, address: () => window.address() });
+    });
+  }
+
+  onClose(listener: () => void): Undo {
+    return this.#engine.host.on('closing', (viewId: string) => viewId === this.id && listener());
   }
 
   focus(): Promise<void> {
@@ -101,6 +139,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   async reload(): Promise<void> {
+    this.#options.window?.release();
     await this.#engine.host.call('reloadView', this.id);
   }
 
@@ -219,6 +258,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     for (const listener of [...this.#keyListeners]) listener(press);
     return press.refused;
   }
+}
+
+function nextId(): string {
+  return `view-${++lastId}`;
 }
 
 function kindOf(method: string, { type }: { type?: string }): InputKind {

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { after, before, test } from 'node:test';
+import type { Page, WindowRequest } from '../../types.ts';
+import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
+import { until } from '../testing/engine.ts';
+import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import type { ChromiumView } from '../window/view.ts';
+
+const skip = process.platform !== 'linux';
+const CLICK = ['click', 1];
+const held = (...keys: string[]) => [
+  ...keys.flatMap((key) => ['keydown', key]),
+  ...CLICK,
+  ...keys.flatMap((key) => ['keyup', key]),
+];
+
+/** What lies under the pointer. `TO` is a page of another site. */
+const link = (more = '') => `<a ${more} href="TO"></a>`;
+const script = (code: string) => `<a onclick="${code}"></a>`;
+
+interface Opened {
+  method: string;
+  body: string;
+  from: string | undefined;
+  cookie: string | undefined;
+}
+
+let display: TestDisplay;
+let shell: TestPages;
+let elsewhere: string;
+const opened: Opened[] = [];
+
+async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const { pathname, searchParams } = new URL(request.url ?? '', 'http://localhost');
+  const body = (await request.toArray()).join('');
+  response.setHeader('set-cookie', ['strict=1; SameSite=Strict', 'lax=1; SameSite=Lax']);
+  response.setHeader('content-type', 'text/html');
+  if (pathname === '/opened') {
+    const { method = '', headers } = request;
+    opened.push({ method, body, from: headers['sec-fetch-site'] as string, cookie: headers.cookie });
+  }
+  const element = searchParams.get('element')?.replaceAll('TO', `${elsewhere}/opened`);
+  response.end(`<!doctype html>${element ?? '<title>opened</title>'}
+    <style>a, button { position: fixed; inset: 0 50% 0 0 }</style>
+    <script>
+      isPrepared = !String(print).includes('print'); // by the layer's own script
+      isClicked = false; addEventListener('click', () => isClicked = true);
+      heard = []; addEventListener('message', ({ data }) => heard.push(data));
+      if (!${Boolean(element)}) opener?.postMessage('hello', '*');
+    </script>`);
+}
+
+before(async () => {
+  if (skip) return;
+  display = await openTestDisplay();
+  process.env.DISPLAY = display.name;
+  shell = await startTestPages(serve, { headless: false });
+  elsewhere = `http://other.localhost:${new URL(shell.site).port}`;
+});
+after(async () => {
+  await shell?.close();
+  display?.end();
+});
+
+/** A page whose left half is the element, once it takes clicks. */
+async function openPage(element: string): Promise<ChromiumView> {
+  const view = shell.openView();
+  view.setBounds({ x: 0, y: 0, width: 400, height: 500 });
+  view.setOrder(1);
+  await view.page.load(`${shell.site}/?element=${encodeURIComponent(element)}`);
+  await until(async () => {
+    await display.input('mousemove', 300, 200, 'click', 1);
+    return evaluate(view.page, 'isClicked');
+  });
+  return view;
+}
+
+const click = (steps: (string | number)[] = CLICK) => display.input('mousemove', 100, 200, ...steps);
+
+const CROSS = { method: 'GET', body: '', from: 'cross-site', cookie: 'lax=1' };
+const cases: { name: string; element: string; steps?: (string | number)[]; kind?: string; hasOpener?: boolean; sent?: Partial<Opened> }[] = [
+  { name: 'a link without an opener', element: link('target="_blank"') },
+  { name: 'a link with one', element: link('target="_blank" rel="opener"'), hasOpener: true },
+  { name: 'a popup', element: script(`window.open('TO', '', 'width=300')`), kind: 'window', hasOpener: true },
+  { name: 'an empty popup that is sent on later', element: script(`const it = window.open(''); setTimeout(() => it.location = 'TO', 300)`), hasOpener: true },
+  {
+    name: 'a form',
+    element: `<form target="_blank" method="post" action="TO"><input type="hidden" name="word" value="kept"><button></form>`,
+    sent: { method: 'POST', body: 'word=kept', cookie: undefined },
+  },
+  { name: 'Ctrl+click', element: link(), steps: held('ctrl'), kind: 'background' },
+  { name: 'the middle button', element: link(), steps: ['click', 2], kind: 'background' },
+  { name: 'Ctrl+Shift+click', element: link(), steps: held('ctrl', 'shift') },
+  { name: 'Shift+click', element: link(), steps: held('shift'), kind: 'window' },
+];
+
+for (const { name, element, steps, kind = 'foreground', hasOpener = false, sent } of cases) {
+  test(`${name} opens a view and makes one request, as the site asks for it`, { skip }, async () => {
+    opened.length = 0;
+    const opener = await openPage(element);
+    const asked: WindowRequest[] = [];
+    const taken = new Promise<Page>((resolve) => {
+      opener.page.on('windowRequested', (request) => {
+        asked.push(request);
+        resolve(request.take().page);
+      });
+    });
+    await click(steps);
+    const page = await taken;
+    await until(() => page.title === 'opened');
+    assert.deepEqual(asked.map(({ url, disposition }) => [url, disposition]), [[`${elsewhere}/opened`, kind]]);
+    assert.equal(await evaluate(page, 'opener !== null'), hasOpener);
+    if (hasOpener) await until(async () => (await evaluate(opener.page, 'heard.join()')) === 'hello');
+    assert.deepEqual(opened, [{ ...CROSS, ...sent }]);
+    assert.equal(await evaluate(page, 'isPrepared'), true);
+    opener.page.close();
+    page.close();
+  });
+}

@@ -1,0 +1,242 @@
+import type { Undo } from '../../types.ts';
+import type { HostPage, NewWindow, Protocol, Target } from '../contract.ts';
+
+/** An empty window that nobody has sent anywhere by then is closed. The user does not see it meanwhile. */
+const EMPTY_LIMIT_MS = 60_000;
+
+const EMPTY = 'about:blank';
+const EMPTY_PAGE = { responseCode: 200, responseHeaders: [{ name: 'content-type', value: 'text/html' }], body: '' };
+
+const DISPOSITIONS: Record<string, NewWindow['disposition']> = {
+  new_background_tab: 'background',
+  new_window: 'window',
+  new_popup: 'window',
+};
+
+interface Offer {
+  id: number;
+  url: string;
+  disposition: NewWindow['disposition'];
+}
+
+/**
+ * The windows that pages open. The engine makes a target for each and offers it to the host page. One without an opener
+ * makes its request at once, before anybody can have a session with it, so the engine's own session holds it there.
+ */
+export class NewWindows {
+  readonly #protocol: Protocol;
+  readonly #listeners = new Map<string, (offer: Offer) => void>();
+  /** Those whose page is not prepared yet, by id. */
+  readonly #targets = new Map<string, WindowTarget>();
+  /** Targets without opener and address: views on their way, and windows that the user opens with a key held down. */
+  readonly #nameless = new Set<string>();
+  readonly #sought = new Set<{ url: string; found: (target: WindowTarget) => void }>();
+
+  constructor(protocol: Protocol, host: HostPage) {
+    this.#protocol = protocol;
+    host.on('windowOffered', (id: number, viewId: string, url: string, kind: string) => {
+      const listener = this.#listeners.get(viewId);
+      if (listener) listener({ id, url: url || EMPTY, disposition: DISPOSITIONS[kind] ?? 'foreground' });
+      else host.call('refuseWindow', id).catch(() => {}); // it is gone
+    });
+    protocol.listen(undefined, (method, params) => {
+      if (method === 'Target.targetCreated') this.#add(params.targetInfo);
+      else if (method === 'Target.targetDestroyed') this.#remove(params.targetId);
+      else if (method === 'Target.targetInfoChanged' && params.targetInfo.url) {
+        this.#nameless.delete(params.targetInfo.targetId);
+      } else if (method === 'Fetch.requestPaused') this.#hold(params);
+    });
+  }
+
+  /** From now on, the engine asks for every document once more. That takes a fraction of a millisecond. */
+  async watch(): Promise<void> {
+    await this.#protocol.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
+  }
+
+  /** What the page of this view opens. */
+  listen(viewId: string, listener: (offer: Offer) => void): Undo {
+    this.#listeners.set(viewId, listener);
+    return () => this.#listeners.delete(viewId);
+  }
+
+  /** Of the window that was offered last. Windows of one opener are offered in the order in which they were made. */
+  take(openerId: string): WindowTarget | null {
+    const target = [...this.#targets.values()].find((it) => it.openerId === openerId && !it.isTaken);
+    if (target) target.isTaken = true;
+    return target ?? null;
+  }
+
+  /** The one that asks for this address first. Call it before the window may do so. */
+  seek(url: string): Promise<WindowTarget> {
+    return new Promise((found) => this.#sought.add({ url: withoutFragment(url), found }));
+  }
+
+  /** Its own session holds its requests from now on. */
+  release({ targetId }: WindowTarget): void {
+    this.#targets.delete(targetId);
+  }
+
+  #add({ targetId, type, url, openerId }: { targetId: string; type: string; url: string; openerId?: string }): void {
+    if (type === 'tab') return;
+    if (openerId) this.#targets.set(targetId, new WindowTarget(this.#protocol, targetId, openerId));
+    else if (!url) this.#nameless.add(targetId);
+  }
+
+  #remove(targetId: string): void {
+    this.#nameless.delete(targetId);
+    this.#targets.get(targetId)?.end();
+    this.#targets.delete(targetId);
+  }
+
+  #hold({ requestId, frameId, request }: { requestId: string; frameId: string; request: { url: string } }): void {
+    const target = this.#targets.get(frameId) ?? this.#find(frameId, request.url);
+    if (target) target.hold(requestId, request.url);
+    else this.#protocol.send('Fetch.continueRequest', { requestId }).catch(() => {}); // given up by the page
+  }
+
+  #find(targetId: string, url: string): WindowTarget | null {
+    const sought = this.#nameless.has(targetId) && [...this.#sought].find((it) => it.url === url);
+    if (!sought) return null;
+    this.#sought.delete(sought);
+    const target = new WindowTarget(this.#protocol, targetId);
+    this.#targets.set(targetId, target);
+    sought.found(target);
+    return target;
+  }
+}
+
+/** The page of a new window until it is prepared. */
+class WindowTarget {
+  readonly targetId: string;
+  readonly openerId: string | undefined;
+  readonly sessionId: Promise<string>;
+  /** Settles with its first request, or with null when it is closed before. */
+  readonly wanted: Promise<string | null>;
+  /** Where it wants to go by now. */
+  url = EMPTY;
+  isTaken = false;
+  readonly #protocol: Protocol;
+  #tell: (url: string | null) => void = () => {};
+  #held: string | null = null;
+  #isAnswered = false;
+  #undo: Undo = () => {};
+
+  constructor(protocol: Protocol, targetId: string, openerId?: string) {
+    this.#protocol = protocol;
+    this.targetId = targetId;
+    this.openerId = openerId;
+    this.wanted = new Promise((resolve) => {
+      this.#tell = resolve;
+    });
+    this.sessionId = this.#attach();
+    this.sessionId.catch(() => this.end());
+  }
+
+  hold(requestId: string, url: string): void {
+    this.url = url;
+    this.#held = requestId;
+    this.#tell(url);
+    if (this.#isAnswered) this.answer();
+  }
+
+  /** Only a window with a document can be prepared, so it gets an empty one wherever it wants to go. */
+  answer(): void {
+    this.#isAnswered = true;
+    const requestId = this.#held;
+    this.#held = null;
+    if (requestId) this.#protocol.send('Fetch.fulfillRequest', { requestId, ...EMPTY_PAGE }).catch(() => {}); // as above
+  }
+
+  end(): void {
+    this.#undo();
+    this.#tell(null);
+  }
+
+  /** Its opener may write a page into it that asks something. Both would wait for the answer, and nobody sees them ask. */
+  async #attach(): Promise<string> {
+    const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId: this.targetId, flatten: true });
+    const dismiss = () => this.#protocol.send('Page.handleJavaScriptDialog', { accept: false }, sessionId);
+    this.#undo = this.#protocol.listen(sessionId, (method) => {
+      if (method === 'Page.javascriptDialogOpening') dismiss().catch(() => {}); // it is closed
+    });
+    this.#protocol.send('Page.enable', {}, sessionId).catch(() => {}); // as above
+    return sessionId;
+  }
+}
+
+/** A window that a page wants to open, in a view that is not made yet. */
+export class OpenedWindow {
+  readonly url: string;
+  readonly disposition: NewWindow['disposition'];
+  readonly viewId: string;
+  readonly #windows: NewWindows;
+  readonly #host: HostPage;
+  readonly #partition: string;
+  readonly #id: number;
+  #target: WindowTarget | null;
+  #isAttached = false;
+
+  constructor(
+    { windows, host }: { windows: NewWindows; host: HostPage },
+    offer: Offer,
+    view: { id: string; partition: string; openerId: string },
+  ) {
+    this.#windows = windows;
+    this.#host = host;
+    this.#id = offer.id;
+    this.url = offer.url;
+    this.disposition = offer.disposition;
+    this.viewId = view.id;
+    this.#partition = view.partition;
+    this.#target = windows.take(view.openerId);
+  }
+
+  /** Where it wants to go by now. */
+  get firstUrl(): string {
+    return this.#target?.url ?? this.url;
+  }
+
+  async address(): Promise<string | null> {
+    if (this.url !== EMPTY) return this.url;
+    if (!this.#target) return null;
+    await this.#attach(); // before, it goes nowhere
+    const { promise: late, resolve } = Promise.withResolvers<null>();
+    const timer = setTimeout(resolve, EMPTY_LIMIT_MS, null).unref();
+    const url = await Promise.race([this.#target.wanted, late]);
+    clearTimeout(timer);
+    return url;
+  }
+
+  /** Its page waits in an empty document until `release`. */
+  async open(): Promise<Target> {
+    const sought = this.#target ?? this.#windows.seek(this.url);
+    await this.#attach();
+    const target = await sought;
+    this.#target = target;
+    if (!(await target.wanted)) throw new Error('the window is closed');
+    const sessionId = await target.sessionId;
+    const settled = this.#host.call('settleWindow', this.viewId);
+    target.answer();
+    await settled;
+    return { targetId: target.targetId, sessionId };
+  }
+
+  release(): void {
+    if (this.#target) this.#windows.release(this.#target);
+    this.#target?.end();
+  }
+
+  async refuse(): Promise<void> {
+    if (!this.#isAttached) await this.#host.call('refuseWindow', this.#id);
+  }
+
+  async #attach(): Promise<void> {
+    if (this.#isAttached) return;
+    this.#isAttached = true;
+    await this.#host.call('attachWindow', this.#id, this.viewId, { partition: this.#partition });
+  }
+}
+
+function withoutFragment(url: string): string {
+  return url.replace(/#.*/s, '');
+}
