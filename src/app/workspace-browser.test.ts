@@ -4,22 +4,21 @@ import type { TabManager } from '../capabilities/browser/index.ts';
 import type { WorkspaceService } from '../capabilities/workspace/index.ts';
 import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
 
-test('a page that a workspace tab opens is selected in its workspace', async () => {
-  const selected = Promise.withResolvers<unknown>();
+const window = { url: 'https://example.com/', disposition: 'foreground', take: () => assert.fail() } as const;
+
+test('a window that a page of a workspace opens goes to that workspace', () => {
   const openPage = mock.fn(async () => ({ id: 'opened' }));
   const service = {
     resourceForTab: (tabId: string) => (tabId === 'tab_1' ? { key: 'chat/one', resourceId: 'source' } : null),
     openPage,
-    select: selected.resolve,
   } as unknown as WorkspaceService;
   const { openWorkspacePage } = workspaceBrowserCallbacks(() => service);
 
-  assert.equal(openWorkspacePage('tab_2', 'https://example.com/'), false);
-  assert.equal(openWorkspacePage('tab_1', 'https://example.com/'), true);
-  assert.deepEqual(await selected.promise, { key: 'chat/one', resourceId: 'opened' });
+  assert.equal(openWorkspacePage('tab_2', window), false);
+  assert.equal(openWorkspacePage('tab_1', window), true);
   assert.deepEqual(
     openPage.mock.calls.map((call) => call.arguments),
-    [[{ key: 'chat/one', url: 'https://example.com/', contextResourceId: 'source' }]],
+    [[{ key: 'chat/one', url: window.url, contextResourceId: 'source', window }]],
   );
 });
 
@@ -61,5 +60,5 @@ test('until there are workspaces, the browser keeps its pages', () => {
   const callbacks = workspaceBrowserCallbacks(() => undefined);
   callbacks.onTabClosed('tab_1');
   callbacks.onTabChanged('tab_1');
-  assert.equal(callbacks.openWorkspacePage('tab_1', 'https://example.com/'), false);
+  assert.equal(callbacks.openWorkspacePage('tab_1', window), false);
 });

@@ -1,6 +1,7 @@
 import type { TabManager } from '../capabilities/browser/index.ts';
 import type { TabPort, WorkspaceService } from '../capabilities/workspace/index.ts';
 import { createLogger } from '../platform/logging/index.ts';
+import type { WindowRequest } from '../shell/types.ts';
 
 const log = createLogger('workspace-browser');
 
@@ -10,12 +11,12 @@ const RETRY_PAUSE_MS = 1_000;
 /** As much as a browser shows. An address may have two million characters, and drawing them would stop the interface. */
 const SHOWN_LENGTH = 32_768;
 
-type PageOwner = Pick<WorkspaceService, 'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'openPage' | 'select'>;
+type PageOwner = Pick<WorkspaceService, 'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'openPage'>;
 
 /** The browser's tabs as the workspaces use them. */
 export function workspaceTabs(tabs: TabManager): TabPort {
   return {
-    create: async (url, owner, resourceId) => tabs.openTab(url, { owner, resourceId, visible: false }),
+    create: async (url, owner, resourceId, window) => tabs.openTab(url, { owner, resourceId, visible: false, window }),
     revive: (tabId) => tabs.reviveTab(tabId),
     mayClose: (tabId) => tabs.mayClose(tabId),
     focus: (tabId) => tabs.getTabPage(tabId)?.focus(),
@@ -55,15 +56,14 @@ export function workspaceBrowserCallbacks(getService: () => PageOwner | undefine
     /** Tells once of all changes that follow each other closely. */
     onTabChanged: (tabId: string): void => tellSoon(tabId, CHANGE_PAUSE_MS),
 
-    /** Takes a page that a tab opens in a new window. False when no workspace owns the tab. */
-    openWorkspacePage(sourceTabId: string, url: string): boolean {
+    /** Takes a window that a page opens. False when no workspace owns the tab of that page. */
+    openWorkspacePage(sourceTabId: string, window: WindowRequest): boolean {
       const service = getService();
       const source = service?.resourceForTab(sourceTabId);
       if (!service || !source) return false;
       const { key, resourceId: contextResourceId } = source;
       service
-        .openPage({ key, url, contextResourceId })
-        .then((page) => service.select({ key, resourceId: page.id }))
+        .openPage({ key, url: window.url, contextResourceId, window })
         .catch(() => log.warn('workspace could not open a requested browser page'));
       return true;
     },

@@ -63,8 +63,11 @@ export interface NewWindow {
   readonly disposition: 'foreground' | 'background' | 'window';
   /** Where its page would live. Close it, and the page that wants the window finds it closed. */
   readonly place: PagePlace;
-  /** Settles once it is sent somewhere; null when that does not happen. */
-  address(): Promise<string | null>;
+  /**
+   * Settles once it is sent somewhere; null when that does not happen. Until then its opener can print what it writes there,
+   * and the engine's print window lies over the whole program.
+   */
+  address(mayPrint: boolean): Promise<string | null>;
 }
 
 /** Where a page lives: an element of the host page. */

@@ -5,7 +5,7 @@
  *   shell.windows[0].views.map((it) => [it.bounds, it.isVisible])    order, places, visibility; also `.resize(900, 600)`
  *   const page = shell.page(view.page);                              or shell.pages.at(-1): the page's other side
  *   page.loads, page.sent, page.scripts, page.ports                  what the program did with it
- *   await page.navigate('https://a.example/')                        false when refused; also press, changeTitle, …
+ *   await page.navigate('https://a.example/')                        false when refused; also press, openWindow, changeTitle, …
  *   await page.invoke('channel', 1)                                  settles as in the page; page.frame(url).invoke(…)
  *   page.events.emit('rendererGone', { reason: 'crashed', exitCode: 1 }), window.events.ask('close', {})
  *   shell.boxes.answer = (box) => box.buttons.indexOf('Allow');      or shell.boxes.asked[0].answer(1)
@@ -95,6 +95,7 @@ export class MemoryShell implements Shell {
       focus: (focused) => {
         for (const it of this.pages) it.hasFocus = it === focused;
       },
+      createView: (it) => this.createView(it),
     });
     this.pages.push(page);
     return page;

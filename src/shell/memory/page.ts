@@ -7,7 +7,9 @@ import {
   type PageDebugger,
   type PageEvents,
   type Port,
+  type View,
   type ViewOptions,
+  type WindowRequest,
 } from '../types.ts';
 import type { MemoryIpc } from './ipc.ts';
 import { carry } from './message.ts';
@@ -50,6 +52,7 @@ export class MemoryPage implements Page {
   readonly #ipc: MemoryIpc;
   readonly #answers: PageAnswers;
   readonly #focus: (page: MemoryPage) => void;
+  readonly #createView: (options: ViewOptions) => View & { page: MemoryPage };
   #history = ['about:blank'];
   #at = 0;
   #latestLoad = 0;
@@ -57,7 +60,13 @@ export class MemoryPage implements Page {
   constructor(
     id: number,
     options: ViewOptions,
-    shell: { session: MemorySession; ipc: MemoryIpc; answers: PageAnswers; focus: (page: MemoryPage) => void },
+    shell: {
+      session: MemorySession;
+      ipc: MemoryIpc;
+      answers: PageAnswers;
+      focus: (page: MemoryPage) => void;
+      createView: (options: ViewOptions) => View & { page: MemoryPage };
+    },
   ) {
     this.id = id;
     this.options = options;
@@ -65,6 +74,7 @@ export class MemoryPage implements Page {
     this.#ipc = shell.ipc;
     this.#answers = shell.answers;
     this.#focus = shell.focus;
+    this.#createView = shell.createView;
     this.on('rendererGone', () => this.events.emit('disconnected', undefined));
     this.debugger = new MemoryDebugger((...command) => shell.answers.command(command[0], command[1], this, command[2]));
   }
@@ -170,6 +180,19 @@ export class MemoryPage implements Page {
       this.events.emit('navigationCommitted', { url, isMainFrame });
     }
     return true;
+  }
+
+  /** The page opens a window. Null when the program did not take it. */
+  openWindow(url: string, disposition: WindowRequest['disposition'] = 'foreground'): MemoryPage | null {
+    let page: MemoryPage | null = null;
+    const take = () => {
+      const view = this.#createView({ partition: this.options.partition });
+      page = view.page;
+      return view;
+    };
+    this.events.emit('windowRequested', { url, disposition, take });
+    (page as MemoryPage | null)?.navigate(url).catch(() => {}); // reported as `loadFailed`
+    return page;
   }
 
   /** A router of the page changes the address without a new document. */

@@ -20,3 +20,8 @@ export async function loadPage(page: Page, url: string): Promise<void> {
     if (!hasArrived) throw error; // there was nothing to show
   }
 }
+
+/** Settles when the page of a window that a site has opened has loaded, which it does by itself. */
+export function firstLoad(page: Page): Promise<void> {
+  return new Promise((resolve) => page.on('loadingStopped', resolve));
+}

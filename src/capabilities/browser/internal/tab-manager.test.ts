@@ -190,7 +190,7 @@ test('a new window becomes a page of the workspace, else a tab of the same owner
   tabs = manager({ openWorkspacePage });
   const [known, unknown] = [await tabs.createTab('', inWorkspace), await tabs.createTab('', inWorkspace)];
   const ask = (tabId: string, url: string) => {
-    pageOf(tabId).events.emit('windowRequested', { url, disposition: 'foreground' });
+    pageOf(tabId).openWindow(url);
     return tabs.getAllTabs().length;
   };
   assert.equal(ask(known, 'https://b.example/'), 2);
@@ -200,6 +200,15 @@ test('a new window becomes a page of the workspace, else a tab of the same owner
   assert.equal(ask(unknown, 'https://b.example/'), 3);
   const { owner, resourceId, url } = tabs.getTab('tab_3')!;
   assert.deepEqual([owner, resourceId, url, visible()], ['chat/one', null, 'https://b.example/', []]);
+  assert.deepEqual(pageOf('tab_3').loads, [], 'it loads by itself, as the site has asked for it');
+});
+
+test('a link that the user opens behind the page stays there', async () => {
+  const source = await tabs.createTab('https://a.example/');
+  const created = new Promise((resolve) => tabs.setOnTabCreated(resolve));
+  pageOf(source).openWindow('https://b.example/', 'background');
+  await created;
+  assert.deepEqual([tabs.getActiveTabId(), visible()], [source, [source]]);
 });
 
 test('the menu of a page hands only web addresses to the system', async () => {

@@ -3,8 +3,8 @@ import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { isHttpUrl } from '../../../shared/web/web-url.ts';
-import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions } from '../../../shell/types.ts';
-import { loadPage } from './load-page.ts';
+import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions, WindowRequest } from '../../../shell/types.ts';
+import { firstLoad, loadPage } from './load-page.ts';
 import { loggedHost } from './logged-host.ts';
 import { tabMenu } from './tab-menu.ts';
 
@@ -40,6 +40,8 @@ export interface TabOptions {
   visible?: boolean;
   /** Whether the pages that it wants to open in new windows are opened. */
   opensPages?: boolean;
+  /** That a site has opened, and whose page the tab holds. */
+  window?: WindowRequest;
 }
 
 export interface OpenedTab {
@@ -53,8 +55,8 @@ export interface TabManagerOptions {
   allowFileUrls?: boolean;
   /** Offers developers the inspector. */
   isDev?: boolean;
-  /** Takes a page that a tab opens in a new window. False when it does not know the tab. */
-  openWorkspacePage?: (sourceTabId: string, url: string) => boolean;
+  /** Takes a window that a page opens into a tab. False when it does not know the tab of that page. */
+  openWorkspacePage?: (sourceTabId: string, window: WindowRequest) => boolean;
   openExternal(url: string): void;
 }
 
@@ -113,9 +115,9 @@ export class TabManager {
 
   /** For a caller that needs the tab before its page has loaded. */
   openTab(url = '', options: TabOptions = {}): OpenedTab {
-    const { owner = 'browse', resourceId = null, visible = true, opensPages = true } = options;
+    const { owner = 'browse', resourceId = null, visible = true, opensPages = true, window } = options;
     const id = `tab_${this.#nextId++}`;
-    const view = this.#shell.createView(TAB_WEB_PREFERENCES);
+    const view = window ? window.take() : this.#shell.createView(TAB_WEB_PREFERENCES);
     const tab: Tab = { id, view, url: url || 'about:blank', title: 'New Tab', owner, resourceId };
     this.#tabs.set(id, tab);
     view.setVisible(false);
@@ -123,12 +125,13 @@ export class TabManager {
     view.setBounds(this.#tabBounds);
     this.#window.addView(view);
     this.#follow(tab);
-    if (opensPages) view.page.on('windowRequested', (request) => this.#openFrom(tab, request.url));
+    if (opensPages) view.page.on('windowRequested', (request) => this.#openFrom(tab, request));
     log.info(`tab created (${id}, host=${loggedHost(tab.url)})`);
 
-    const loaded = this.#loadFirst(tab).then(() => {
+    const loaded = this.#loadFirst(tab, window).then(() => {
       if (!this.#tabs.has(id)) return;
-      if (owner === 'browse' || visible) this.showTab(id, { visible: visible && !this.#viewsHidden });
+      const isBehind = window?.disposition === 'background';
+      if (!isBehind && (owner === 'browse' || visible)) this.showTab(id, { visible: visible && !this.#viewsHidden });
       this.#onTabCreated(id);
     });
     return { tabId: id, loaded };
@@ -326,23 +329,24 @@ export class TabManager {
   }
 
   /** Never as a window: the workspace of the tab takes the page, or a tab of the same owner. */
-  #openFrom({ id, owner }: Tab, url: string): void {
+  #openFrom({ id, owner }: Tab, window: WindowRequest): void {
+    const { url } = window;
     if (url === '' || url === 'about:blank') return;
     if (!this.#isBrowsable(url)) {
       log.warn(`blocked window.open to non-web scheme (host=${loggedHost(url)})`);
       return;
     }
-    if (this.#options.openWorkspacePage?.(id, url)) return;
-    this.openTab(url, { owner, visible: owner === 'browse' });
+    if (this.#options.openWorkspacePage?.(id, window)) return;
+    this.openTab(url, { owner, visible: owner === 'browse', window });
   }
 
-  async #loadFirst({ id, url, view: { page } }: Tab): Promise<void> {
+  async #loadFirst({ id, url, view: { page } }: Tab, window?: WindowRequest): Promise<void> {
     if (url === 'about:blank') return;
     if (!this.#isBrowsable(url)) {
       log.warn(`refusing to open tab on non-web scheme (host=${loggedHost(url)})`);
       return;
     }
-    const load = loadPage(page, url).catch((error) => {
+    const load = (window ? firstLoad(page) : loadPage(page, url)).catch((error) => {
       if (!this.#tabs.has(id)) return; // closed while it loaded
       log.warn(`tab initial load failed (${id}, host=${loggedHost(url)}):`, errorMessage(error));
     });

@@ -4,6 +4,7 @@ import { mock, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { WorkspaceEvent } from '../../../shared/platform-contracts/workspace.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
+import type { WindowRequest } from '../../../shell/types.ts';
 import { WORKSPACE_SCHEMA } from '../schema.ts';
 import { MemoryTabs } from '../testing.ts';
 import { PAGE_LOAD_LIMIT_MS, WorkspaceService } from './service.ts';
@@ -113,6 +114,24 @@ test('a page opens once for one request, and once for one address', async () => 
   assert.equal(create.mock.callCount(), 1);
   const reopened = await service.openPage({ key, url: 'https://other.example/', resourceId: first.id });
   assert.deepEqual([reopened.id, reopened.url], [first.id, url]);
+});
+
+test('a window that a site opens has a tab of its own, in front or behind, and its end leads back to its opener', async () => {
+  const { service, create } = start();
+  const opener = await service.openPage({ key, url });
+  const selected = () => service.snapshot(key).panel.selectedResourceId;
+  const open = (disposition: WindowRequest['disposition']) => {
+    const window = { url, disposition, take: () => assert.fail('only the tab does') };
+    return service.openPage({ key, url, contextResourceId: opener.id, window });
+  };
+  const behind = await open('background');
+  assert.equal(selected(), opener.id);
+  const inFront = await open('foreground');
+  assert.equal(selected(), inFront.id);
+  assert.equal(new Set([opener.id, behind.id, inFront.id]).size, 3);
+  assert.equal(create.mock.calls[2]?.arguments.length, 4);
+  service.closeResource(key, inFront.id);
+  assert.equal(selected(), opener.id);
 });
 
 test('a page whose tab could not be created opens when the request is repeated', async () => {

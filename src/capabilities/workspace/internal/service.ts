@@ -5,6 +5,7 @@ import type {
   WorkspaceSnapshot,
 } from '../../../shared/platform-contracts/workspace.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
+import type { WindowRequest } from '../../../shell/types.ts';
 import type { WorkspaceStore } from './store.ts';
 import type { TabPort } from './tab-port.ts';
 
@@ -31,6 +32,8 @@ export interface OpenPageInput {
   requestId?: string | null;
   /** Whose next keys are for the page. */
   isForUser?: boolean;
+  /** That a site has opened, to be taken while it is told. It gets a tab of its own. */
+  window?: WindowRequest;
 }
 
 export interface RecordCard {
@@ -130,7 +133,7 @@ export class WorkspaceService {
 
   /** Opens a page in a tab and selects it. A page that is open already stays as it is. */
   async openPage(input: OpenPageInput): Promise<WorkspaceResource> {
-    const { key, url, contextResourceId = null, resourceId, requestId = null, isForUser = false } = input;
+    const { key, url, contextResourceId = null, resourceId, requestId = null, isForUser = false, window } = input;
     const { store, newId } = this.#deps;
     if (!/^https?:\/\//i.test(url)) throw new Error('unsupported-url');
     store.ensureWorkspace(key);
@@ -139,7 +142,8 @@ export class WorkspaceService {
     if (repeated) return this.#opening.get(repeated.id) ?? this.#withLive(repeated);
 
     if (contextResourceId !== null) this.#expectResource(key, contextResourceId);
-    const known = resourceId === undefined ? store.findResourceByUrl(key, url) : this.#expectResource(key, resourceId);
+    let known = resourceId === undefined ? store.findResourceByUrl(key, url) : this.#expectResource(key, resourceId);
+    if (window && known && (this.#opening.has(known.id) || this.#liveTabs.has(known.id))) known = null;
     if (known && known.kind !== 'browser') throw new Error('not-found');
     if (known) {
       const opening = this.#opening.get(known.id);
@@ -163,7 +167,7 @@ export class WorkspaceService {
         requestKey: requestId,
         contextResourceId,
       });
-    const opening = this.#openTab(page, page.url ?? url, isForUser).finally(() => {
+    const opening = this.#openTab(page, page.url ?? url, isForUser, window).finally(() => {
       if (this.#opening.get(page.id) === opening) this.#opening.delete(page.id);
     });
     this.#opening.set(page.id, opening);
@@ -247,6 +251,7 @@ export class WorkspaceService {
     if (!owner) return;
     this.#forgetTab(owner.resourceId);
     this.#publishStored(owner);
+    this.#returnFrom(owner);
   }
 
   onTabChanged(tabId: string): void {
@@ -258,9 +263,10 @@ export class WorkspaceService {
     { id, workspaceKey: key }: WorkspaceResource,
     url: string,
     isForUser: boolean,
+    window?: WindowRequest,
   ): Promise<WorkspaceResource> {
     const { store, tabs } = this.#deps;
-    const { tabId, loaded } = await tabs.create(url, key, id).catch((error: unknown) => {
+    const { tabId, loaded } = await tabs.create(url, key, id, window).catch((error: unknown) => {
       store.clearRequestKey(key, id); // or a repeat of the call would report a page that never opened
       throw error;
     });
@@ -276,7 +282,8 @@ export class WorkspaceService {
     if (this.tabForResource(key, id) !== tabId) return this.#withLive(page); // closed while it loaded
     return this.#transaction(() => {
       store.touchResource(key, id);
-      return this.#show(this.#expectResource(key, id));
+      const opened = this.#expectResource(key, id);
+      return window?.disposition === 'background' ? this.#publishResource(opened) : this.#show(opened);
     });
   }
 
@@ -364,6 +371,14 @@ export class WorkspaceService {
     const key = resource.workspaceKey;
     this.#emit(key, this.#deps.store.bumpRevision(key), { type: 'resource', resource });
     return resource;
+  }
+
+  /** Past a page that is closed, such as the sign-in of a site, the user is back at the one that has opened it. */
+  #returnFrom({ key, resourceId }: { key: string; resourceId: string }): void {
+    const { store } = this.#deps;
+    const opener = store.getResource(key, resourceId)?.contextResourceId;
+    const isShown = store.getPanel(key).selectedResourceId === resourceId;
+    if (isShown && opener && this.#liveTabs.has(opener)) this.select({ key, resourceId: opener });
   }
 
   #publishStored({ key, resourceId }: { key: string; resourceId: string }): void {

@@ -1,7 +1,12 @@
+import type { WindowRequest } from '../../../shell/types.ts';
+
 /** The browser's tabs, as workspaces use them. */
 export interface TabPort {
-  /** Opens a hidden tab for a resource of the workspace `owner`, and resolves as soon as the tab exists. */
-  create(url: string, owner: string, resourceId: string): Promise<OpenedTab>;
+  /**
+   * Opens a hidden tab for a resource of the workspace `owner`, and resolves as soon as the tab exists. With a window that
+   * a site has opened, the tab takes it before the call returns.
+   */
+  create(url: string, owner: string, resourceId: string, window?: WindowRequest): Promise<OpenedTab>;
   /** Loads the page again if its process has ended. Resolves as the first load does. */
   revive(tabId: string): Promise<void>;
   /** Asks the user first if the page would lose something. */

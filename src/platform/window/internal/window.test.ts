@@ -80,7 +80,7 @@ test('the user interface fills the window and cannot leave its own pages', async
   assert.equal(hiddenTabs, before + 1);
 
   for (const url of ['HTTPS://a.example/job', 'file:///etc/passwd', 'javascript:1']) {
-    page.events.emit('windowRequested', { url, disposition: 'foreground' });
+    page.openWindow(url);
   }
   assert.deepEqual(opened, ['HTTPS://a.example/job']);
 });

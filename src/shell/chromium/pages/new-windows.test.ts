@@ -118,3 +118,90 @@ for (const { name, element, steps, kind = 'foreground', hasOpener = false, sent 
     page.close();
   });
 }
+
+const ends: { name: string; element: string; heard: string; isSeen?: boolean; opened?: number }[] = [
+  {
+    name: 'one that its opener closes',
+    element: script(`const it = window.open('TO'); onmessage = () => { it.close(); heard.push(it.closed) }`),
+    heard: 'hello,true',
+    opened: 1,
+  },
+  {
+    name: 'one that closes itself',
+    element: script(`window.open('TO?element=<script>close()</script>'); heard.push('on')`),
+    heard: 'on',
+    opened: 1,
+  },
+  {
+    name: 'one that the program does not take',
+    element: script(`const it = window.open('TO?refused'); setInterval(() => it.closed && (heard[0] = 'closed'))`),
+    heard: 'closed',
+  },
+  {
+    name: 'an empty one that its opener writes into',
+    element: script(`const it = window.open(''); it.alert(1); it.document.write('text');
+      heard.push(it.document.body.textContent); it.close()`),
+    heard: 'text',
+  },
+  {
+    name: 'an empty one that is printed while nobody sees its opener',
+    element: script(`window.open('').print(); heard.push('on')`),
+    heard: 'on',
+    isSeen: false,
+  },
+  {
+    name: 'a script',
+    element: script(`const it = window.open('javascript:alert(1)'); heard.push('on'); setTimeout(() => it.close(), 100)`),
+    heard: 'on',
+  },
+  {
+    name: 'nine of ten for one touch',
+    element: script(`const all = Array.from({ length: 10 }, () => window.open('TO'));
+      onmessage = () => setInterval(() => {
+        heard[0] = all.filter((it) => it.closed).length;
+        if (heard[0] === 9) all[0].close();
+      })`),
+    heard: '10',
+    opened: 1,
+  },
+];
+
+for (const { name, element, heard, isSeen = true, opened: expected = 0 } of ends) {
+  test(`nothing is left of ${name}`, { skip }, async () => {
+    opened.length = 0;
+    const opener = await openPage(element);
+    const before = await targets();
+    const taken: Page[] = [];
+    opener.page.on('windowRequested', (request) => {
+      if (!request.url.endsWith('refused')) taken.push(request.take().page);
+    });
+    if (isSeen) await click();
+    else {
+      opener.setOrder(null);
+      await evaluate(opener.page, `document.querySelector('a').click()`);
+    }
+    await until(async () => (await evaluate(opener.page, 'heard.join()')) === heard);
+    await until(async () => (await targets()) === before);
+    assert.deepEqual([taken.length, opened.length], [expected, expected]);
+    assert.ok(taken.every((it) => it.isDestroyed));
+    opener.page.close();
+  });
+}
+
+async function targets(): Promise<number> {
+  return (await shell.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.length;
+}
+
+test('an opened page outlives its opener', { skip }, async () => {
+  const opener = await openPage(script(`window.open('TO')`));
+  const taken = new Promise<Page>((resolve) => {
+    opener.page.on('windowRequested', (request) => resolve(request.take().page));
+  });
+  await click();
+  const page = await taken;
+  await until(() => page.title === 'opened');
+  opener.page.close();
+  await until(async () => (await evaluate(page, 'opener === null || opener.closed')) === true);
+  await page.load(`${shell.site}/again`);
+  page.close();
+});

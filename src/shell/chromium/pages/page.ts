@@ -477,7 +477,7 @@ export class ChromiumPage implements Page {
       return view;
     };
     if (isAsked || this.#hasBridge) {
-      const url = this.#hasBridge ? firstUrl : await address();
+      const url = this.#hasBridge ? firstUrl : await address(this.#questions.isSeen);
       if (!this.#hasBridge && url?.startsWith('mailto:')) await this.#writeMail(url);
       else if (url) this.#events.emit('windowRequested', { url: fromEngine(url), disposition, take });
     }

@@ -1,11 +1,15 @@
 import type { Undo } from '../../types.ts';
 import type { HostPage, NewWindow, Protocol, Target } from '../contract.ts';
 
-/** An empty window that nobody has sent anywhere by then is closed. The user does not see it meanwhile. */
-const EMPTY_LIMIT_MS = 60_000;
+/** An empty window that nobody has sent anywhere by then is closed. The user does not see it, but may be printing it. */
+const EMPTY_LIMIT_MS = 600_000;
 
 const EMPTY = 'about:blank';
-const EMPTY_PAGE = { responseCode: 200, responseHeaders: [{ name: 'content-type', value: 'text/html' }], body: '' };
+const EMPTY_PAGE = {
+  responseCode: 200,
+  responseHeaders: [{ name: 'content-type', value: 'text/html' }],
+  body: btoa('<!doctype html><link rel="icon" href="data:,">'), // or the engine would ask the site for one
+};
 
 const DISPOSITIONS: Record<string, NewWindow['disposition']> = {
   new_background_tab: 'background',
@@ -42,9 +46,8 @@ export class NewWindows {
     protocol.listen(undefined, (method, params) => {
       if (method === 'Target.targetCreated') this.#add(params.targetInfo);
       else if (method === 'Target.targetDestroyed') this.#remove(params.targetId);
-      else if (method === 'Target.targetInfoChanged' && params.targetInfo.url) {
-        this.#nameless.delete(params.targetInfo.targetId);
-      } else if (method === 'Fetch.requestPaused') this.#hold(params);
+      else if (method === 'Target.targetInfoChanged') this.#look(params.targetInfo);
+      else if (method === 'Fetch.requestPaused') this.#hold(params);
     });
   }
 
@@ -72,14 +75,22 @@ export class NewWindows {
   }
 
   /** Its own session holds its requests from now on. */
-  release({ targetId }: WindowTarget): void {
-    this.#targets.delete(targetId);
+  release(target: WindowTarget): void {
+    this.#targets.delete(target.targetId);
+    target.end();
   }
 
   #add({ targetId, type, url, openerId }: { targetId: string; type: string; url: string; openerId?: string }): void {
     if (type === 'tab') return;
     if (openerId) this.#targets.set(targetId, new WindowTarget(this.#protocol, targetId, openerId));
     else if (!url) this.#nameless.add(targetId);
+  }
+
+  #look({ targetId, url }: { targetId: string; url: string }): void {
+    if (url) this.#nameless.delete(targetId);
+    if (!url.startsWith('chrome://print')) return;
+    // An empty window can be printed before anybody could keep it from that, and its opener waits until that is over.
+    for (const target of this.#targets.values()) if (target.url === EMPTY && !target.mayPrint) target.end();
   }
 
   #remove(targetId: string): void {
@@ -115,6 +126,7 @@ class WindowTarget {
   /** Where it wants to go by now. */
   url = EMPTY;
   isTaken = false;
+  mayPrint = true;
   readonly #protocol: Protocol;
   #tell: (url: string | null) => void = () => {};
   #held: string | null = null;
@@ -173,6 +185,8 @@ export class OpenedWindow {
   readonly #host: HostPage;
   readonly #partition: string;
   readonly #id: number;
+  readonly #closed = Promise.withResolvers<null>();
+  readonly #undo: Undo;
   #target: WindowTarget | null;
   #isAttached = false;
 
@@ -189,6 +203,7 @@ export class OpenedWindow {
     this.viewId = view.id;
     this.#partition = view.partition;
     this.#target = windows.take(view.openerId);
+    this.#undo = host.on('closing', (viewId: string) => viewId === view.id && this.#closed.resolve(null));
   }
 
   /** Where it wants to go by now. */
@@ -196,24 +211,30 @@ export class OpenedWindow {
     return this.#target?.url ?? this.url;
   }
 
-  async address(): Promise<string | null> {
+  async address(mayPrint: boolean): Promise<string | null> {
     if (this.url !== EMPTY) return this.url;
     if (!this.#target) return null;
+    this.#target.mayPrint = mayPrint;
     await this.#attach(); // before, it goes nowhere
-    const { promise: late, resolve } = Promise.withResolvers<null>();
-    const timer = setTimeout(resolve, EMPTY_LIMIT_MS, null).unref();
-    const url = await Promise.race([this.#target.wanted, late]);
+    const timer = setTimeout(this.#closed.resolve, EMPTY_LIMIT_MS, null).unref();
+    const url = await Promise.race([this.#target.wanted, this.#closed.promise]);
     clearTimeout(timer);
     return url;
   }
 
-  /** Its page waits in an empty document until `release`. */
+  /** Its page waits in an empty document until `release`. Rejects when it is closed before. */
   async open(): Promise<Target> {
+    const target = await Promise.race([this.#prepare(), this.#closed.promise]);
+    if (!target) throw new Error('the window is closed');
+    return target;
+  }
+
+  async #prepare(): Promise<Target | null> {
     const sought = this.#target ?? this.#windows.seek(this.url);
     await this.#attach();
     const target = await sought;
     this.#target = target;
-    if (!(await target.wanted)) throw new Error('the window is closed');
+    if (!(await target.wanted)) return null;
     const sessionId = await target.sessionId;
     const settled = this.#host.call('settleWindow', this.viewId);
     target.answer();
@@ -223,10 +244,11 @@ export class OpenedWindow {
 
   release(): void {
     if (this.#target) this.#windows.release(this.#target);
-    this.#target?.end();
+    this.#undo();
   }
 
   async refuse(): Promise<void> {
+    this.#undo();
     if (!this.#isAttached) await this.#host.call('refuseWindow', this.#id);
   }
 

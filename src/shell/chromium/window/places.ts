@@ -97,7 +97,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
     return this.#engine.windows.listen(this.id, (offer) => {
       const window = new OpenedWindow(this.#engine, offer, { id: nextId(), partition, openerId: this.#targetId });
       const place = new WindowPlace(this.#engine, { partition, window });
-      listener({ url: window.url, disposition: window.disposition, place, address: () => window.address() });
+      listener({ url: window.url, disposition: window.disposition, place, address: (it) => window.address(it) });
     });
   }
 
