@@ -3,6 +3,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openTestDisplay } from '../src/shell/chromium/testing/display.ts';
 import { startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
 
@@ -11,10 +13,20 @@ const PANE = { x: 500, y: 100, width: 600, height: 500 };
 /** A new page may need a new process, for which a busy machine takes seconds. */
 const PAGE_LIMIT_MS = 40_000;
 
-const site = createServer(({ url }, response) => {
+const visits: string[] = [];
+const site = createServer(({ url = '', headers }, response) => {
+  if (url !== '/favicon.ico') visits.push(`${url} ${headers['sec-fetch-site']} ${headers.cookie}`);
   response.setHeader('content-type', 'text/html');
-  response.end(`<title>${url}</title> <a href="/next">On</a> <a href="/beside" target="_blank">Beside</a>`);
+  response.setHeader('set-cookie', 'strict=1; SameSite=Strict');
+  response.end(PAGES[url] ?? `<title>${url}</title> ${LINKS}`);
 });
+const LINKS = '<a href="/next">On</a> <a href="/beside" target="_blank">Beside</a>';
+const ACCOUNT = `<button style="position: fixed; inset: 0 0 50%">Sign in</button> <script>
+  document.querySelector('button').onclick = () => open('http://id.localhost:' + location.port + '/sign-in', '', 'width=400');
+  onmessage = ({ data }) => document.title = data;
+</script>`;
+const SIGN_IN = `<script>opener.postMessage('signed in', '*'), close()</script>`;
+const PAGES: Record<string, string> = { '/account': ACCOUNT, '/sign-in': SIGN_IN };
 let address: string;
 before(async () => {
   await once(site.listen(0, '127.0.0.1'), 'listening');
@@ -52,6 +64,32 @@ test('a page opens in a workspace, goes on, outlives a reload of the interface a
   await ui.waitFor(`shown.id === "${resourceId}" && !shown.live`);
   assert.doesNotMatch(app.log(), /"level":"error"/);
   assert.equal(await app.stop(), 0);
+});
+
+test('a sign-in in a new window tells the page that has opened it, to which the user returns', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  const display = await openTestDisplay();
+  await using app = await startApp({ mode: 'start', headless: false, env: { DISPLAY: display.name } });
+  const ui = await app.view('app://local/');
+  const resource = { kind: 'browser', url: `${address}/account` };
+  const { resourceId } = await call(ui, 'workspace.attach', { key: KEY, resource });
+  await showInPane(ui, resourceId);
+  const page = await app.view(address);
+  await page.evaluate('globalThis.isClicked = false, void addEventListener("click", () => (isClicked = true))');
+  const click = (y: number) => display.input('mousemove', PANE.x + PANE.width / 2, y, 'click', 1);
+  while (!(await page.evaluate('isClicked'))) await click(PANE.y + PANE.height - 50);
+  visits.length = 0;
+
+  await click(PANE.y + 100);
+  await ui.waitFor(`shown.title === "signed in"`, PAGE_LIMIT_MS);
+  assert.deepEqual(visits, ['/sign-in cross-site undefined']);
+  const isBack = async () => {
+    const { panel, resources } = await call(ui, 'workspace.get', { key: KEY });
+    return panel.selectedResourceId === resourceId && resources.filter((it: { live: unknown }) => it.live).length === 1;
+  };
+  while (!(await isBack())) await sleep(50);
+  assert.doesNotMatch(app.log(), /"level":"error"/);
 });
 
 /** Does what the interface's pane does, and keeps the resource that was told last as `shown`. */
