@@ -12,6 +12,7 @@ let view: ChromiumView;
 const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
 const otherDisk = existsSync('/dev/shm') ? mkdtempSync('/dev/shm/downloads-') : null;
 const REPORT = 'a report';
+const requests: (string | undefined)[] = [];
 /** As the engine has saved it. */
 let arrived = { path: '', id: 0 };
 const saveIn = (path: string) => writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${path}"\n`);
@@ -20,6 +21,7 @@ const kept = () => readdirSync(folder).filter((it) => it !== 'user-dirs.dirs');
 before(async () => {
   saveIn(folder);
   shell = await startTestPages(({ url }, response) => {
+    requests.push(url);
     const disposition = url?.startsWith('/report') && {
       'content-disposition': `attachment; filename="${url.slice(1)}.txt"`,
     };
@@ -122,4 +124,18 @@ test('a page opened for a file saves it once it is seen', async () => {
   const before = kept().length;
   opened.setOrder(2);
   await until(() => kept().length === before + 1);
+});
+
+test('a file that the user opens in a new window is asked for once', async () => {
+  await view.page.load(`${shell.site}/`);
+  const taken = new Promise<ChromiumView>((resolve) => {
+    view.page.on('windowRequested', (request) => resolve(request.take() as ChromiumView));
+  });
+  await evaluate(view.page, `open('/report-beside'), 0`);
+  const opened = await taken;
+  await until(() => kept().includes('report-beside.txt'));
+  opened.setBounds({ x: 0, y: 0, width: 600, height: 500 });
+  opened.setOrder(3);
+  await says('report-beside.txt is in your Downloads folder.');
+  assert.equal(requests.filter((it) => it === '/report-beside').length, 1);
 });

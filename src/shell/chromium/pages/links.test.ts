@@ -12,7 +12,9 @@ const folder = mkdtempSync(join(tmpdir(), 'links-'));
 const opened = join(folder, 'opened');
 const { PATH } = process.env;
 
-const linkTo = (name: string) => `<a href="mailto:${name}@example.com"><h1>mail</h1></a>`;
+const linkTo = (name: string) => {
+  return `<a href="mailto:${name}@example.com" ${name === 'beside' ? 'target="_blank"' : ''}><h1>mail</h1></a>`;
+};
 
 let shell: TestPages;
 
@@ -72,6 +74,11 @@ test('a link that only another program knows leaves the page where it is; a seen
   for (const url of ['mailto:second@example.com', 'tel:123', 'meeting://join']) {
     await evaluate(seen.page, `location.href = '${url}', 0`);
   }
-  for (const { page } of [unseen, alone, seen]) assert.equal(await evaluate(page, 'state'), 'kept');
-  assert.equal(readFileSync(opened, 'utf8'), 'mailto:seen@example.com\n');
+  const beside = shell.openView();
+  beside.setOrder(3);
+  await clickLink(beside, `${shell.site}/beside`);
+  const mails = () => readFileSync(opened, 'utf8');
+  await until(() => mails().includes('beside'));
+  for (const { page } of [unseen, alone, seen, beside]) assert.equal(await evaluate(page, 'state'), 'kept');
+  assert.equal(mails(), 'mailto:seen@example.com\nmailto:beside@example.com\n');
 });

@@ -57,6 +57,7 @@ before(async () => {
   process.env.DISPLAY = display.name;
   shell = await startTestPages(serve, { headless: false });
   elsewhere = `http://other.localhost:${new URL(shell.site).port}`;
+  await shell.openPage().load(elsewhere); // which leaves its cookies
 });
 after(async () => {
   await shell?.close();
@@ -79,11 +80,22 @@ async function openPage(element: string): Promise<ChromiumView> {
 const click = (steps: (string | number)[] = CLICK) => display.input('mousemove', 100, 200, ...steps);
 
 const CROSS = { method: 'GET', body: '', from: 'cross-site', cookie: 'lax=1' };
-const cases: { name: string; element: string; steps?: (string | number)[]; kind?: string; hasOpener?: boolean; sent?: Partial<Opened> }[] = [
+const cases: {
+  name: string;
+  element: string;
+  steps?: (string | number)[];
+  kind?: string;
+  hasOpener?: boolean;
+  sent?: Partial<Opened>;
+}[] = [
   { name: 'a link without an opener', element: link('target="_blank"') },
   { name: 'a link with one', element: link('target="_blank" rel="opener"'), hasOpener: true },
   { name: 'a popup', element: script(`window.open('TO', '', 'width=300')`), kind: 'window', hasOpener: true },
-  { name: 'an empty popup that is sent on later', element: script(`const it = window.open(''); setTimeout(() => it.location = 'TO', 300)`), hasOpener: true },
+  {
+    name: 'an empty popup that is sent on later',
+    element: script(`const it = window.open(''); setTimeout(() => it.location = 'TO', 300)`),
+    hasOpener: true,
+  },
   {
     name: 'a form',
     element: `<form target="_blank" method="post" action="TO"><input type="hidden" name="word" value="kept"><button></form>`,
@@ -109,7 +121,10 @@ for (const { name, element, steps, kind = 'foreground', hasOpener = false, sent 
     await click(steps);
     const page = await taken;
     await until(() => page.title === 'opened');
-    assert.deepEqual(asked.map(({ url, disposition }) => [url, disposition]), [[`${elsewhere}/opened`, kind]]);
+    assert.deepEqual(
+      asked.map(({ url, disposition }) => [url, disposition]),
+      [[`${elsewhere}/opened`, kind]],
+    );
     assert.equal(await evaluate(page, 'opener !== null'), hasOpener);
     if (hasOpener) await until(async () => (await evaluate(opener.page, 'heard.join()')) === 'hello');
     assert.deepEqual(opened, [{ ...CROSS, ...sent }]);
@@ -119,7 +134,7 @@ for (const { name, element, steps, kind = 'foreground', hasOpener = false, sent 
   });
 }
 
-const ends: { name: string; element: string; heard: string; isSeen?: boolean; opened?: number }[] = [
+const ends: { name: string; element: string; heard: string; isSeen?: boolean; opened?: number; requests?: number }[] = [
   {
     name: 'one that its opener closes',
     element: script(`const it = window.open('TO'); onmessage = () => { it.close(); heard.push(it.closed) }`),
@@ -131,6 +146,13 @@ const ends: { name: string; element: string; heard: string; isSeen?: boolean; op
     element: script(`window.open('TO?element=<script>close()</script>'); heard.push('on')`),
     heard: 'on',
     opened: 1,
+  },
+  {
+    name: 'one that its opener closes at once',
+    element: script(`const it = window.open('TO'); it.close(); heard.push(it.closed)`),
+    heard: 'true',
+    opened: 1,
+    requests: 0,
   },
   {
     name: 'one that the program does not take',
@@ -151,7 +173,9 @@ const ends: { name: string; element: string; heard: string; isSeen?: boolean; op
   },
   {
     name: 'a script',
-    element: script(`const it = window.open('javascript:alert(1)'); heard.push('on'); setTimeout(() => it.close(), 100)`),
+    element: script(
+      `const it = window.open('javascript:alert(1)'); heard.push('on'); setTimeout(() => it.close(), 100)`,
+    ),
     heard: 'on',
   },
   {
@@ -166,7 +190,7 @@ const ends: { name: string; element: string; heard: string; isSeen?: boolean; op
   },
 ];
 
-for (const { name, element, heard, isSeen = true, opened: expected = 0 } of ends) {
+for (const { name, element, heard, isSeen = true, opened: expected = 0, requests = expected } of ends) {
   test(`nothing is left of ${name}`, { skip }, async () => {
     opened.length = 0;
     const opener = await openPage(element);
@@ -182,7 +206,7 @@ for (const { name, element, heard, isSeen = true, opened: expected = 0 } of ends
     }
     await until(async () => (await evaluate(opener.page, 'heard.join()')) === heard);
     await until(async () => (await targets()) === before);
-    assert.deepEqual([taken.length, opened.length], [expected, expected]);
+    assert.deepEqual([taken.length, opened.length], [expected, requests]);
     assert.ok(taken.every((it) => it.isDestroyed));
     opener.page.close();
   });

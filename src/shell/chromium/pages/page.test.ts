@@ -227,8 +227,10 @@ test('a new window never opens; who listens hears of those that the user wants',
   for (const { open, disposition } of cases) {
     const asked = heard(page, 'windowRequested');
     await evaluate(page, `${open}; 0`);
-    assert.deepEqual(await asked, { url: `${shell.site}/x`, disposition });
+    const request = await asked;
+    assert.deepEqual([request.url, request.disposition], [`${shell.site}/x`, disposition]);
   }
+  assert.equal(opened.length, cases.length, 'nothing came late');
   await until(async () => (await count()) === before);
   page.close();
 });

@@ -76,6 +76,8 @@ export class ChromiumPage implements Page {
   #isClickedBeside = false;
   /** Windows that the user has asked for and that the engine has not offered yet. */
   #askedWindows = 0;
+  /** The user has opened it from a page that they see, and waits for what it loads first. */
+  #isAwaited = false;
 
   constructor({ protocol, place, session, ipc, options = {}, openView }: PageParts) {
     this.session = session;
@@ -474,6 +476,7 @@ export class ChromiumPage implements Page {
     const take = () => {
       if (isOver || !this.#openView || this.#hasBridge) throw new Error('this window opens nowhere');
       view ??= this.#openView(place);
+      (view.page as ChromiumPage).#isAwaited = this.#questions.isSeen;
       return view;
     };
     if (isAsked || this.#hasBridge) {
@@ -541,6 +544,7 @@ export class ChromiumPage implements Page {
   #grants(permission: string, url: string): boolean | Promise<boolean> {
     if (this.#session.isCutOff) return false;
     if (permission === 'download') {
+      if (this.#isAwaited && this.url === 'about:blank') return true;
       // A new tab for a file is often seen only after its address has been tried.
       if (!this.#questions.isSeen && this.url === 'about:blank') this.#missedUrl = url;
       return this.#downloads.allows(url);

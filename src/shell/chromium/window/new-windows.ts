@@ -69,9 +69,11 @@ export class NewWindows {
     return target ?? null;
   }
 
-  /** The one that asks for this address first. Call it before the window may do so. */
-  seek(url: string): Promise<WindowTarget> {
-    return new Promise((found) => this.#sought.add({ url: withoutFragment(url), found }));
+  /** For a window without a known target: it is the new one that asks for this address first. */
+  seek(url: string, found: (target: WindowTarget) => void): Undo {
+    const sought = { url: withoutFragment(url), found };
+    this.#sought.add(sought);
+    return () => this.#sought.delete(sought);
   }
 
   /** Its own session holds its requests from now on. */
@@ -166,7 +168,10 @@ class WindowTarget {
 
   /** Its opener may write a page into it that asks something. Both would wait for the answer, and nobody sees them ask. */
   async #attach(): Promise<string> {
-    const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId: this.targetId, flatten: true });
+    const { sessionId } = await this.#protocol.send('Target.attachToTarget', {
+      targetId: this.targetId,
+      flatten: true,
+    });
     const dismiss = () => this.#protocol.send('Page.handleJavaScriptDialog', { accept: false }, sessionId);
     this.#undo = this.#protocol.listen(sessionId, (method) => {
       if (method === 'Page.javascriptDialogOpening') dismiss().catch(() => {}); // it is closed
@@ -186,7 +191,7 @@ export class OpenedWindow {
   readonly #partition: string;
   readonly #id: number;
   readonly #closed = Promise.withResolvers<null>();
-  readonly #undo: Undo;
+  readonly #undo = new DisposableStack();
   #target: WindowTarget | null;
   #isAttached = false;
 
@@ -203,7 +208,7 @@ export class OpenedWindow {
     this.viewId = view.id;
     this.#partition = view.partition;
     this.#target = windows.take(view.openerId);
-    this.#undo = host.on('closing', (viewId: string) => viewId === view.id && this.#closed.resolve(null));
+    this.#undo.defer(host.on('closing', (viewId: string) => viewId === view.id && this.#closed.resolve(null)));
   }
 
   /** Where it wants to go by now. */
@@ -230,9 +235,11 @@ export class OpenedWindow {
   }
 
   async #prepare(): Promise<Target | null> {
-    const sought = this.#target ?? this.#windows.seek(this.url);
+    const { promise: found, resolve } = Promise.withResolvers<WindowTarget>();
+    if (this.#target) resolve(this.#target);
+    else this.#undo.defer(this.#windows.seek(this.url, resolve));
     await this.#attach();
-    const target = await sought;
+    const target = await found;
     this.#target = target;
     if (!(await target.wanted)) return null;
     const sessionId = await target.sessionId;
@@ -244,11 +251,11 @@ export class OpenedWindow {
 
   release(): void {
     if (this.#target) this.#windows.release(this.#target);
-    this.#undo();
+    this.#undo.dispose();
   }
 
   async refuse(): Promise<void> {
-    this.#undo();
+    this.#undo.dispose();
     if (!this.#isAttached) await this.#host.call('refuseWindow', this.#id);
   }
 

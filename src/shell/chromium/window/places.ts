@@ -61,12 +61,21 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   async #open(): Promise<Target> {
-    const target = await (this.#options.window?.open() ?? this.#add());
+    const target = await (this.#options.window ? this.#openWindow(this.#options.window) : this.#add());
     this.#targetId = target.targetId;
     this.sessionId = target.sessionId;
     this.#engine.keyboard.add(this);
     await this.#keepFocus(target.sessionId);
     return target;
+  }
+
+  async #openWindow(window: OpenedWindow): Promise<Target> {
+    try {
+      return await window.open();
+    } catch (error) {
+      await this.close();
+      throw error;
+    }
   }
 
   async #add(): Promise<Target> {
