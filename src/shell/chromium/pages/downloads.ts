@@ -36,8 +36,9 @@ export class Downloads {
     this.#hasSaved = false;
   }
 
-  async allows(url: string): Promise<boolean> {
-    if (!this.#parts.questions.isSeen) return false;
+  /** A page that the user does not see yet may be awaited by them. */
+  async allows(url: string, isAwaited: boolean): Promise<boolean> {
+    if (!this.#parts.questions.isSeen && !isAwaited) return false;
     const isFirst = !this.#hasSaved;
     this.#hasSaved = true;
     if (isFirst || (await this.#parts.isTouched())) return true;

@@ -4,7 +4,7 @@ import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, View, Vi
 import { ChromiumIpc } from '../bridge/ipc.ts';
 import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, WORLD, worldScript } from '../bridge/page-bridge.ts';
-import type { NewWindow, PagePlace, Protocol, Target } from '../contract.ts';
+import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { openExternal } from '../desktop/external.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
@@ -15,6 +15,7 @@ import { PRINT_SCRIPT } from './printing.ts';
 import { Questions } from './questions.ts';
 import { fromEngine, privateOrigin, privateScheme } from './schemes.ts';
 import type { ChromiumSession, HeldRequest } from './session.ts';
+import { TOUCH_MS, Windows } from './windows.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
 type Params = any;
@@ -28,9 +29,6 @@ export interface PageParts {
   /** Makes a view of a window that the page has opened. Without it, all are refused. */
   openView?: (place: PagePlace) => View;
 }
-
-/** For so long, the engine says that the user has touched a page just now. */
-const TOUCH_MS = 5_000;
 
 /** Nothing is ever loaded from there. About to leave for it, a page says whether it holds something unsaved. */
 const AWAY_URL = 'https://away.invalid/';
@@ -57,6 +55,7 @@ export class ChromiumPage implements Page {
   readonly #questions: Questions;
   readonly #logins: Logins;
   readonly #downloads: Downloads;
+  readonly #windows: Windows;
   #dialogs: Dialogs | null = null;
   #navigation: Navigation | null = null;
   #bridge: PageBridge | null = null;
@@ -71,11 +70,6 @@ export class ChromiumPage implements Page {
   #missedUrl: string | null = null;
   #toolsId: string | null = null;
   #lastMail = Number.NEGATIVE_INFINITY;
-  readonly #openView: PageParts['openView'];
-  /** Whether the user has just clicked in a way that opens a link beside the page. */
-  #isClickedBeside = false;
-  /** Windows that the user has asked for and that the engine has not offered yet. */
-  #askedWindows = 0;
   /** The user has opened it from a page that they see, and waits for what it loads first. */
   #isAwaited = false;
 
@@ -84,13 +78,18 @@ export class ChromiumPage implements Page {
     this.#session = session;
     this.#protocol = protocol;
     this.#place = place;
-    this.#openView = openView;
     this.#questions = new Questions(place);
     this.#logins = new Logins(this.#questions);
     const isTouched = () => this.#isTouched();
     this.#downloads = new Downloads({ protocol, place, questions: this.#questions, isTouched });
     const bridge = options.bridgeScript && bridgeSource(options.bridgeScript, options.bridgeArguments ?? []);
     this.#hasBridge = Boolean(bridge);
+    this.#windows = new Windows({
+      events: this.#events,
+      questions: this.#questions,
+      openView: bridge || !openView ? null : (opened) => this.#openWindow(openView(opened)),
+      writeMail: (url) => this.#writeMail(url),
+    });
     this.#target = this.#open(ipc, bridge || null);
     this.#target.catch(() => this.#end());
     this.debugger = new ChromiumDebugger(protocol, place, this.#target);
@@ -315,7 +314,7 @@ export class ChromiumPage implements Page {
       this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
       this.#place.onKey((key) => this.#offerKey(key)),
       this.#place.onPermissionRequest((permission, url) => this.#grants(permission, url)),
-      this.#place.onWindow((window) => void this.#offerWindow(window).catch(() => {})), // the page is closed
+      this.#place.onWindow((window) => void this.#windows.offer(window).catch(() => {})), // it is closed
       this.#place.onClose(() => this.#hasBridge || this.close()),
       // The engine forgets the zoom of a single view on its way to another site.
       this.on('navigationCommitted', ({ isMainFrame }) => isMainFrame && this.#zoom !== 1 && this.setZoom(this.#zoom)),
@@ -406,7 +405,7 @@ export class ChromiumPage implements Page {
     }
     this.#questions.handle(method, params);
     this.#downloads.handle(method, params);
-    this.#noteWish(method, params);
+    this.#windows.handle(method, params);
     this.#navigation?.handle(method, params);
     if (this.#sessions.get(sessionId)?.type === 'page') {
       this.#bridge?.handle(method, params);
@@ -421,7 +420,7 @@ export class ChromiumPage implements Page {
     if (!text.startsWith('{')) return;
     try {
       const { menu, leaveFor, outside, isClickedBeside } = JSON.parse(text);
-      if (isClickedBeside) this.#isClickedBeside = true;
+      if (isClickedBeside) this.#windows.noteClick();
       if (menu) this.#reportMenu(menu).catch(() => {}); // the page is closed
       if (leaveFor && this.#hasBridge) this.#navigation?.leaveFor(leaveFor);
       if (outside) this.#writeMail(outside).catch(() => {}); // there is no program for it
@@ -436,6 +435,11 @@ export class ChromiumPage implements Page {
     if (performance.now() - this.#lastMail < TOUCH_MS) return;
     this.#lastMail = performance.now();
     await openExternal(url);
+  }
+
+  #openWindow(view: View): View {
+    (view.page as ChromiumPage).#isAwaited = this.#questions.isSeen;
+    return view;
   }
 
   async #reportMenu({ screen, ...menu }: Params): Promise<void> {
@@ -457,35 +461,6 @@ export class ChromiumPage implements Page {
   #forget(sessionId: string): void {
     this.#sessions.get(sessionId)?.undo();
     this.#sessions.delete(sessionId);
-  }
-
-  /** What comes before a window. By the time it is offered, the engine has spent the user's touch on it. */
-  #noteWish(method: string, { userGesture, disposition }: Params): void {
-    const isBeside = method === 'Page.frameRequestedNavigation' && /^new(Tab|Window)$/.test(disposition);
-    if (method !== 'Page.windowOpen' && !isBeside) return;
-    if (isBeside ? this.#isClickedBeside : userGesture) this.#askedWindows++;
-    this.#isClickedBeside = false;
-  }
-
-  /** A site opens one window for each touch of the user, as in any browser. The program's own pages are trusted. */
-  async #offerWindow({ url: firstUrl, disposition, place, address }: NewWindow): Promise<void> {
-    const isAsked = this.#askedWindows > 0;
-    if (isAsked) this.#askedWindows--;
-    let view: View | null = null;
-    let isOver = false;
-    const take = () => {
-      if (isOver || !this.#openView || this.#hasBridge) throw new Error('this window opens nowhere');
-      view ??= this.#openView(place);
-      (view.page as ChromiumPage).#isAwaited = this.#questions.isSeen;
-      return view;
-    };
-    if (isAsked || this.#hasBridge) {
-      const url = this.#hasBridge ? firstUrl : await address(this.#questions.isSeen);
-      if (!this.#hasBridge && url?.startsWith('mailto:')) await this.#writeMail(url);
-      else if (url) this.#events.emit('windowRequested', { url: fromEngine(url), disposition, take });
-    }
-    isOver = true;
-    if (!view) await place.close();
   }
 
   async #logIn(sessionId: string, { requestId, ...asked }: LoginRequest & { requestId: string }): Promise<void> {
@@ -544,10 +519,10 @@ export class ChromiumPage implements Page {
   #grants(permission: string, url: string): boolean | Promise<boolean> {
     if (this.#session.isCutOff) return false;
     if (permission === 'download') {
-      if (this.#isAwaited && this.url === 'about:blank') return true;
+      const isNew = this.url === 'about:blank';
       // A new tab for a file is often seen only after its address has been tried.
-      if (!this.#questions.isSeen && this.url === 'about:blank') this.#missedUrl = url;
-      return this.#downloads.allows(url);
+      if (!this.#questions.isSeen && isNew && !this.#isAwaited) this.#missedUrl = url;
+      return this.#downloads.allows(url, isNew && this.#isAwaited);
     }
     if (permission === 'fullscreen' && this.#questions.isSeen) return true; // the engine says how to leave it
     return this.#session.grants({ page: this, permission });
