@@ -41,7 +41,8 @@ globalThis.host = {
     stage.append(view);
     if (!isForSites) return;
     await nextLoad(view);
-    await hideFromSites(view);
+    hideFromSites(view);
+    await nextLoad(view);
   },
   /** An unseen view may go on painting, so it is only made transparent. Raising it by its element would reload it. */
   showView(id, isShown, order) {
@@ -129,9 +130,8 @@ function makeView(id, { partition, transparent }) {
 }
 
 /** The engine would name this element to sites, beside the browser. To stop that, it loads the page once more. */
-async function hideFromSites(view) {
+function hideFromSites(view) {
   view.setClientHintsUABrandEnabled(false);
-  await nextLoad(view);
 }
 
 /** The boxes and notices above a view. */

@@ -15,7 +15,7 @@
       windows.get(id)?.discard();
       windows.delete(id);
     },
-    /** Settles when the first document is there and sites would not hear of this element. */
+    /** Settles when its first document is there. */
     async settleWindow(viewId) {
       const view = views.get(viewId);
       let hasArrived = false;
@@ -23,7 +23,11 @@
         hasArrived ||= isTopLevel && url !== 'about:blank';
       });
       while (!hasArrived) await nextLoad(view);
-      await hideFromSites(view);
+    },
+    /** Loads that document again, now as the site has asked for it. */
+    async releaseWindow(viewId) {
+      hideFromSites(views.get(viewId));
+      await taken(viewId);
     },
   });
 

@@ -24,6 +24,9 @@ interface Opened {
   body: string;
   from: string | undefined;
   cookie: string | undefined;
+  referrer: string | undefined;
+  /** Whether the site takes the page for one of an ordinary browser. */
+  isOrdinary: boolean;
 }
 
 let display: TestDisplay;
@@ -38,7 +41,9 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   response.setHeader('content-type', 'text/html');
   if (pathname === '/opened') {
     const { method = '', headers } = request;
-    opened.push({ method, body, from: headers['sec-fetch-site'] as string, cookie: headers.cookie });
+    const { cookie, referer: referrer, 'sec-fetch-site': from, 'sec-ch-ua': brands } = headers;
+    const isOrdinary = /Chromium/.test(String(brands)) && !/ControlledFrame/.test(String(brands));
+    opened.push({ method, body, from: String(from), cookie, referrer, isOrdinary });
   }
   const element = searchParams.get('element')?.replaceAll('TO', `${elsewhere}/opened`);
   response.end(`<!doctype html>${element ?? '<title>opened</title>'}
@@ -79,7 +84,7 @@ async function openPage(element: string): Promise<ChromiumView> {
 
 const click = (steps: (string | number)[] = CLICK) => display.input('mousemove', 100, 200, ...steps);
 
-const CROSS = { method: 'GET', body: '', from: 'cross-site', cookie: 'lax=1' };
+const CROSS = { method: 'GET', body: '', from: 'cross-site', cookie: 'lax=1', isOrdinary: true };
 const cases: {
   name: string;
   element: string;
@@ -127,7 +132,9 @@ for (const { name, element, steps, kind = 'foreground', hasOpener = false, sent 
     );
     assert.equal(await evaluate(page, 'opener !== null'), hasOpener);
     if (hasOpener) await until(async () => (await evaluate(opener.page, 'heard.join()')) === 'hello');
-    assert.deepEqual(opened, [{ ...CROSS, ...sent }]);
+    const referrer = `${shell.site}/`;
+    assert.deepEqual(opened, [{ ...CROSS, referrer, ...sent }]);
+    assert.equal(await evaluate(page, 'document.referrer'), referrer);
     assert.equal(await evaluate(page, 'isPrepared'), true);
     opener.page.close();
     page.close();

@@ -249,9 +249,12 @@ export class OpenedWindow {
     return { targetId: target.targetId, sessionId };
   }
 
-  release(): void {
+  /** False when it was called before. */
+  release(): boolean {
+    if (this.#undo.disposed) return false;
     if (this.#target) this.#windows.release(this.#target);
     this.#undo.dispose();
+    return true;
   }
 
   async refuse(): Promise<void> {

@@ -148,8 +148,8 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   async reload(): Promise<void> {
-    this.#options.window?.release();
-    await this.#engine.host.call('reloadView', this.id);
+    const isFirst = this.#options.window?.release();
+    await this.#engine.host.call(isFirst ? 'releaseWindow' : 'reloadView', this.id);
   }
 
   async stop(): Promise<void> {
