@@ -61,7 +61,7 @@ test('a page opens in a workspace, goes on, outlives a reload of the interface a
   await page.click('a', 'Beside');
   await ui.waitFor(`shown.url === "${address}/beside" && shown.contextResourceId === "${resourceId}"`, PAGE_LIMIT_MS);
   await call(ui, 'workspace.close', { key: KEY, resourceId });
-  await ui.waitFor(`shown.id === "${resourceId}" && !shown.live`);
+  await ui.waitFor(`!known["${resourceId}"].live`);
   assert.doesNotMatch(app.log(), /"level":"error"/);
   assert.equal(await app.stop(), 0);
 });
@@ -82,7 +82,7 @@ test('a sign-in in a new window tells the page that has opened it, to which the 
   visits.length = 0;
 
   await click(PANE.y + 100);
-  await ui.waitFor(`shown.title === "signed in"`, PAGE_LIMIT_MS);
+  await ui.waitFor(`known["${resourceId}"]?.title === "signed in"`, PAGE_LIMIT_MS);
   assert.deepEqual(visits, ['/sign-in cross-site undefined']);
   const isBack = async () => {
     const { panel, resources } = await call(ui, 'workspace.get', { key: KEY });
@@ -92,10 +92,12 @@ test('a sign-in in a new window tells the page that has opened it, to which the 
   assert.doesNotMatch(app.log(), /"level":"error"/);
 });
 
-/** Does what the interface's pane does, and keeps the resource that was told last as `shown`. */
+/** Does what the interface's pane does, and keeps what was told last of each resource, and of any as `shown`. */
 async function showInPane(ui: DrivenPage, visibleResourceId: string): Promise<void> {
   await ui.evaluate(`platform.watch('workspace.events', {}, ({ change }) => {
-    if (change?.type === 'resource') globalThis.shown = change.resource;
+    if (change?.type !== 'resource') return;
+    globalThis.shown = change.resource;
+    (globalThis.known ??= {})[shown.id] = shown;
   })`);
   const { hostToken } = await call(ui, 'browser.hostAcquire', { owner: KEY });
   const answer = await call(ui, 'browser.hostUpdate', { hostToken, seq: 1, bounds: PANE, visibleResourceId });
