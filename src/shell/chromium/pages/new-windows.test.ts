@@ -47,7 +47,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   }
   const element = searchParams.get('element')?.replaceAll('TO', `${elsewhere}/opened`);
   response.end(`<!doctype html>${element ?? '<title>opened</title>'}
-    <style>a, button { position: fixed; inset: 0 50% 0 0 }</style>
+    <style>a, button, iframe { position: fixed; inset: 0 50% 0 0; height: 100% }</style>
     <script>
       isPrepared = !String(print).includes('print'); // by the layer's own script
       isClicked = false; addEventListener('click', () => isClicked = true);
@@ -76,7 +76,7 @@ async function openPage(element: string): Promise<ChromiumView> {
   view.setOrder(1);
   await view.page.load(`${shell.site}/?element=${encodeURIComponent(element)}`);
   await until(async () => {
-    await display.input('mousemove', 300, 200, 'click', 1);
+    await display.input('mousemove', 370, 200, 'click', 1);
     return evaluate(view.page, 'isClicked');
   });
   return view;
@@ -222,6 +222,20 @@ for (const { name, element, heard, isSeen = true, opened: expected = 0, requests
 async function targets(): Promise<number> {
   return (await shell.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.length;
 }
+
+test('a frame of another site opens a window too', { skip }, async () => {
+  const inFrame = encodeURIComponent(script(`window.open('TO')`));
+  const opener = await openPage(`<iframe src="${elsewhere}/?element=${inFrame}"></iframe>`);
+  const taken = new Promise<Page>((resolve) => {
+    opener.page.on('windowRequested', (request) => resolve(request.take().page));
+  });
+  await click();
+  const page = await taken;
+  await until(() => page.title === 'opened');
+  assert.equal(await evaluate(page, 'opener.top !== opener'), true);
+  opener.page.close();
+  page.close();
+});
 
 test('an opened page outlives its opener', { skip }, async () => {
   const opener = await openPage(script(`window.open('TO')`));
