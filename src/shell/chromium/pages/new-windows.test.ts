@@ -212,9 +212,9 @@ for (const { name, element, heard, isSeen = true, opened: expected = 0, requests
       await evaluate(opener.page, `document.querySelector('a').click()`);
     }
     await until(async () => (await evaluate(opener.page, 'heard.join()')) === heard);
+    await until(() => taken.length === expected && taken.every((it) => it.isDestroyed));
     await until(async () => (await targets()) === before);
     assert.deepEqual([taken.length, opened.length], [expected, requests]);
-    assert.ok(taken.every((it) => it.isDestroyed));
     opener.page.close();
   });
 }

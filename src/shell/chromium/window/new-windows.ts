@@ -216,6 +216,11 @@ export class OpenedWindow {
     return this.#target?.url ?? this.url;
   }
 
+  /** Settles when it is closed before `release`. */
+  get closed(): Promise<unknown> {
+    return this.#closed.promise;
+  }
+
   async address(mayPrint: boolean): Promise<string | null> {
     if (this.url !== EMPTY) return this.url;
     if (!this.#target) return null;

@@ -111,6 +111,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   onClose(listener: () => void): Undo {
+    void this.#options.window?.closed.then(listener); // that may have been before
     return this.#engine.host.on('closing', (viewId: string) => viewId === this.id && listener());
   }
 
