@@ -237,16 +237,25 @@ test('a frame of another site opens a window too', { skip }, async () => {
   page.close();
 });
 
-test('an opened page outlives its opener', { skip }, async () => {
+test('an opened page outlives its opener, and the user types there', { skip }, async () => {
   const opener = await openPage(script(`window.open('TO')`));
-  const taken = new Promise<Page>((resolve) => {
-    opener.page.on('windowRequested', (request) => resolve(request.take().page));
+  const taken = new Promise<ChromiumView>((resolve) => {
+    opener.page.on('windowRequested', (request) => resolve(request.take() as ChromiumView));
   });
   await click();
-  const page = await taken;
+  const view = await taken;
+  const { page } = view;
   await until(() => page.title === 'opened');
   opener.page.close();
-  await until(async () => (await evaluate(page, 'opener === null || opener.closed')) === true);
-  await page.load(`${shell.site}/again`);
+  await until(() => evaluate(page, 'opener === null || opener.closed'));
+  view.setBounds({ x: 0, y: 0, width: 400, height: 500 });
+  view.setOrder(1);
+  await evaluate(page, `document.body.innerHTML = '<textarea style="position: fixed; inset: 0">'`);
+  await until(async () => {
+    await click();
+    return evaluate(page, `document.activeElement.localName === 'textarea'`);
+  });
+  await display.input('type', 'secret');
+  await until(() => evaluate(page, `document.activeElement.value === 'secret'`));
   page.close();
 });
