@@ -12,7 +12,7 @@ export async function openChat(ui: DrivenPage): Promise<void> {
 
 type Point = { x: number; y: number };
 
-/** Finds the window on the screen, where it has a frame. Gives what tells where the middle of an element lies there. */
+/** Finds the window on the screen, with or without a frame. Gives what tells where the middle of an element lies there. */
 export async function findWindow(
   ui: DrivenPage,
   display: TestDisplay,

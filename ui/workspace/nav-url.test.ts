@@ -29,7 +29,7 @@ const edited: [currentUrl: string, typed: string, address: string][] = [
   ['http://example.com/a', 'www.example.com/a', 'https://www.example.com/a'],
   ['http://example.com/a', 'https://example.com/a', 'https://example.com/a'],
   ['http://localhost:3000/a', 'localhost:3000', 'http://localhost:3000'],
-  ['http://localhost:3000/a', 'localhost:4000/a', 'https://localhost:4000/a'],
+  ['http://localhost:3000/a', 'localhost:4000/a', 'http://localhost:4000/a'],
   ['http://10.0.0.1:8080/', '10.0.0.1:8080/status', 'http://10.0.0.1:8080/status'],
   ['http://intranet/a', 'intranet/my file', 'http://intranet/my file'],
   ['http://intranet/a', 'intranet rules', `${search}intranet%20rules`],

@@ -17,7 +17,7 @@ export function resolveNavUrl(typed: string, currentUrl = ''): string {
   const text = typed.trim();
   if (text === '') return '';
   const scheme = /^https?:\/\//.exec(currentUrl)?.[0];
-  if (scheme && !hasScheme(text) && parseUrl(scheme + text)?.host === parseUrl(currentUrl)?.host) {
+  if (scheme && !hasScheme(text) && parseUrl(scheme + text)?.hostname === parseUrl(currentUrl)?.hostname) {
     log.debug('nav input resolved as: url of the same host');
     return scheme + text;
   }

@@ -3,8 +3,6 @@ interface ParsedUrl {
   readonly protocol: string;
   readonly username: string;
   readonly password: string;
-  /** With the port, unless it is the usual one. */
-  readonly host: string;
   readonly hostname: string;
 }
 
