@@ -2,17 +2,17 @@ import { File } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Button, ignoreDoubleClick, inputClass } from '../kit/index.ts';
 import { closeWorkspaceSheet, setChatFocus } from '../shell/layout-store.ts';
-import { forgetFileDraft, keepFileDraft, useFileDraft } from './file-drafts.ts';
 import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
 import { askAboutFile } from './pane-stores.ts';
 import { fileNameOf } from './pane-tabs.ts';
+import { forgetUnsavedEdit, keepUnsavedEdit, useUnsavedEdit } from './unsaved-edits.ts';
 import { useVirtualFile } from './use-virtual-file.ts';
 
 /** A file of the virtual disk. A small text can be edited in place. */
 export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string; path: string }) {
   const { file, error, isSaving, readAgain, save, undo } = useVirtualFile(path);
-  const draft = useFileDraft(path);
+  const draft = useUnsavedEdit(path);
   const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file
   const name = fileNameOf(path);
 
@@ -43,7 +43,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
           // biome-ignore lint/a11y/noAutofocus: the user has asked to edit it
           autoFocus={hasBegun}
           spellCheck={false}
-          onChange={(event) => keepFileDraft(path, { ...draft, text: event.target.value })}
+          onChange={(event) => keepUnsavedEdit(path, { ...draft, text: event.target.value })}
         />
       )}
       {error && (
@@ -65,7 +65,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
                 disabled={isSaving}
                 onClick={async () => {
                   const { text, file: read } = draft;
-                  if (await save(withLineEndsOf(read.content, text), read)) forgetFileDraft(path, text);
+                  if (await save(withLineEndsOf(read.content, text), read)) forgetUnsavedEdit(path, text);
                 }}
               >
                 {isSaving ? 'Saving…' : 'Save'}
@@ -73,7 +73,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
               <Button
                 disabled={isSaving}
                 onClick={() => {
-                  forgetFileDraft(path);
+                  forgetUnsavedEdit(path);
                   readAgain(); // it may have changed meanwhile
                 }}
               >
@@ -87,7 +87,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
                 disabled={file.readOnly || file.truncated || file.preview !== 'text'}
                 onClick={() => {
                   setHasBegun(true);
-                  keepFileDraft(path, { text: file.content, file });
+                  keepUnsavedEdit(path, { text: file.content, file });
                 }}
               >
                 Edit

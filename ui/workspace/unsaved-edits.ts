@@ -1,0 +1,31 @@
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { FilePreview } from './file-preview.ts';
+
+/** A change of a file that is not saved yet. */
+export interface UnsavedEdit {
+  text: string;
+  /** The file as the user began to change it. A newer one is not overwritten. */
+  file: FilePreview;
+}
+
+/** By path. They may hold anything private, and so last only as long as the page. */
+const UnsavedEditStore = createStore<Record<string, UnsavedEdit | undefined>>(() => ({}));
+
+export function useUnsavedEdit(path: string): UnsavedEdit | undefined {
+  return useStore(UnsavedEditStore, (edits) => edits[path]);
+}
+
+export function keepUnsavedEdit(path: string, edit: UnsavedEdit): void {
+  UnsavedEditStore.setState({ [path]: edit });
+}
+
+/** With a text, only if the user has not written on since. */
+export function forgetUnsavedEdit(path: string, text?: string): void {
+  const { [path]: edit, ...others } = UnsavedEditStore.getState();
+  if (text === undefined || text === edit?.text) UnsavedEditStore.setState(others, true);
+}
+
+export function forgetUnsavedEdits(): void {
+  UnsavedEditStore.setState({}, true);
+}
