@@ -6,6 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { openTestDisplay } from '../src/shell/chromium/testing/display.ts';
 import { startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
+import { openChat } from './on-screen.ts';
 
 /** A new page may need a new process, for which a busy machine takes seconds. */
 const LIMIT_MS = 40_000;
@@ -27,12 +28,7 @@ test('a web page has the keyboard once the user has asked for it, and takes it f
   try {
     await using app = await startApp({ mode: 'demo', headless: false, env: { DISPLAY: display.name } });
     const ui = await app.view('http://localhost:');
-    await ui.evaluate(`void (async () => {
-      const message = { conversationId: null, text: 'Hello', model: null, requestKey: crypto.randomUUID() };
-      const { result } = await platform.call('chat.send', message);
-      location.href = '/chat/' + result.conversationId;
-    })()`);
-    await ui.waitFor('location.pathname.length > 40 && document.querySelector(".tabs")');
+    await openChat(ui);
     /** Waits until the page is the one in the pane and has its field. */
     const shown = async (address: string) => {
       const page = await app.view(address);
