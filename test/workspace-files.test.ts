@@ -30,6 +30,11 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
     await ui.type(text);
     await ui.click('.pane button', 'Save');
   };
+  const leaveAndComeBack = async () => {
+    await ui.click('.rail a', 'Settings');
+    await ui.waitFor('!document.querySelector(".pane")');
+    await ui.click('.rail a', 'Chat');
+  };
   await append('Sam');
   await ui.click('.pane button', 'Undo edit');
   await ui.waitFor('!document.querySelector(".pane").innerText.includes("Sam")');
@@ -44,16 +49,19 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
   await ui.press('Control+End');
   await ui.type('?');
   await call(ui, 'fs.write', { path, content: 'Changed', expectedRevision: revision, requestKey: 'other' });
-  await ui.click('.rail a', 'Settings');
-  await ui.waitFor('!document.querySelector(".pane")');
-  await ui.click('.rail a', 'Chat');
+  await leaveAndComeBack();
   await append('!'); // to the text that was left
   await ui.waitFor('document.querySelector(".pane [role=alert]")?.innerText.startsWith("This file changed.")');
   assert.equal(await ui.evaluate('document.querySelector(".pane textarea").value.endsWith("Kim?!")'), true);
   assert.equal((await readFile(ui, path)).content, 'Changed');
 
   await ui.click('.pane button', 'Cancel');
-  await ui.waitFor('document.querySelector(".pane pre")?.innerText === "Changed"');
+  const showsChange = () => ui.waitFor('document.querySelector(".pane pre")?.innerText === "Changed"');
+  await showsChange();
+  await ui.click('.pane button', 'Edit');
+  await ui.waitFor('document.querySelector(".pane textarea")');
+  await leaveAndComeBack();
+  await showsChange(); // nothing was changed, so nothing is kept
   await ui.send('Emulation.setDeviceMetricsOverride', { width: 700, height: 700, deviceScaleFactor: 1, mobile: false });
   await ui.click('button', 'Open workspace');
   await ui.click('.pane button', 'Ask about this file');

@@ -26,6 +26,12 @@ export function forgetUnsavedEdit(path: string, text?: string): void {
   if (text === undefined || text === edit?.text) UnsavedEditStore.setState(others, true);
 }
 
+/** For a user who only looked. Later, the file may read otherwise. */
+export function forgetEditWithoutChange(path: string): void {
+  const edit = UnsavedEditStore.getState()[path];
+  if (edit?.text === edit?.file.content) forgetUnsavedEdit(path);
+}
+
 export function forgetUnsavedEdits(): void {
   UnsavedEditStore.setState({}, true);
 }

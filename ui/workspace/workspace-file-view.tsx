@@ -6,7 +6,7 @@ import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
 import { askAboutFile } from './pane-stores.ts';
 import { fileNameOf } from './pane-tabs.ts';
-import { forgetUnsavedEdit, keepUnsavedEdit, useUnsavedEdit } from './unsaved-edits.ts';
+import { forgetEditWithoutChange, forgetUnsavedEdit, keepUnsavedEdit, useUnsavedEdit } from './unsaved-edits.ts';
 import { useVirtualFile } from './use-virtual-file.ts';
 
 /** A file of the virtual disk. A small text can be edited in place. */
@@ -15,6 +15,8 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
   const draft = useUnsavedEdit(path);
   const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file
   const name = fileNameOf(path);
+
+  useEffect(() => () => forgetEditWithoutChange(path), [path]);
 
   return (
     <article className="pane-body file-view">
