@@ -57,7 +57,7 @@ export class BrowserHostRegistry {
     if (hostToken === this.#current?.token) this.#forget();
   }
 
-  /** While a dialog of the user interface is open, which every tab would cover. */
+  /** While a dialog or a menu of the user interface lies over the pane, which the tab there would cover. */
   setSuppressed(isSuppressed: boolean): void {
     this.#isSuppressed = isSuppressed;
     if (isSuppressed) this.#deps.tabs.hideAllViews();
