@@ -6,6 +6,7 @@ import type { Connection } from '../../db/index.ts';
 import { INTERACTIONS_BASELINE_SCHEMA, INTERACTIONS_MIGRATION } from '../schema.ts';
 import { interactionEntries } from './entries.ts';
 import { InteractionService } from './interaction-service.ts';
+import { shownArgs } from './shown-args.ts';
 
 const MINUTE = 60_000;
 const approval = {
@@ -178,6 +179,21 @@ test('an answer to a run that is over is refused', async () => {
 test('after a restart nothing waits any more', () => {
   void service.forRun('app', 'run').approve(approval);
   assert.deepEqual(start().pending(), []);
+});
+
+test('of a large file only the beginning is searched for private values, and none is shown in part', () => {
+  let searched = 0;
+  const redact = (text: string) => {
+    searched += text.length;
+    return text.replaceAll('Bob "Bee" Ray', '__PII_NAME__');
+  };
+  const names = 'Bob \\"Bee\\" Ray, '.repeat(200_000);
+  for (let shift = 0; shift < 20; shift++) {
+    const [content] = shownArgs({ content: `{"${'-'.repeat(shift)}": "${names}"}` }, redact);
+    assert.doesNotMatch(content!.text, /Bob|Bee|Ray/);
+    assert.match(content!.text, /__PII_NAME__, .*\n\[Truncated\]$/);
+  }
+  assert.ok(searched < 20 * 1_000_000);
 });
 
 test('the approval of one call lives only while the call waits', async () => {

@@ -39,14 +39,23 @@ export function redactJsonText(text: string, redact: (text: string) => string): 
   return isChanged ? compact : text;
 }
 
-/** Of the content of a JSON file: the texts in which a value may not look like itself. */
-function redactEscaped(json: string, redact: (text: string) => string): string {
+/** Of the content of a JSON file, or its beginning: the texts in which a value may not look like itself. */
+export function redactEscaped(json: string, redact: (text: string) => string): string {
   return json.replace(QUOTED, (quoted) => {
-    if (!quoted.includes('\\')) return quoted;
-    const value: string = JSON.parse(quoted);
+    const value = quoted.includes('\\') ? parsedText(quoted) : null;
+    if (value === null) return quoted;
     const hidden = redact(value);
     return hidden === value ? quoted : JSON.stringify(hidden);
   });
+}
+
+/** Null for what only looks like a text of JSON. */
+function parsedText(quoted: string): string | null {
+  try {
+    return JSON.parse(quoted);
+  } catch {
+    return null;
+  }
 }
 
 /** Puts the values back. In JSON, one with a quote or a line break in it must not end the text that holds it. */
