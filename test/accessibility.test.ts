@@ -81,6 +81,10 @@ test('requests that wait are answered from the title bar, by keyboard', async ()
   await ui.click('button', 'Open pending requests');
   await ui.waitFor(`document.activeElement.textContent === 'Close'`);
   assert.deepEqual(await problemsInBothThemes(), []);
+  await ui.press('Escape');
+  await ui.waitFor(`!document.querySelector('.activity')`);
+  await ui.press('Enter'); // the button that opened them has the focus again
+  await ui.waitFor(`document.activeElement.textContent === 'Close'`);
 
   await ui.press('Tab');
   await ui.type('Blue');

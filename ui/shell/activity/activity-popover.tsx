@@ -15,6 +15,7 @@ export function ActivityPopover({ title, onClose, children }: { title: string; o
       aria-labelledby={titleId}
       tabIndex={-1}
       className="popover activity"
+      onKeyDown={({ key }) => key === 'Escape' && onClose()}
       onClickCapture={ignoreDoubleClick} // what was answered or has ended leaves the list, and the next one moves up
     >
       <div className="activity-head">
