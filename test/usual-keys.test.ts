@@ -111,6 +111,15 @@ test('the keys and menus that every program has', { skip }, async (t) => {
       await press('shift+Right');
       await page.waitFor('String(getSelection()) === "lamps"');
     });
+
+    await t.test('a click into the page closes the menu beside it, and works there', async () => {
+      await click('[aria-label="Add a source"]', 1);
+      await ui.waitFor('document.querySelector(".composer-popover")');
+      await click('.web-page', 1);
+      await ui.waitFor('!document.querySelector(".composer-popover")');
+      await display.input('type', 'lit');
+      await page.waitFor(`document.querySelector('input').value === 'lit'`);
+    });
   } finally {
     display.end();
     site.close();

@@ -295,6 +295,8 @@ export interface PageEvents {
     edits: Record<EditRole, boolean>;
   };
   keyPressed: KeyPress;
+  /** The user has turned to another view of the window. The page itself does not hear of it. */
+  left: undefined;
   /** A window never opens by itself; whoever listens decides what becomes of it. */
   windowRequested: WindowRequest;
   rendererGone: { reason: string; exitCode: number | null };

@@ -21,6 +21,7 @@ export {
   SelectionIndicator,
   useReducedMotion,
 } from './motion.tsx';
+export { onPressOutside } from './press-outside.ts';
 export { SectionCard } from './section-card.tsx';
 export { SegmentedControl } from './segmented-control.tsx';
 export { Spinner } from './spinner.tsx';

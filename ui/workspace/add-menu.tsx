@@ -1,5 +1,6 @@
 import { Box, File, Globe, ListTodo, type LucideIcon } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
+import { onPressOutside } from '../kit/index.ts';
 import { hideBrowserViewsUnder } from '../shell/browser-views-hidden.ts';
 
 export type Addition = 'tasks' | 'app' | 'page' | 'file';
@@ -31,19 +32,16 @@ export function AddMenu({
   useEffect(() => {
     const showViews = hideBrowserViewsUnder(menu.current!);
     itemsOf(menu.current!)[0]?.focus();
-    const onPointerDown = ({ target }: PointerEvent) => {
-      if (!menu.current!.parentElement!.contains(target as Node)) close(); // the pane itself lies under the layer
-    };
     const onEscape = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'Escape') return;
       event.stopPropagation(); // the workspace may itself lie over the screen, and stays
       cancel();
     };
-    const listening = new AbortController();
-    document.addEventListener('pointerdown', onPointerDown, listening);
-    document.addEventListener('keydown', onEscape, { capture: true, signal: listening.signal });
+    const stopListening = onPressOutside(menu.current!.parentElement!, () => close()); // the pane itself lies under the layer
+    document.addEventListener('keydown', onEscape, true);
     return () => {
-      listening.abort();
+      stopListening();
+      document.removeEventListener('keydown', onEscape, true);
       showViews();
     };
   }, []);

@@ -128,4 +128,6 @@ export interface PagePlace {
    * Ctrl, Alt or Meta. Other keys are not reported, since what the user types is nobody's business.
    */
   onKey(listener: (key: KeyPress) => void): Undo;
+  /** The user has turned from it to another view. */
+  onLeave(listener: () => void): Undo;
 }

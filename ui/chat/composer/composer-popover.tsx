@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
-import { classNames, focusFirstIn } from '../../kit/index.ts';
+import { classNames, focusFirstIn, onPressOutside } from '../../kit/index.ts';
 import { hideBrowserViewsUnder } from '../../shell/browser-views-hidden.ts';
 
 /**
@@ -27,19 +27,16 @@ export function ComposerPopover({
   useEffect(() => {
     const anchor = panel.current!.parentElement!;
     const control = anchor.querySelector('button');
-    const onPointerDown = (event: PointerEvent) => {
-      if (!anchor.contains(event.target as Node)) close();
-    };
+    const stopListening = onPressOutside(anchor, () => close());
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return;
       event.stopPropagation();
       close();
       control?.focus();
     };
-    document.addEventListener('pointerdown', onPointerDown);
     document.addEventListener('keydown', onKeyDown, true);
     return () => {
-      document.removeEventListener('pointerdown', onPointerDown);
+      stopListening();
       document.removeEventListener('keydown', onKeyDown, true);
       if (document.activeElement === document.body) control?.focus(); // it was in the panel
     };

@@ -31,6 +31,10 @@ export class ChromeViewHost {
     });
     lockPageToUi(this.page, 'chrome-view', opts);
     this.page.on('rendererGone', () => this.page.reload()); // the user has no other way back to it
+    // Menus of the interface close when the user goes on in a web page beside them.
+    this.page.on('left', () => {
+      this.page.runScript(`dispatchEvent(new Event('blur'))`, { isOnlyLook: true }).catch(() => {}); // it is gone
+    });
     window.addView(this.view);
     this.railOverlay = new RailOverlayHost(shell, window, this.page, opts);
     this.applyBoundsFromWindow();

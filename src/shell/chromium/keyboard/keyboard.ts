@@ -37,6 +37,8 @@ export interface KeyboardView {
   readonly isTrusted: boolean;
   /** True when somebody took the key, so that the page does not get it. */
   offerKey(key: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>): boolean;
+  /** The user has turned from it to another view. */
+  leave(): void;
 }
 
 /** A key of the user that its view has still to get. */
@@ -110,7 +112,14 @@ export class Keyboard {
   constructor(protocol: Protocol, host: HostPage, hostSession: string) {
     this.#protocol = protocol;
     this.#host = host;
-    this.#hostView = { id: '', sessionId: hostSession, guard: null, isTrusted: true, offerKey: () => false };
+    this.#hostView = {
+      id: '',
+      sessionId: hostSession,
+      guard: null,
+      isTrusted: true,
+      offerKey: () => false,
+      leave() {},
+    };
     host.on('seen', (id: string, isSeen: boolean) => {
       if (isSeen) this.#seen.add(id);
       else this.#seen.delete(id);
@@ -241,7 +250,10 @@ export class Keyboard {
     if (at < this.#preferredAt && at > this.#preferredAt - DISORDER_MS) return;
     this.#preferredAt = at;
     const chosen = this.#views.find((view) => view.id === id);
-    if (chosen) this.#views = [chosen, ...this.#views.filter((view) => view !== chosen)];
+    if (!chosen) return;
+    const former = this.#choice;
+    this.#views = [chosen, ...this.#views.filter((view) => view !== chosen)];
+    if (former && former !== this.#choice) former.leave();
   }
 
   #turn(): void {

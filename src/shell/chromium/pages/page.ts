@@ -313,6 +313,7 @@ export class ChromiumPage implements Page {
       this.#session.add(member, target.sessionId),
       this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
       this.#place.onKey((key) => this.#offerKey(key)),
+      this.#place.onLeave(() => this.#events.emit('left', undefined)),
       this.#place.onPermissionRequest((permission, url) => this.#grants(permission, url)),
       this.#place.onWindow((window) => void this.#windows.offer(window).catch(() => {})), // it is closed
       this.#place.onClose(() => this.#hasBridge || this.close()),

@@ -36,6 +36,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   readonly #engine: Engine;
   readonly #options: WindowPlaceOptions;
   readonly #keyListeners = new Set<(key: KeyPress) => void>();
+  readonly #leaveListeners = new Set<() => void>();
   #opened: Promise<Target> | null = null;
   #targetId = '';
   /** The protocol sessions of the page and its frames. */
@@ -255,6 +256,16 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const own = (key: KeyPress) => listener(key);
     this.#keyListeners.add(own);
     return () => this.#keyListeners.delete(own);
+  }
+
+  onLeave(listener: () => void): Undo {
+    const own = () => listener();
+    this.#leaveListeners.add(own);
+    return () => this.#leaveListeners.delete(own);
+  }
+
+  leave(): void {
+    for (const listener of [...this.#leaveListeners]) listener();
   }
 
   offerKey(key: Omit<KeyPress, 'refused' | 'refuse'>): boolean {
