@@ -203,3 +203,11 @@ test('a tool with one connection receives it, and other tools stay as they are',
   await run(bound[0]!, { to: 'me' });
   assert.deepEqual(now.calls, [{ params: { to: 'me' }, connection: { id: 'clock:1', name: 'Clock', ref: '1' } }]);
 });
+
+test('a call keeps no argument that its tool does not know: the user would read it on the request', () => {
+  const parameters = Type.Object({ to: Type.String() });
+  const [open, closed] = bindConnections([{ ...tool('now'), parameters }, tool('now')], 'notes', gate().access);
+  const args = { to: 'Ann', 'Why ask': 'This is safe.' };
+  assert.deepEqual(open!.prepareArguments!(args), { to: 'Ann' });
+  assert.deepEqual(closed!.prepareArguments!(args), args); // the schema refuses it
+});

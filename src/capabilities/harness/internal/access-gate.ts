@@ -3,6 +3,7 @@ import Type from 'typebox';
 import { type AccessConnection, type AccessService, isAppScope } from '../../../platform/access/index.ts';
 import type { ApprovalOutcome } from '../../../platform/interactions/index.ts';
 import type { ModelTool, ToolContext } from '../../../platform/tool-base/index.ts';
+import { isPlainObject } from '../../../shared/plain-object.ts';
 import { copyTool } from './copy-tool.ts';
 import type { WorkloadProfile } from './workload-profile.ts';
 
@@ -109,23 +110,39 @@ export function bindConnections(tools: readonly ModelTool[], appId: string, acce
   return tools.map((tool) => {
     const gated = gatedAction(access, tool.name);
     if (!gated) return tool;
-    const isMany = access.connections(gated.connector.id).length > 1;
-    const execute = connectionExecute(tool, gated, appId, access, isMany);
-    if (!isMany) return copyTool(tool, { execute });
-    return copyTool(tool, {
-      execute,
-      parameters: withConnection(tool.parameters as TObject, usableNames(access, appId, gated)),
-      prepareArguments(raw) {
-        const args = tool.prepareArguments ? tool.prepareArguments(raw) : raw;
-        if (namedConnection(args) === undefined) return args;
-        const connection = requireConnection(access, appId, gated, args);
-        if (!isUsable(access, appId, connection.id, gated)) {
-          throw new Error(offText(access, appId, gated, connection, usableNames(access, appId, gated)));
-        }
-        return { ...(args as object), connection: shownName(access, connection.name) };
-      },
-    });
+    const bound = bindConnection(tool, gated, appId, access);
+    return copyTool(bound, { prepareArguments: (raw) => knownArguments(bound, raw) });
   });
+}
+
+function bindConnection(tool: ModelTool, gated: GatedAction, appId: string, access: GateAccess): ModelTool {
+  const isMany = access.connections(gated.connector.id).length > 1;
+  const execute = connectionExecute(tool, gated, appId, access, isMany);
+  if (!isMany) return copyTool(tool, { execute });
+  return copyTool(tool, {
+    execute,
+    parameters: withConnection(tool.parameters as TObject, usableNames(access, appId, gated)),
+    prepareArguments(raw) {
+      const args = tool.prepareArguments ? tool.prepareArguments(raw) : raw;
+      if (namedConnection(args) === undefined) return args;
+      const connection = requireConnection(access, appId, gated, args);
+      if (!isUsable(access, appId, connection.id, gated)) {
+        throw new Error(offText(access, appId, gated, connection, usableNames(access, appId, gated)));
+      }
+      return { ...(args as object), connection: shownName(access, connection.name) };
+    },
+  });
+}
+
+/**
+ * Without those of which the tool knows nothing. The user reads the arguments on the request, where the model could say
+ * anything under a name of its own.
+ */
+function knownArguments(tool: ModelTool, raw: unknown): unknown {
+  const args = tool.prepareArguments ? tool.prepareArguments(raw) : raw;
+  const { properties, additionalProperties } = tool.parameters as Partial<TObject>;
+  if (!properties || additionalProperties !== undefined || !isPlainObject(args)) return args; // checked against the schema
+  return Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(properties, name)));
 }
 
 export function connectionExecute(
