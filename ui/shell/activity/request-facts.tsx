@@ -23,10 +23,12 @@ export function RequestFacts({ call }: { call: NonNullable<PendingInteraction['c
   );
 }
 
+/** Also says that a text is empty: written to a file, it takes the place of what is there. */
 function FactText({ label, text }: { label: string; text: string }) {
   const [isOpen, setOpen] = useState(false);
   const textId = useId();
   const beginning = beginningOf(text);
+  if (!text) return <span className="muted">Empty</span>;
   if (!beginning) return text.includes('\n') ? <RecordedText text={text} /> : <PrivateText text={text} />;
   return (
     <>

@@ -12,13 +12,13 @@ const PRECAUTION = /^(requestKey|expected\w*(revision|version))$/i;
 /** What a call is about, by names that the user can read. */
 export function requestTexts(args: Argument[]): { label: string; text: string }[] {
   return args
-    .filter(({ name, text }) => text && !PRECAUTION.test(name))
+    .filter(({ name }) => !PRECAUTION.test(name))
     .map(({ name, text }) => ({ label: name === 'url' ? 'Address' : words(name), text }));
 }
 
-/** The beginning of a long text; null for one that can be shown as it is. */
+/** The beginning of a long text, or of one that begins with empty lines; null for one that can be shown as it is. */
 export function beginningOf(text: string): string | null {
-  const beginning = text.split('\n', SHORT_LINES).join('\n').slice(0, SHORT_LENGTH);
+  const beginning = text.replace(/^\s*\n/, '').split('\n', SHORT_LINES).join('\n').slice(0, SHORT_LENGTH);
   return beginning.length < text.trimEnd().length ? `${withoutCutPlaceholder(beginning).trimEnd()}…` : null;
 }
 

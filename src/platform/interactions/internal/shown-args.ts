@@ -6,6 +6,8 @@ const TEXT_LIMIT = 16 * 1024;
 const VALUE_LIMIT = 64 * 1024;
 /** To look for private values in a whole file would hold up the program. */
 const READ_LIMIT = 2 * TEXT_LIMIT + VALUE_LIMIT;
+/** They turn letters around, so that one name reads as another. */
+const TURNING_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 
 /** The arguments of a call as the user may read them. */
 export function shownArgs(args: unknown, redact: (text: string) => string): { name: string; text: string }[] {
@@ -31,5 +33,6 @@ function closedText(beginning: string): string {
 /** Without the end of what was cut, which may be the first half of a private value. */
 function shownText(text: string, isCut: boolean): string {
   const whole = isCut ? text.slice(0, -VALUE_LIMIT) : text;
-  return isCut || whole.length > TEXT_LIMIT ? `${whole.slice(0, TEXT_LIMIT)}\n[Truncated]` : whole;
+  const shown = isCut || whole.length > TEXT_LIMIT ? `${whole.slice(0, TEXT_LIMIT)}\n[Truncated]` : whole;
+  return shown.replace(TURNING_MARKS, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
 }
