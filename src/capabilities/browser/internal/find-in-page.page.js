@@ -2,6 +2,7 @@
 // Finds a text as browsers do. It runs in a world of its own, so that the page sees no more of it than its marks. Forms
 // and documents list their parts among their properties, which can hide the built-in ones: these are called by way of
 // their prototypes.
+const STATE = Symbol.for('finding'); // a plain name could be that of an element or a frame, which are there, too
 const MATCH_LIMIT = 10_000; // more marks would slow the page down
 const TIME_LIMIT_MS = 5_000;
 const SLICE_MS = 10; // the page goes on in between
@@ -22,7 +23,7 @@ const sheetsOf = getterOf(Document, 'adoptedStyleSheets');
 const viewOf = (node) => windowOf.call(documentOf.call(node));
 
 async function findInPage({ text, move }) {
-  globalThis.finding ??= {
+  globalThis[STATE] ??= {
     text: '',
     matches: [],
     at: -1,
@@ -31,7 +32,7 @@ async function findInPage({ text, move }) {
     searchedAt: 0,
     marked: new Set(),
   };
-  const state = globalThis.finding;
+  const state = globalThis[STATE];
   const isNew = text !== state.text;
   const isOld = move !== 'leave' && performance.now() - state.searchedAt > FRESH_MS;
   if (isNew || isOld) Object.assign(state, { text, search: null });
