@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { endsWithin } from '../../../shared/ends-within.ts';
 import type { DialogAnswer, PageBox, PagePlace, Protocol } from '../contract.ts';
 import { PRINT_QUESTION } from './printing.ts';
 import { type Questions, siteOf } from './questions.ts';
@@ -65,13 +66,21 @@ export class Dialogs {
     const { protocol, sessionId } = this.#parts;
     const send = (method: string, params = {}) => protocol.send(method, params, sessionId).catch(() => {});
     const answer = () => send('Page.handleJavaScriptDialog', { accept: false });
-    const undo = protocol.listen(sessionId, (method) => method === 'Page.javascriptDialogOpening' && answer());
+    const { promise: crashed, resolve: tellCrash } = Promise.withResolvers<void>();
+    const undo = protocol.listen(sessionId, (method) => {
+      if (method === 'Page.javascriptDialogOpening') void answer();
+      if (method === 'Inspector.targetCrashed') tellCrash();
+    });
     const ended = [
       answer(),
       send('Runtime.terminateExecution'), // what runs now
       send('Emulation.setScriptExecutionDisabled', { value: true }), // and what would come
     ];
-    await Promise.race([Promise.all(ended), sleep(END_LIMIT_MS, null, { ref: false })]);
+    if (!(await endsWithin(END_LIMIT_MS, Promise.all(ended)))) {
+      void send('Inspector.enable'); // to hear of it
+      void send('Page.crash'); // a loop of dialogs goes on in spite of all that
+      await endsWithin(END_LIMIT_MS, crashed);
+    }
     undo();
   }
 

@@ -415,13 +415,13 @@ test('closing settles everything that is open, once', async () => {
 test('a page that is closed while it asks without end takes no other along', async () => {
   const beside = shell.openPage(); // in the same process
   await beside.load(`${shell.site}/beside`);
-  for (const isSeen of [true, false, false, false]) {
+  for (const isSeen of [true, true, false, false, false]) {
     const view = shell.openView();
     const { page } = view;
     if (isSeen) view.setOrder(1);
     await page.load(`${shell.site}/asking`);
     const stands = new Promise((resolve) => shell.host.on('boxed', resolve));
-    const asks = `new Promise((resolve) => setInterval(() => { resolve(); for (let i = 0; i < 9; i++) alert(i) }))`;
+    const asks = `new Promise((resolve) => setInterval(() => { resolve(); for (let i = 0; i < ${isSeen ? 'Infinity' : 9}; i++) alert(i) }))`;
     await Promise.race([stands, evaluate(page, asks).catch(() => {})]);
     page.close();
     const next = shell.openPage();
