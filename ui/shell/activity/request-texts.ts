@@ -18,7 +18,11 @@ export function requestTexts(args: Argument[]): { label: string; text: string }[
 
 /** The beginning of a long text, or of one that begins with empty lines; null for one that can be shown as it is. */
 export function beginningOf(text: string): string | null {
-  const beginning = text.replace(/^\s*\n/, '').split('\n', SHORT_LINES).join('\n').slice(0, SHORT_LENGTH);
+  const beginning = text
+    .replace(/^\s*\n/, '')
+    .split('\n', SHORT_LINES)
+    .join('\n')
+    .slice(0, SHORT_LENGTH);
   return beginning.length < text.trimEnd().length ? `${withoutCutPlaceholder(beginning).trimEnd()}…` : null;
 }
 

@@ -10,7 +10,9 @@ let page: Page;
 
 before(async () => {
   engine = await startTestPages((_, response) => {
-    response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html><title>Text</title><body id="finding">');
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end('<!doctype html><title>Text</title><body id="finding">');
   });
   page = engine.openPage();
   await page.load(`${engine.site}/`);

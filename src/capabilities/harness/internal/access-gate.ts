@@ -140,7 +140,7 @@ function bindConnection(tool: ModelTool, gated: GatedAction, appId: string, acce
  */
 function knownArguments(tool: ModelTool, raw: unknown): unknown {
   const args = tool.prepareArguments ? tool.prepareArguments(raw) : raw;
-  const { properties, additionalProperties } = tool.parameters as Partial<TObject>;
+  const { properties, additionalProperties } = tool.parameters as Partial<TObject> & { additionalProperties?: unknown };
   if (!properties || additionalProperties !== undefined || !isPlainObject(args)) return args; // checked against the schema
   return Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(properties, name)));
 }
