@@ -8,8 +8,10 @@ import { test } from 'node:test';
 import { StartError } from '../../../shared/start-error.ts';
 import { copyReadyProfile, startTestEngine, until } from '../testing/engine.ts';
 import { WindowPlace } from '../window/places.ts';
-import { type Engine, startEngine } from './engine.ts';
+import { type Engine, type EngineOptions, startEngine } from './engine.ts';
 import { HOST_VERSION, START_HOST } from './host-server.ts';
+
+const chromium = process.env.ZIVRA_CHROMIUM ?? 'chromium';
 
 const broken: { name: string; program: string; message: RegExp }[] = [
   { name: 'one that ends at once', program: 'exit 3', message: /does not start\. Try whether it opens by itself/ },
@@ -50,9 +52,8 @@ test('a full disk is named', async (t) => {
 });
 
 /** In a profile that outlives it, on a machine that may be busy. */
-async function startIn(profile: string, hostVersion?: string): Promise<Engine> {
-  const executable = process.env.ZIVRA_CHROMIUM ?? 'chromium';
-  return startEngine({ executable, profile, name: 'Test', headless: true, startLimitMs: 110_000, hostVersion });
+async function startIn(profile: string, options: Partial<EngineOptions> = {}): Promise<Engine> {
+  return startEngine({ executable: chromium, profile, name: 'Test', headless: true, startLimitMs: 110_000, ...options });
 }
 
 const losses: { name: string; damage: (profile: string) => Promise<void>; hasLostData: boolean }[] = [
@@ -97,7 +98,7 @@ test('an older host page is brought up to date and keeps what its views have sto
     const expression = `${script}; document.cookie + localStorage.b`;
     return (await protocol.send('Runtime.evaluate', { expression }, sessionId)).result.value;
   }
-  const old = await startIn(profile, '1.0.0');
+  const old = await startIn(profile, { hostVersion: '1.0.0' });
   await readStored(old, 'document.cookie = "a=1; max-age=9999"; localStorage.b = 2');
   await old.close();
   const note = join(profile, 'host-page.json');
@@ -115,6 +116,24 @@ test('an older host page is brought up to date and keeps what its views have sto
     .then(({ apps }) => apps[0].installedVersion)`;
   const command = { expression, awaitPromise: true };
   assert.equal((await protocol.send('Runtime.evaluate', command, sessionId)).result.value, HOST_VERSION);
+});
+
+test('an engine that ends while it updates the host page goes on with the old one', async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
+  t.after(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
+  const profile = join(folder, 'profile');
+  await copyReadyProfile(profile);
+  const note = join(profile, 'host-page.json');
+  const old = JSON.stringify({ ...JSON.parse(await readFile(note, 'utf8')), version: '1.0.0' });
+  await writeFile(note, old);
+  const executable = join(folder, 'chromium');
+  await writeFile(executable, `#!/bin/sh\ncase "$*" in *--app-id=*) exec '${chromium}' "$@";; esac\n`);
+  await chmod(executable, 0o755);
+
+  const engine = await startIn(profile, { executable });
+  t.after(() => engine.close());
+  assert.equal(engine.hasLostData, false);
+  assert.equal(await readFile(note, 'utf8'), old); // so the next start tries again
 });
 
 test('200 views come and go, and nothing of them stays', async (t) => {

@@ -29,9 +29,16 @@ export async function hostIdentity(
   isNoteTrue: boolean,
 ): Promise<{ identity: HostIdentity; isLost: boolean }> {
   const noted = isNoteTrue ? readNote(profile) : null;
-  if (noted?.version === HOST_VERSION) return { identity: noted, isLost: false };
+  if (noted) {
+    if (noted.version !== HOST_VERSION) {
+      await runEngine([], (it) => updateApp(it, noted))
+        .then(() => writeNote(profile, { ...noted, version: HOST_VERSION }))
+        .catch(() => {}); // the old page serves as well, and the next start tries again
+    }
+    return { identity: noted, isLost: false };
+  }
   // A start that ended too early may have installed it without noting its identity.
-  const present = existsSync(join(profile, 'Default')) && (await runEngine([], (it) => updateApp(it, noted)));
+  const present = existsSync(join(profile, 'Default')) && (await runEngine([], findApp));
   const install = `--install-isolated-web-app-from-url=http://${HOST_NAME}`;
   const identity = present || (await runEngine([install], (it) => readInstalledApp(it, Number.POSITIVE_INFINITY)))!;
   const isLost = !present && existsSync(fileIn(profile));
@@ -64,16 +71,19 @@ function writeNote(profile: string, note: Note): void {
   renameSync(`${file}.new`, file);
 }
 
+async function findApp(protocol: Protocol): Promise<HostIdentity | null> {
+  const app = await readInstalledApp(protocol, 1);
+  if (app) await updateApp(protocol, app);
+  return app;
+}
+
 /** The page keeps its data. An engine that cannot do it goes on with the old manifest. */
-async function updateApp(protocol: Protocol, noted: HostIdentity | null): Promise<HostIdentity | null> {
-  const app = noted ?? (await readInstalledApp(protocol, 1));
-  if (!app) return null;
+async function updateApp(protocol: Protocol, { appId }: HostIdentity): Promise<void> {
   const sessionId = await openPage(protocol, 'chrome://iwa-dev/');
   const expression = `import('chrome://iwa-dev/iwa_dev.mojom-webui.js')
-    .then(({ browserProxyFactory }) => browserProxyFactory.getInstance().handler.updateDevProxyInstalledApp('${app.appId}'))`;
+    .then(({ browserProxyFactory }) => browserProxyFactory.getInstance().handler.updateDevProxyInstalledApp('${appId}'))`;
   const updated = protocol.send('Runtime.evaluate', { expression, awaitPromise: true }, sessionId);
   await Promise.race([updated, sleep(UPDATE_LIMIT_MS, null, { ref: false })]);
-  return app;
 }
 
 /** The engine tells of installed apps only on a page of its own. Null when it shows a complete list without one. */
