@@ -75,8 +75,14 @@ globalThis.host = {
     return { x: x - screenX - side - left, y: y - screenY - (outerHeight - innerHeight - side) - top };
   },
 
-  /** Of the engine's three buttons over the upper right corner. There are none in a frame and in full screen. */
-  buttonsWidth: () => (matchMedia('(display-mode: unframed)').matches ? 96 : 0),
+  /**
+   * Of the engine's three buttons over the upper right corner, which do not grow when the user zooms. There are none in a
+   * frame and in full screen. The window has an edge of up to 4 pixels at each side.
+   */
+  buttonsWidth() {
+    const zoom = (outerWidth - 8) / innerWidth;
+    return matchMedia('(display-mode: unframed)').matches ? 96 / zoom : 0;
+  },
   /** The areas by which the user moves the window are in pixels of the view's page, which is so wide. */
   setTitleBar(id, { width, color, areas }) {
     const view = views.get(id);

@@ -8,9 +8,8 @@ globalThis.titleBar ??= (() => {
   const STEP = 32;
   const room = new CSSStyleSheet();
   const sizes = new ResizeObserver(look);
-  let known = '';
+  const asking = new Set();
   let isWaiting = false;
-  let tell = null; // while somebody waits for it
 
   document.adoptedStyleSheets.push(room);
   new MutationObserver(look).observe(document, { subtree: true, childList: true, attributes: true });
@@ -20,10 +19,10 @@ globalThis.titleBar ??= (() => {
   return {
     /** Keeps the page's controls clear of the window's buttons, which lie over its upper right corner. */
     leaveRoom: (width) => room.replaceSync(`:root { --window-buttons-width: ${width}px }`),
-    /** Settles when something is not as it told last. */
-    next: () =>
-      new Promise((resolve) => {
-        tell = resolve;
+    /** Settles when something is not as known. Only main knows which answers have reached the window. */
+    next: (known) =>
+      new Promise((tell) => {
+        asking.add({ known, tell });
         look();
       }),
   };
@@ -33,14 +32,14 @@ globalThis.titleBar ??= (() => {
     isWaiting = true;
     setTimeout(() => {
       isWaiting = false;
-      if (!tell) return;
+      if (asking.size === 0) return;
       const color = document.body && getComputedStyle(document.body).backgroundColor;
-      const found = { width: innerWidth, color, areas: findAreas() };
-      const text = JSON.stringify(found);
-      if (text === known) return;
-      known = text;
-      tell(found);
-      tell = null;
+      const found = JSON.stringify({ width: innerWidth, color, areas: findAreas() });
+      for (const one of asking) {
+        if (one.known === found) continue;
+        asking.delete(one);
+        one.tell(found);
+      }
     }, PAUSE_MS);
   }
 
@@ -66,8 +65,9 @@ globalThis.titleBar ??= (() => {
   function findCovers(element, { left, top, width, height }) {
     const covers = [];
     for (let x = left + STEP / 2; x < left + width; x += STEP) {
-      const isCovered = [top + 1, top + height / 2, top + height - 1].some((y) => {
-        const above = document.elementFromPoint(x, y);
+      // Not at its very edges: in a page that is zoomed out, a neighbour would be found there.
+      const isCovered = [0.1, 0.5, 0.9].some((part) => {
+        const above = document.elementFromPoint(x, top + part * height);
         return above && !element.contains(above) && !above.contains(element);
       });
       if (!isCovered) continue;

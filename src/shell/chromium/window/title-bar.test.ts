@@ -42,9 +42,9 @@ test('the window is moved by the title bar of its page, but not by what lies in 
   await view.page.load(shell.site);
 
   /** What in the page feels the pointer there. Where the window can be moved, nothing does. */
-  async function press(x: number): Promise<unknown> {
+  async function press(x: number, y = 25): Promise<unknown> {
     await evaluate(view.page, 'felt = []');
-    await display.input('mousemove', x, 25, 'click', 1);
+    await display.input('mousemove', x, y, 'click', 1);
     await until(async () => {
       await display.input('mousemove', x, 300, 'click', 1);
       return evaluate(view.page, 'felt.includes("main")');
@@ -63,6 +63,12 @@ test('the window is moved by the title bar of its page, but not by what lies in 
   await until(async () => (await press(430)) === 'dialog');
   assert.equal(await press(330), 'main');
 
+  await roomForButtons(96);
+  // The window's buttons do not shrink with the page.
+  for (let step = 0; step < 5; step++) await display.input('key', 'ctrl+minus');
+  await roomForButtons(192);
+  await until(async () => (await press(350, 10)) === 'main');
+  await display.input('key', 'ctrl+0');
   await roomForButtons(96);
   window.setFullScreen(true);
   await roomForButtons(0);

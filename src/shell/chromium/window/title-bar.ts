@@ -22,11 +22,13 @@ export function followTitleBar(host: HostPage, window: AppWindow, { id, page }: 
 
   async function follow(document: number): Promise<void> {
     const isThere = () => document === documents && !page.isDestroyed;
+    let known = '';
     while (isThere()) {
       try {
         await leaveRoom(); // it may have been zoomed
-        const found = await page.runScript('titleBar.next()');
-        if (isThere()) await host.call('setTitleBar', id, found);
+        const found = String(await page.runScript(`titleBar.next(${JSON.stringify(known)})`));
+        if (isThere()) await host.call('setTitleBar', id, JSON.parse(found));
+        known = found;
       } catch {
         await sleep(TRY_AGAIN_MS, null, { ref: false }); // a document may not take scripts yet when it is told of
       }
