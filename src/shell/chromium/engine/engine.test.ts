@@ -53,7 +53,14 @@ test('a full disk is named', async (t) => {
 
 /** In a profile that outlives it, on a machine that may be busy. */
 async function startIn(profile: string, options: Partial<EngineOptions> = {}): Promise<Engine> {
-  return startEngine({ executable: chromium, profile, name: 'Test', headless: true, startLimitMs: 110_000, ...options });
+  return startEngine({
+    executable: chromium,
+    profile,
+    name: 'Test',
+    headless: true,
+    startLimitMs: 110_000,
+    ...options,
+  });
 }
 
 const losses: { name: string; damage: (profile: string) => Promise<void>; hasLostData: boolean }[] = [
@@ -68,6 +75,16 @@ const losses: { name: string; damage: (profile: string) => Promise<void>; hasLos
   {
     name: 'the engine has lost it',
     damage: (profile) => rm(join(profile, 'Default', 'Sync Data'), { recursive: true }),
+    hasLostData: true,
+  },
+  {
+    name: 'the user has uninstalled it',
+    damage: async (profile) => {
+      const engine = await startIn(profile);
+      const { origin } = JSON.parse(await readFile(join(profile, 'host-page.json'), 'utf8'));
+      await engine.protocol.send('PWA.uninstall', { manifestId: origin });
+      await engine.close();
+    },
     hasLostData: true,
   },
 ];

@@ -18,6 +18,8 @@ import { PipeProtocol } from './protocol.ts';
 /** A start takes less than a second, but a computer that is busy with other programs may need a hundred times that. */
 const START_LIMIT_MS = 60_000;
 const END_LIMIT_MS = 5_000;
+/** From an engine that answers, it usually takes a third of a second. After this it is looked for, and installed again only if it is not there. */
+const HOST_PAGE_LIMIT_MS = 10_000;
 const FAILED_END_LIMIT_MS = 500;
 /** In older ones, controlled frames lack too much. */
 const OLDEST_VERSION = 138;
@@ -92,15 +94,18 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     return result;
   };
 
-  /** Null when the engine does not know the host page. */
-  const openWindow = ({ identity, isLost }: { identity: HostIdentity; isLost: boolean }): Promise<Engine | null> => {
+  /** Null when the engine does not know the host page, or has not opened it within the limit. */
+  const openWindow = (
+    { identity, isLost }: { identity: HostIdentity; isLost: boolean },
+    limitMs: number | null,
+  ): Promise<Engine | null> => {
     changeSettings(profile, identity);
     rmSync(join(profile, ARRIVALS), { recursive: true, force: true });
     return start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
-      const hostTarget = await findHostPage(protocol, identity, headless);
+      const hostTarget = await findHostPage(protocol, identity, { headless, limitMs });
       if (!hostTarget) {
-        await engine.close();
+        await engine.close(FAILED_END_LIMIT_MS);
         return null;
       }
       const host = await connectHostPage(protocol, hostTarget.sessionId);
@@ -121,8 +126,8 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
   try {
     const engine =
-      (await openWindow(await hostIdentity(profile, runUnseen, true))) ??
-      (await openWindow(await hostIdentity(profile, runUnseen, false)));
+      (await openWindow(await hostIdentity(profile, runUnseen, true), HOST_PAGE_LIMIT_MS)) ??
+      (await openWindow(await hostIdentity(profile, runUnseen, false), null));
     if (engine) return engine;
     throw doesNotStart(executable);
   } catch (error) {

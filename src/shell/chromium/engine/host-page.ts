@@ -5,11 +5,14 @@ import { type HostIdentity, isInstalled } from './host-identity.ts';
 /** As long as there is no host page, an engine without a window is asked now and then whether it knows one. */
 const ASK_AGAIN_MS = 3000;
 
-/** Waits for the engine to open the host page. Null when it does not know the page: with a window it then ends. */
+/**
+ * Waits for the engine to open the host page. Null when it does not know the page: with a window it then ends. But where
+ * the user has uninstalled the page, the next engine neither ends nor opens nor answers, so there is a limit.
+ */
 export async function findHostPage(
   protocol: Protocol,
   identity: HostIdentity,
-  headless: boolean,
+  { headless, limitMs }: { headless: boolean; limitMs: number | null },
 ): Promise<Target | null> {
   const { promise: found, resolve } = Promise.withResolvers<string | null>();
   const stop = protocol.listen(undefined, (method, params) => {
@@ -25,8 +28,10 @@ export async function findHostPage(
     if (isKnown !== null) clearInterval(asking);
     if (isKnown === false) resolve(null);
   }, ASK_AGAIN_MS);
+  const impatient = limitMs && setTimeout(() => resolve(null), limitMs);
   const targetId = await found;
   clearInterval(asking);
+  if (impatient) clearTimeout(impatient);
   stop();
   if (!targetId) return null;
   const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
