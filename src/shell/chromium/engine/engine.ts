@@ -19,7 +19,7 @@ import { PipeProtocol } from './protocol.ts';
 const START_LIMIT_MS = 60_000;
 const END_LIMIT_MS = 5_000;
 /** From an engine that answers, it usually takes a third of a second. After this it is looked for, and installed again only if it is not there. */
-const HOST_PAGE_LIMIT_MS = 10_000;
+const HOST_PAGE_LIMIT_MS = 20_000;
 const FAILED_END_LIMIT_MS = 500;
 /** In older ones, controlled frames lack too much. */
 const OLDEST_VERSION = 138;
