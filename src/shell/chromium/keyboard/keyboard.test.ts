@@ -155,6 +155,31 @@ test('a page that hangs keeps neither the focus nor the user waiting', async () 
   assert.equal(await user.value(), 'u');
 });
 
+test('what the user types around a page that hangs comes to where it was meant for, in order', async () => {
+  const [user, hanging] = [await openField(), await openField('apart')];
+  const hang = () => hanging.evaluate('for (const end = Date.now() + 2000; Date.now() < end; );');
+  const type = async (text: string) => {
+    await sleep(100); // until the keyboard is there
+    for (const key of text) userPresses(key).catch(() => {});
+    await sleep(100);
+  };
+  await hanging.place.focus();
+  let hung = hang();
+  void user.place.focus();
+  await type('ab');
+  await hung;
+  await until(async () => (await user.value()) === 'ab');
+
+  hung = hang();
+  void hanging.place.focus();
+  await type('xy');
+  void user.place.focus();
+  await type('cd');
+  await hung;
+  await until(async () => (await hanging.value()) === 'xy');
+  assert.equal(await user.value(), 'abcd');
+});
+
 test('a key that a page did not get in time is reported, and never comes later', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const protocol = {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { endsWithin } from '../../../shared/ends-within.ts';
 import type { KeyPress } from '../../types.ts';
 import type { HostPage, Protocol } from '../contract.ts';
@@ -19,8 +20,10 @@ const ANSWER_LIMIT_MS = 1_000;
 const TELL_LIMIT_MS = 250;
 /** By then the program hears what has become of its input, before it gives up by itself. */
 const INPUT_LIMIT_MS = 25_000;
-/** Pages at work may tell of the user's clicks in another order, but not later than this. */
+/** Pages at work may tell of what the user did in another order. What is told later comes from a page that hung. */
 const DISORDER_MS = 1_000;
+/** A page that seems to have hung for longer has a wrong clock. */
+const HANG_LIMIT_MS = 60_000;
 /** By then a page has told of the program's click, if it ever does. */
 const PRESS_LIMIT_MS = 1_000;
 /** How far the clocks of a page and of main may be apart. */
@@ -81,6 +84,8 @@ export class Keyboard {
   /** The user's last choice comes first, then the oldest. */
   #views: KeyboardView[] = [];
   #preferredAt = 0;
+  /** Who has had the keyboard lately, the last one first. */
+  #owners: { view: KeyboardView; since: number }[] = [];
   readonly #seen = new Set<string>();
   /** Views with a box above them, which has their share of the keyboard. */
   readonly #boxed = new Set<string>();
@@ -247,7 +252,7 @@ export class Keyboard {
   }
 
   #prefer(id: string, at = Date.now()): void {
-    if (at < this.#preferredAt && at > this.#preferredAt - DISORDER_MS) return;
+    if (at < this.#preferredAt && at > this.#preferredAt - HANG_LIMIT_MS) return;
     this.#preferredAt = at;
     const chosen = this.#views.find((view) => view.id === id);
     if (!chosen) return;
@@ -261,7 +266,8 @@ export class Keyboard {
     this.#settle();
   }
 
-  #settle(): void {
+  #settle(at = Date.now()): void {
+    if (this.#owner !== this.#owners[0]?.view) this.#note(this.#owner, at);
     this.#isSettled = false;
     this.#wake();
     void this.#work();
@@ -281,12 +287,27 @@ export class Keyboard {
     if (hasTyped || isComposing !== undefined) return;
 
     view.guard = guard;
-    if (caught && !this.#isOwnKey(view, caught, at))
-      this.#waiting.push({ view: this.#owner, pressedAt: at, ...keyOf(caught) });
+    if (caught && !this.#isOwnKey(view, caught, at)) this.#keep(caught, at);
     // The engine has turned the keyboard to what the user pressed.
-    if (isPressed && !this.#isOwnPress(view)) this.#prefer(view.id, at);
-    if (view === this.#owner) this.#settle();
+    if (isPressed && !this.#isOwnPress(view)) {
+      this.#note(view, at);
+      this.#prefer(view.id, at);
+    }
+    if (view === this.#owner) this.#settle(at);
     else if (caught) this.#turn();
+  }
+
+  #note(view: KeyboardView, since: number): void {
+    this.#owners = [{ view, since }, ...this.#owners].sort((a, b) => b.since - a.since).slice(0, 50);
+  }
+
+  /** A page that hung tells of a key when the user may be elsewhere. It was meant for whoever had the keyboard then. */
+  #keep(caught: CaughtKey, at: number): void {
+    const delay = Date.now() - at;
+    const isLate = delay > DISORDER_MS && delay < HANG_LIMIT_MS;
+    const view = (isLate && this.#owners.find(({ since }) => since <= at)?.view) || this.#owner;
+    if (caught.isShortcut && view !== this.#owner) return; // it would act on what the user has in front now
+    this.#waiting.push({ view, pressedAt: at, ...keyOf(caught) });
   }
 
   /** Gives the keyboard to its owner and each view the keys that were meant for it. */
@@ -295,12 +316,18 @@ export class Keyboard {
     const owner = this.#owner;
     const keys = this.#waiting.splice(0).sort((a, b) => a.pressedAt - b.pressedAt);
     const earlier = new Set(keys.map(({ view }) => view).filter((view) => view !== owner));
-    if (earlier.size > 0) this.#isTurned = false;
-    if (!this.#isTurned || this.#open?.guard !== owner.guard) await this.#closeGuard();
-    for (const view of earlier) {
-      if (await this.#settled(view, this.#turnTo(view))) await this.#press(view, keys);
+    let hasKeyboard = this.#isTurned;
+    if (!this.#isTurned || this.#open?.guard !== owner.guard || earlier.size > 0) {
+      // At the same time: a page that hangs closes its guard late, and gets whatever is typed until the keyboard leaves.
+      [hasKeyboard] = await Promise.all([this.#isTurned || this.#turnToOwner(), this.#closeGuard()]);
     }
-    if (!this.#isTurned && !(await this.#turnBack())) {
+    for (const view of earlier) {
+      const answer = view.guard?.answer();
+      if (!(await this.#settled(view, answer))) this.#putOff(view, keys, answer);
+      else if (await this.#settled(view, this.#turnTo(view))) await this.#press(view, keys);
+    }
+    if (earlier.size > 0) hasKeyboard = await this.#turnBack();
+    if (!hasKeyboard || owner !== this.#owner) {
       this.#waiting.unshift(...keys.filter(({ view }) => view === owner));
       return;
     }
@@ -312,6 +339,26 @@ export class Keyboard {
 
   async #closeGuard(): Promise<void> {
     if (this.#open) await this.#settled(this.#open.view, this.#open.guard.close());
+  }
+
+  /** What the user pressed for a page that hangs, before going elsewhere, waits for the page, and nothing waits for it. */
+  #putOff(view: KeyboardView, keys: WaitingKey[], answer: Promise<unknown> | undefined): void {
+    const own = keys.filter((key) => key.view === view && !key.shortcut);
+    const goOn = (isStillThere?: unknown) => {
+      if (isStillThere === false) return;
+      this.#waiting.push(...own);
+      this.#settle();
+    };
+    answer?.then(goOn, () => {});
+  }
+
+  /** Until the owner answers, the keyboard stays where it is: what is pressed there is caught and known at once. */
+  async #turnToOwner(): Promise<boolean> {
+    const owner = this.#owner;
+    const answer = owner.guard?.answer();
+    if (await this.#settled(owner, answer)) return this.#turnBack();
+    answer?.then(() => this.#turn());
+    return false;
   }
 
   /** False for an owner that hangs. It has the keyboard when it answers. */
@@ -327,8 +374,21 @@ export class Keyboard {
   }
 
   async #press(view: KeyboardView, keys: WaitingKey[]): Promise<void> {
-    const own = keys.filter((key) => key.view === view && !(key.shortcut && view.offerKey(key.shortcut)));
-    await this.#settled(view, Promise.all(own.map(({ event }) => sendKey(this.#protocol, event, view.sessionId))));
+    const owner = this.#owner;
+    const sent: Promise<unknown>[] = [];
+    const own = keys.filter((key) => key.view === view);
+    for (const [index, { event, shortcut, pressedAt }] of own.entries()) {
+      if (!shortcut || !view.offerKey(shortcut)) {
+        sent.push(sendKey(this.#protocol, event, view.sessionId));
+        continue;
+      }
+      await nextTurn(); // until then, the program has said who is to have what follows
+      if (this.#owner === owner) continue;
+      this.#owners[0]!.since = pressedAt;
+      this.#waiting.unshift(...own.slice(index + 1).map((key) => ({ ...key, view: this.#owner })));
+      break;
+    }
+    await this.#settled(view, Promise.all(sent));
   }
 
   // ---- Waiting for pages

@@ -176,6 +176,19 @@ test('a page that renews its document at each click, and is busy then, takes not
   await typedIs(user.page, text);
 });
 
+test('a page that hung when it was clicked does not take the keyboard once it answers', { skip }, async () => {
+  const [user, hanging] = [await open(), await open('/field', 'persist:apart')];
+  await click(hanging);
+  await click(user);
+  await evaluate(hanging.page, 'void setTimeout(() => { for (const end = Date.now() + 2500; Date.now() < end; ); })');
+  const at = (view: ChromiumView) => ['mousemove', corner.x + view.bounds.x + 50, corner.y + 20, 'click', 1];
+  await display.input('sleep', 0.1, ...at(hanging), 'type', 'late');
+  await display.input('sleep', 0.3, ...at(user), 'sleep', 0.3, 'type', 'one ');
+  await typedIs(hanging.page, 'late');
+  await display.input('type', 'two');
+  await typedIs(user.page, 'one two');
+});
+
 test('a view that is not shown takes the clicks of the program and none of the user', { skip }, async () => {
   const [hidden, user] = [await open('/foreign-frame'), await open()];
   hidden.page.setThrottling(false); // a page at rest is drawn only for the moment of each click
