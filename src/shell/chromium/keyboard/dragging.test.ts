@@ -73,7 +73,10 @@ function closeViews(): void {
 
 type Place = readonly [view: ChromiumView, x: number, y: number];
 
-/** By the user. It goes on at its end until the page there has noticed it: what is let go too early is dropped nowhere. */
+/**
+ * By the user. It goes on at its end until the page there has noticed it, and for another moment: the engine gives the
+ * desktop the page's answer to the move before, and what is let go earlier is dropped nowhere.
+ */
 async function drag(from: Place, to: Place, reached: string): Promise<void> {
   const onScreen = ([{ bounds }, x, y]: Place) => [corner.x + bounds.x + x, corner.y + y] as const;
   const [start, end] = [onScreen(from), onScreen(to)];
@@ -82,10 +85,12 @@ async function drag(from: Place, to: Place, reached: string): Promise<void> {
     const [x, y] = [0, 1].map((axis) => Math.round(start[axis]! + ((end[axis]! - start[axis]!) * step) / 10));
     await display.input('mousemove', x!, y!, 'sleep', 0.02);
   }
+  const goOn = () => display.input('mousemove_relative', 1, 0, 'sleep', 0.05, 'mousemove', ...end, 'sleep', 0.05);
   await until(async () => {
-    await display.input('mousemove_relative', 1, 0, 'sleep', 0.02, 'mousemove', ...end, 'sleep', 0.02);
+    await goOn();
     return evaluate(to[0].page, `Boolean(${reached})`);
   });
+  await goOn();
   await display.input('mouseup', 1);
 }
 
@@ -182,11 +187,8 @@ test('the user drags from one view to another', { skip }, async (t) => {
     [second, first],
   ] as const) {
     await click(from);
-    // Once more if need be: now and then such a drop is lost, and it is not known why.
-    await until(async () => {
-      await drag([from, 40, 175], [to, ...toTarget.to], toTarget.reached);
-      return evaluate(to.page, 'new Promise((resolve) => setTimeout(() => resolve(dropped !== ""), 500))');
-    });
+    await drag([from, 40, 175], [to, ...toTarget.to], toTarget.reached);
+    await until(() => evaluate(to.page, 'dropped !== ""'));
     await click(to);
   }
   await stop();

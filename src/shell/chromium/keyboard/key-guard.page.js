@@ -142,6 +142,8 @@
     addEventListener('compositionstart', startComposing, true);
     addEventListener('compositionend', endComposing, true);
     addEventListener('pointerdown', reportPress, true);
+    addEventListener('pointerup', reportRelease, true);
+    addEventListener('pointercancel', reportRelease, true);
     addEventListener('focusin', reportFocus, true);
     addEventListener('focus', noteFocus, true);
   }
@@ -149,6 +151,8 @@
   const startComposing = (event) => event.isTrusted && compose(true);
   const endComposing = () => compose(false); // the engine calls its own event untrusted
   const reportPress = (event) => event.isTrusted && tell({ isPressed: true, at: timeOf(event) });
+
+  const reportRelease = (event) => event.isTrusted && tell({ isReleased: true });
 
   const noteFocus = ({ target }) => {
     if (target === window) focusedAt = performance.now();

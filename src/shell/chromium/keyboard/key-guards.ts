@@ -18,6 +18,8 @@ export interface GuardReport {
   isComposing?: boolean;
   /** The pointer was pressed, by the user or the program. */
   isPressed?: true;
+  /** The pointer was released, or a drag has begun. */
+  isReleased?: true;
   /** An element of the frame has got the focus within the page. */
   hasFocus?: true;
 }

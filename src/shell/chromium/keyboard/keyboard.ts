@@ -12,6 +12,13 @@ const PATIENCE_MS = 250;
 /** A loan would end a composition with half a word, so the program waits longer for it. */
 const COMPOSING_PATIENCE_MS = 5_000;
 /**
+ * Turning the keyboard while a drag of the user begins leaves the view frozen: the engine never starts the drag, and the
+ * page waits for its end. So the program waits while the user holds a button, but not for one who holds it for long.
+ */
+const HOLDING_PATIENCE_MS = 5_000;
+/** A page tells of its drag before the engine has started it. */
+const DRAG_START_MS = 250;
+/**
  * A page that hangs keeps the keyboard no longer than this. What the user pressed meanwhile may then come out of order,
  * so it is longer than pages usually take after a click, also on a busy machine.
  */
@@ -112,6 +119,8 @@ export class Keyboard {
   #typedAt = 0;
   /** The view in which the user is about to compose a letter or a word. */
   #composing: KeyboardView | null = null;
+  /** The view in which the user has pressed a button, and until when the program waits for its release. */
+  #held: { view: KeyboardView; until: number } | null = null;
   #wake: () => void = () => {};
 
   constructor(protocol: Protocol, host: HostPage, hostSession: string) {
@@ -274,7 +283,7 @@ export class Keyboard {
   }
 
   #hear(view: KeyboardView, guard: KeyGuard, report: GuardReport): void {
-    const { caught, hasTyped, isComposing, isPressed, at = Date.now() } = report;
+    const { caught, hasTyped, isComposing, isPressed, isReleased, at = Date.now() } = report;
     if (!view.isTrusted) {
       if (caught) this.#turn(); // in case the keyboard is there indeed
       return;
@@ -284,12 +293,17 @@ export class Keyboard {
       this.#composing = isComposing ? view : null;
       this.#wake(); // the program may be waiting for the word
     }
-    if (hasTyped || isComposing !== undefined) return;
+    if (isReleased && view === this.#held?.view) {
+      this.#held.until = Date.now() + DRAG_START_MS;
+      this.#wake();
+    }
+    if (hasTyped || isReleased || isComposing !== undefined) return;
 
     view.guard = guard;
     if (caught && !this.#isOwnKey(view, caught, at)) this.#keep(caught, at);
     // The engine has turned the keyboard to what the user pressed.
     if (isPressed && !this.#isOwnPress(view)) {
+      this.#held = { view, until: Date.now() + HOLDING_PATIENCE_MS };
       this.#note(view, at);
       this.#prefer(view.id, at);
     }
@@ -447,7 +461,7 @@ export class Keyboard {
     const until = this.#composing
       ? since + COMPOSING_PATIENCE_MS
       : Math.min(this.#typedAt + PAUSE_MS, since + PATIENCE_MS);
-    return until - Date.now();
+    return Math.max(until, this.#held?.until ?? 0) - Date.now();
   }
 
   /** What the user does ends it early. */
