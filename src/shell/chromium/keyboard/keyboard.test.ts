@@ -176,8 +176,7 @@ test('what the user types around a page that hangs comes to where it was meant f
   void user.place.focus();
   await type('cd');
   await hung;
-  await until(async () => (await hanging.value()) === 'xy');
-  assert.equal(await user.value(), 'abcd');
+  await until(async () => `${await hanging.value()} ${await user.value()}` === 'xy abcd');
 });
 
 test('a key that a page did not get in time is reported, and never comes later', async (t) => {
