@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { endsWithin } from '../../../shared/ends-within.ts';
 import type { KeyPress } from '../../types.ts';
 import type { HostPage, Protocol } from '../contract.ts';
@@ -25,6 +25,8 @@ const DRAG_START_MS = 250;
 const ANSWER_LIMIT_MS = 1_000;
 /** A page that is busy with what it got keeps the user's typing back no longer than this. */
 const TELL_LIMIT_MS = 250;
+/** After a shortcut such as the one for the address, the interface has found the field for what follows by then. */
+const FIELD_MS = 100;
 /** By then the program hears what has become of its input, before it gives up by itself. */
 const INPUT_LIMIT_MS = 25_000;
 /** Pages at work may tell of what the user did in another order. What is told later comes from a page that hung. */
@@ -398,8 +400,10 @@ export class Keyboard {
       }
       await nextTurn(); // until then, the program has said who is to have what follows
       if (this.#owner === owner) continue;
+      await sleep(FIELD_MS);
       this.#owners[0]!.since = pressedAt;
-      this.#waiting.unshift(...own.slice(index + 1).map((key) => ({ ...key, view: this.#owner })));
+      this.#waiting.unshift(...own.slice(index + 1));
+      for (const key of this.#waiting) if (key.view === view && key.pressedAt >= pressedAt) key.view = this.#owner;
       break;
     }
     await this.#settled(view, Promise.all(sent));
