@@ -74,8 +74,8 @@ function closeViews(): void {
 type Place = readonly [view: ChromiumView, x: number, y: number];
 
 /**
- * By the user. It goes on at its end until the page there has noticed it, and for another moment: the engine gives the
- * desktop the page's answer to the move before, and what is let go earlier is dropped nowhere.
+ * By the user. It goes on at its end until the page there has noticed it, and for another moment: on a busy machine the
+ * engine, also without this program, loses what is let go at the first sign. It seems to pass the page's answer on late.
  */
 async function drag(from: Place, to: Place, reached: string): Promise<void> {
   const onScreen = ([{ bounds }, x, y]: Place) => [corner.x + bounds.x + x, corner.y + y] as const;
