@@ -58,14 +58,32 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
   await ui.click('.pane button', 'Cancel');
   const showsChange = () => ui.waitFor('document.querySelector(".pane pre")?.innerText === "Changed"');
   await showsChange();
+  await ui.click('.pane button', 'Edit'); // after a look at the new file, with the text that was refused
+  await ui.waitFor('document.querySelector(".pane textarea")?.value.endsWith("Kim?!")');
+  await ui.click('.pane button', 'Cancel');
+  await showsChange();
   await ui.click('.pane button', 'Edit');
-  await ui.waitFor('document.querySelector(".pane textarea")');
+  await ui.waitFor('document.querySelector(".pane textarea")?.value === "Changed"');
   await leaveAndComeBack();
   await showsChange(); // nothing was changed, so nothing is kept
+
+  await ui.click('.pane button', 'Edit');
+  await ui.click('.pane textarea');
+  await ui.type('Un');
+  const { revision: last } = await readFile(ui, path);
+  await call(ui, 'fs.remove', { path, expectedRevision: last, requestKey: 'gone' });
+  await ui.click('.pane button', 'Save');
+  await ui.waitFor('document.querySelector(".pane pre")?.innerText.includes("Un")');
+  assert.match((await readFile(ui, path)).content, /Un/);
+
+  await ui.click('.composer textarea');
+  await ui.type('First this.');
   await ui.send('Emulation.setDeviceMetricsOverride', { width: 700, height: 700, deviceScaleFactor: 1, mobile: false });
   await ui.click('button', 'Open workspace');
   await ui.click('.pane button', 'Ask about this file');
-  await ui.waitFor(`document.querySelector('main textarea').value.startsWith('Read the file ${path} ')`);
+  await ui.waitFor(
+    `document.querySelector('.composer textarea').value.startsWith('First this.\\nRead the file ${path} ')`,
+  );
   await ui.waitFor(`!document.querySelector('.pane')`); // it lay over the chat
 });
 

@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Globe, Lock, type LucideIcon, RotateCw } from 'lucide-react';
-import type { ReactNode, Ref } from 'react';
+import type { ClipboardEvent, ReactNode, Ref } from 'react';
 import { IconButton } from '../kit/index.ts';
 
 /** The bar over a web page: its history and its address. */
@@ -41,6 +41,14 @@ export function BrowserToolbar({
   const historyButton = (name: string, Icon: LucideIcon, onClick?: () => void) => (
     <IconButton label={name} disabled={disabled || !canNavigate} icon={<Icon />} onClick={onClick} />
   );
+  /** Whether the whole address was selected and is now on the clipboard as it is, rather than as it is shown. */
+  const copyFullAddress = (event: ClipboardEvent<HTMLInputElement>) => {
+    const { selectionStart, selectionEnd, value } = event.currentTarget;
+    if (!fullAddress || selectionStart !== 0 || selectionEnd !== value.length) return false;
+    event.clipboardData.setData('text/plain', fullAddress);
+    event.preventDefault();
+    return true;
+  };
   return (
     <div className="browser-bar">
       {historyButton('Back', ArrowLeft, onBack)}
@@ -66,11 +74,9 @@ export function BrowserToolbar({
           autoFocus={autoFocus}
           spellCheck={false}
           onChange={(event) => onAddressChange(event.target.value)}
-          onCopy={(event) => {
-            const { selectionStart, selectionEnd, value } = event.currentTarget;
-            if (!fullAddress || selectionStart !== 0 || selectionEnd !== value.length) return;
-            event.clipboardData.setData('text/plain', fullAddress);
-            event.preventDefault();
+          onCopy={copyFullAddress}
+          onCut={(event) => {
+            if (copyFullAddress(event)) document.execCommand('delete'); // can be undone, unlike a new value
           }}
           onFocus={(event) => {
             event.target.select();

@@ -7,6 +7,8 @@ export interface UnsavedEdit {
   text: string;
   /** The file as the user began to change it. A newer one is not overwritten. */
   file: FilePreview;
+  /** A newer file has kept the text from being saved. While the user looks at that file, the editor is closed. */
+  refused?: 'open' | 'closed';
 }
 
 /** By path. They may hold anything private, and so last only as long as the page. */
@@ -18,6 +20,18 @@ export function useUnsavedEdit(path: string): UnsavedEdit | undefined {
 
 export function keepUnsavedEdit(path: string, edit: UnsavedEdit): void {
   UnsavedEditStore.setState({ [path]: edit });
+}
+
+export function markEditRefused(path: string): void {
+  const edit = UnsavedEditStore.getState()[path];
+  if (edit) keepUnsavedEdit(path, { ...edit, refused: 'open' });
+}
+
+/** Gives up the change, but not one that was refused: the next editor of the file goes on with it. */
+export function closeEdit(path: string): void {
+  const edit = UnsavedEditStore.getState()[path];
+  if (edit?.refused) keepUnsavedEdit(path, { ...edit, refused: 'closed' });
+  else forgetUnsavedEdit(path);
 }
 
 /** With a text, only if the user has not written on since. */

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { errorMessage } from '../../src/shared/error-message.ts';
 import { capClient } from '../bridge/calls.ts';
 import { type FilePreview, readVirtualFilePreview } from './file-preview.ts';
+import { markEditRefused } from './unsaved-edits.ts';
 
 const SAVE_LIMIT_BYTES = 65_536;
 
@@ -33,18 +34,22 @@ export function useVirtualFile(path: string) {
       setError('This editor can save up to 64 KiB of text.');
       return false;
     }
-    setError('');
-    setSaving(true);
-    try {
-      const { state, entry } = await capClient('chat').call('fs.write', {
+    const put = (expectedRevision: string | null) =>
+      capClient('chat').call('fs.write', {
         path,
         content: text,
         encoding: 'utf8',
         truncate: true,
-        expectedRevision: read.revision,
+        expectedRevision,
         requestKey: crypto.randomUUID(),
       });
+    setError('');
+    setSaving(true);
+    try {
+      let { state, entry } = await put(read.revision);
+      if (state === 'conflict' && !entry) ({ state, entry } = await put(null)); // deleted or renamed meanwhile
       if (state === 'conflict' || !entry) {
+        markEditRefused(path);
         setError('This file changed. Close the editor and open the current file before saving. Your draft is kept.');
         return false;
       }

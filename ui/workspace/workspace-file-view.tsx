@@ -6,13 +6,20 @@ import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
 import { askAboutFile } from './pane-stores.ts';
 import { fileNameOf } from './pane-tabs.ts';
-import { forgetEditWithoutChange, forgetUnsavedEdit, keepUnsavedEdit, useUnsavedEdit } from './unsaved-edits.ts';
+import {
+  closeEdit,
+  forgetEditWithoutChange,
+  forgetUnsavedEdit,
+  keepUnsavedEdit,
+  useUnsavedEdit,
+} from './unsaved-edits.ts';
 import { useVirtualFile } from './use-virtual-file.ts';
 
 /** A file of the virtual disk. A small text can be edited in place. */
 export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string; path: string }) {
   const { file, error, isSaving, readAgain, save, undo } = useVirtualFile(path);
-  const draft = useUnsavedEdit(path);
+  const edit = useUnsavedEdit(path);
+  const draft = edit?.refused === 'closed' ? undefined : edit;
   const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file
   const name = fileNameOf(path);
 
@@ -75,7 +82,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
               <Button
                 disabled={isSaving}
                 onClick={() => {
-                  forgetUnsavedEdit(path);
+                  closeEdit(path);
                   readAgain(); // it may have changed meanwhile
                 }}
               >
@@ -89,7 +96,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
                 disabled={file.readOnly || file.truncated || file.preview !== 'text'}
                 onClick={() => {
                   setHasBegun(true);
-                  keepUnsavedEdit(path, { text: file.content, file });
+                  keepUnsavedEdit(path, { text: edit?.text ?? file.content, file });
                 }}
               >
                 Edit

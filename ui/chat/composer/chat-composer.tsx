@@ -11,6 +11,7 @@ import { Button, IconButton, ignoreDoubleClick, Toast } from '../../kit/index.ts
 import { copyFileToDisk } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
+import { focusMessageField } from '../focus-message-field.ts';
 import type { UnsentMessage } from '../unsent-messages.ts';
 import { AttachmentPreviewDialog } from './attachment-preview-dialog.tsx';
 import { AttachmentTiles } from './attachment-tiles.tsx';
@@ -118,7 +119,7 @@ export function ChatComposer(props: ChatComposerProps) {
   function showText(path: string) {
     const pasted = tray.takeText(path);
     if (pasted === undefined) return;
-    setText((now) => (now && !now.endsWith('\n') ? `${now}\n${pasted}` : now + pasted));
+    setText((now) => withLine(now, pasted));
     field.current?.focus();
   }
 
@@ -291,16 +292,19 @@ export function ChatComposer(props: ChatComposerProps) {
   );
 }
 
-/** A question about a file that was asked in the workspace takes the place of the text. */
+/** A question about a file that was asked in the workspace. It comes once, after what the user has written. */
 function useFileQuestion(view: ConversationView | undefined, { text }: UnsentMessage): void {
   const draft = useStore(WorkspaceFileSelection, (it) => it.draft);
   const isOwn = view !== undefined && draft?.key === chatWorkspaceKey(view.id);
   useEffect(() => {
     if (!isOwn) return;
-    text.setState(draft.text);
+    text.setState((now) => (now.endsWith(draft.text) ? now : withLine(now, draft.text)));
     clearFileDraft();
+    focusMessageField();
   }, [isOwn, draft, text]);
 }
+
+const withLine = (text: string, line: string) => (text && !text.endsWith('\n') ? `${text}\n${line}` : text + line);
 
 function useAttachmentTray(): AttachmentTray {
   const [tray] = useState(
