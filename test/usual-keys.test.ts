@@ -82,6 +82,26 @@ test('the keys and menus that every program has', { skip }, async (t) => {
       }
     });
 
+    await t.test('the whole address is copied and cut with its scheme', async () => {
+      const holds = (text: string) => ui.waitFor(`document.querySelector('.address input').value === '${text}'`);
+      const shown = `${address}second`.replace('http://', '');
+      for (const [keys, left] of [
+        ['ctrl+c', shown],
+        ['ctrl+x', ''],
+      ] as const) {
+        await press('ctrl+l');
+        await isFocused('Page address');
+        await press(keys);
+        await holds(left);
+        await press('ctrl+v');
+        await holds(`${address}second`);
+        await press('ctrl+z');
+        await holds(left);
+        if (!left) await press('ctrl+z');
+        await holds(shown);
+      }
+    });
+
     await t.test('finding a text, from the page and back to it', async () => {
       const says = (text: string) =>
         ui.waitFor(`document.querySelector('search [role="status"]').textContent === '${text}'`);
