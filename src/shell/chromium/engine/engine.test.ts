@@ -77,16 +77,6 @@ const losses: { name: string; damage: (profile: string) => Promise<void>; hasLos
     damage: (profile) => rm(join(profile, 'Default', 'Sync Data'), { recursive: true }),
     hasLostData: true,
   },
-  {
-    name: 'the user has uninstalled it',
-    damage: async (profile) => {
-      const engine = await startIn(profile);
-      const { origin } = JSON.parse(await readFile(join(profile, 'host-page.json'), 'utf8'));
-      await engine.protocol.send('PWA.uninstall', { manifestId: origin });
-      await engine.close();
-    },
-    hasLostData: true,
-  },
 ];
 
 for (const { name, damage, hasLostData } of losses) {
@@ -100,6 +90,24 @@ for (const { name, damage, hasLostData } of losses) {
     assert.equal(engine.hasLostData, hasLostData);
   });
 }
+
+test('a host page that the user has uninstalled is installed again without waiting for it', async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
+  t.after(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
+  const profile = join(folder, 'profile');
+  await copyReadyProfile(profile);
+  const first = await startIn(profile);
+  const { origin, appId } = JSON.parse(await readFile(join(profile, 'host-page.json'), 'utf8'));
+  await first.protocol.send('PWA.uninstall', { manifestId: origin });
+  await first.close();
+  const executable = join(folder, 'chromium');
+  await writeFile(executable, `#!/bin/sh\ncase "$*" in *--app-id=${appId}*) ;; *) exec '${chromium}' "$@";; esac\n`);
+  await chmod(executable, 0o755);
+
+  const engine = await startIn(profile, { executable });
+  t.after(() => engine.close());
+  assert.equal(engine.hasLostData, true);
+});
 
 test('an older host page is brought up to date and keeps what its views have stored', async (t) => {
   const profile = await mkdtemp(join(tmpdir(), 'zivra-engine-'));

@@ -29,6 +29,7 @@ export async function hostIdentity(
   isNoteTrue: boolean,
 ): Promise<{ identity: HostIdentity; isLost: boolean }> {
   const noted = isNoteTrue ? readNote(profile) : null;
+  if (noted && isUninstalled(profile, noted)) return hostIdentity(profile, runEngine, false);
   if (noted) {
     if (noted.version !== HOST_VERSION) {
       await runEngine([], (it) => updateApp(it, noted))
@@ -44,6 +45,12 @@ export async function hostIdentity(
   const isLost = !present && existsSync(fileIn(profile));
   writeNote(profile, { ...identity, version: HOST_VERSION });
   return { identity, isLost };
+}
+
+/** The engine keeps a folder with the icons of each page that it has installed. This is quick to see, but only a hint. */
+function isUninstalled(profile: string, { appId }: HostIdentity): boolean {
+  const icons = join(profile, 'Default', 'Web Applications', 'Manifest Resources');
+  return existsSync(icons) && !existsSync(join(icons, appId));
 }
 
 /** Whether the engine knows this page. */
