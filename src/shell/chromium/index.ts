@@ -73,6 +73,8 @@ class ChromiumShell implements Shell {
   readonly #sessions = new Map<string, ChromiumSession>();
   readonly #readyPlaces = new ReadyPlaces((partition) => this.#newPlace(partition));
   #engine: Engine | null = null;
+  #engineStart: Promise<Engine> | null = null;
+  readonly #ending = new AbortController();
   #instance: Instance | null = null;
   #window: ChromiumWindow | null = null;
   #isClosing = false;
@@ -191,6 +193,7 @@ class ChromiumShell implements Shell {
     try {
       this.#engine = await this.#startEngine();
     } catch (error) {
+      if (this.#isClosing) return new Promise(() => {}); // the program ends as it was told to, not by a failure
       this.#starting.reject(error);
       throw error;
     }
@@ -232,10 +235,16 @@ class ChromiumShell implements Shell {
     if (headless) process.stderr.write(`There is no display, so ${name} runs without a window.\n`);
     const profile = join(folders.userData, 'engine');
     const hasSealedFile = globSync(this.#options.sealedFiles ?? [], { cwd: folders.userData }).length > 0;
-    const [engine] = await Promise.all([
-      startEngine({ executable: mustFindChromium(), profile, name: PRODUCT, headless, switches }),
-      this.secrets.open(name, !hasSealedFile),
-    ]);
+    const { signal } = this.#ending;
+    this.#engineStart = startEngine({
+      executable: mustFindChromium(),
+      profile,
+      name: PRODUCT,
+      headless,
+      switches,
+      signal,
+    });
+    const [engine] = await Promise.all([this.#engineStart, this.secrets.open(name, !hasSealedFile)]);
     const { userAgent } = await engine.protocol.send('Browser.getVersion');
     const wanted = this.app.userAgent(userAgent.replace('Headless', ''));
     if (wanted !== userAgent) await engine.host.call('setUserAgent', wanted);
@@ -270,7 +279,9 @@ class ChromiumShell implements Shell {
 
   async #close(): Promise<void> {
     this.#isClosing = true;
-    await this.#engine?.close();
+    this.#ending.abort();
+    const engine = await this.#engineStart?.catch(() => null); // also one that has only just begun
+    await engine?.close();
     this.#instance?.release();
   }
 }

@@ -40,6 +40,8 @@ export interface EngineOptions {
   /** Without the dashes, in the order in which they were given. */
   switches?: [name: string, value?: string][];
   startLimitMs?: number;
+  /** Ends a start that is under way, with every engine that it has begun. */
+  signal?: AbortSignal;
   /** Tests install an older host page. */
   hostVersion?: string;
 }
@@ -64,19 +66,25 @@ export interface Engine {
  * input or output, so the process is there before its caller goes on to load the rest of the program.
  */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
-  const { executable, profile, headless, startLimitMs = START_LIMIT_MS } = options;
+  const { executable, profile, headless, startLimitMs = START_LIMIT_MS, signal } = options;
   await prepareProfile(profile);
   const server = await serveHostPage(options.name, options.hostVersion);
   const switches = engineSwitches(options, server);
 
   /** Ends the engine again unless the work succeeds in time. */
   const start = async <Result>(args: string[], work: (engine: Spawned) => Promise<Result>, env?: object) => {
+    signal?.throwIfAborted();
     const engine = spawnEngine(executable, profile, [...switches, ...args], env);
+    // One that is still busy with its own start hears nothing of the program's end.
+    const giveUp = () => void engine.close(FAILED_END_LIMIT_MS);
+    signal?.addEventListener('abort', giveUp);
     try {
       return await inTime(engine, startLimitMs, checkVersion(engine.protocol, work(engine)));
     } catch (error) {
       await engine.close(FAILED_END_LIMIT_MS);
       throw error;
+    } finally {
+      signal?.removeEventListener('abort', giveUp);
     }
   };
   const runUnseen: RunEngine = async (args, work) => {

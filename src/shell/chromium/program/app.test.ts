@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { globSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -83,6 +83,18 @@ test('whatever ends the program, nothing of it stays but the data of its pages',
     assert.equal(await program.ended, code, `${name}: ${program.output}`);
     await nothingIsLeft(socket);
   }
+});
+
+test('a program that is told to end while its engine starts takes that along, and reports no failure', async () => {
+  const engine = join(home, 'busy-engine');
+  await writeFile(engine, '#!/bin/sh\nwhile :; do sleep 0.1; done\n');
+  await chmod(engine, 0o755);
+  const program = new Program({ ZIVRA_CHROMIUM: engine });
+  await until(() => processesIn(profile, engine).length > 0);
+  program.process.kill('SIGTERM');
+  assert.equal(await program.ended, 0);
+  assert.deepEqual(processesIn(profile, engine), []);
+  assert.doesNotMatch(program.output, /Chromium|busy-engine/);
 });
 
 test('a killed engine ends the program with a plain sentence and a code', async () => {
