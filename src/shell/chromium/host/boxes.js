@@ -41,6 +41,7 @@
     shown?.panel.element.remove();
     shown = next;
     floating.hasBox = shown !== null;
+    host.colorEdge();
     if (!shown) return floating.leave();
     shown.panel.appear(floating.layer);
     floating.enter(shown.panel.first);

@@ -3,9 +3,12 @@ const views = new Map();
 const stage = document.getElementById('views');
 const dragAreas = document.getElementById('drag-areas');
 const pixel = document.getElementById('pixel');
+/** To which the user can zoom the window. */
+const ZOOMS = [1 / 4, 1 / 3, 1 / 2, 2 / 3, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
 let unsent = [];
 let userAgent = null; // of every view, where it is not the engine's own
 let painters = 0;
+let titleBar = null; // its colour, and how much light what lies above it leaves
 
 globalThis.host = {
   isReady: false,
@@ -70,25 +73,27 @@ globalThis.host = {
 
   /** Where a point of the screen lies in a view. The window's frame is as wide below as at the sides. */
   pointInView(id, { x, y }) {
-    const side = (outerWidth - innerWidth) / 2;
+    const zoom = windowZoom();
+    const side = (outerWidth - innerWidth * zoom) / 2;
+    const above = outerHeight - innerHeight * zoom - side;
     const { left, top } = views.get(id).getBoundingClientRect();
-    return { x: x - screenX - side - left, y: y - screenY - (outerHeight - innerHeight - side) - top };
+    return { x: (x - screenX - side) / zoom - left, y: (y - screenY - above) / zoom - top };
   },
 
   /**
    * Of the engine's three buttons over the upper right corner, which do not grow when the user zooms. There are none in a
-   * frame and in full screen. The window has an edge of up to 4 pixels at each side.
+   * frame and in full screen.
    */
   buttonsWidth() {
-    const zoom = (outerWidth - 8) / innerWidth;
-    return matchMedia('(display-mode: unframed)').matches ? 96 / zoom : 0;
+    return matchMedia('(display-mode: unframed)').matches ? 96 / windowZoom() : 0;
   },
   /** The areas by which the user moves the window are in pixels of the view's page, which is so wide. */
-  setTitleBar(id, { width, color, areas }) {
+  setTitleBar(id, { width, color, light, areas }) {
     const view = views.get(id);
     if (!view) return;
     view.classList.add('title-bar');
-    for (const meta of document.querySelectorAll('[name="theme-color"]')) meta.content = color;
+    titleBar = { color, light };
+    host.colorEdge();
     const scale = view.offsetWidth / width;
     dragAreas.replaceChildren(
       ...areas.map(({ isDragged, ...place }) => {
@@ -98,6 +103,14 @@ globalThis.host = {
         return element;
       }),
     );
+  },
+
+  /** The window's edge and buttons are the engine's. A box that dims the page has to dim them as well. */
+  colorEdge() {
+    if (!titleBar?.color) return; // the page has no body yet
+    const light = titleBar.light * (floating.hasBox ? 0.6 : 1);
+    const color = titleBar.color.match(/[\d.]+/g).map((part) => Math.round(part * light)); // it is opaque
+    for (const meta of document.querySelectorAll('[name="theme-color"]')) meta.content = `rgb(${color})`;
   },
 
   async reloadView(id) {
@@ -138,6 +151,12 @@ function makeView(id, { partition, transparent }) {
 /** The engine would name this element to sites, beside the browser. To stop that, it loads the page once more. */
 function hideFromSites(view) {
   view.setClientHintsUABrandEnabled(false);
+}
+
+/** The engine tells only the window's outer width, which has its edges in it, so the nearest step is the true one. */
+function windowZoom() {
+  const distance = (zoom) => Math.abs(outerWidth / innerWidth / zoom - 1);
+  return ZOOMS.reduce((nearest, zoom) => (distance(zoom) < distance(nearest) ? zoom : nearest));
 }
 
 /** The boxes and notices above a view. */

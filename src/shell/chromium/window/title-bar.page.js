@@ -34,13 +34,19 @@ globalThis.titleBar ??= (() => {
       isWaiting = false;
       if (asking.size === 0) return;
       const color = document.body && getComputedStyle(document.body).backgroundColor;
-      const found = JSON.stringify({ width: innerWidth, color, areas: findAreas() });
+      const found = JSON.stringify({ width: innerWidth, color, light: findLight(), areas: findAreas() });
       for (const one of asking) {
         if (one.known === found) continue;
         asking.delete(one);
         one.tell(found);
       }
     }, PAUSE_MS);
+  }
+
+  /** How much of it the dark layers behind dialogs leave at the window's upper right corner, of 1. */
+  function findLight() {
+    const layers = document.elementsFromPoint(innerWidth - 1, 1).map((it) => getComputedStyle(it).backgroundColor);
+    return layers.reduce((light, color) => light * (1 - (/^rgba\(0, 0, 0, ([\d.]+)\)$/.exec(color)?.[1] ?? 0)), 1);
   }
 
   /** Each one adds to those before or cuts a hole in them. */

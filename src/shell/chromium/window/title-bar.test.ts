@@ -7,7 +7,7 @@ import { ChromiumWindow } from './window.ts';
 
 const PAGE = `<!doctype html>
   <style>
-    body { margin: 0 }
+    body { margin: 0; background: rgb(200 100 50) }
     main { height: 600px }
     header { height: 40px; padding-right: var(--window-buttons-width); app-region: drag }
     button { position: absolute; left: 200px; top: 0; width: 50px; height: 40px; app-region: no-drag }
@@ -19,7 +19,7 @@ const PAGE = `<!doctype html>
     addEventListener('mousedown', ({ target }) => felt.push(target.localName));
   </script>`;
 
-test('the window is moved by the title bar of its page, but not by what lies in it or above it', {
+test('the window is moved by the title bar of its page, but not by what lies in it or above it, and has its colour', {
   skip: process.platform !== 'linux',
 }, async (t) => {
   const display = await openTestDisplay();
@@ -70,6 +70,28 @@ test('the window is moved by the title bar of its page, but not by what lies in 
   await until(async () => (await press(350, 10)) === 'main');
   await display.input('key', 'ctrl+0');
   await roomForButtons(96);
+
+  const { protocol, host, engine } = shell;
+  const edgeIs = (color: string) =>
+    until(async () => {
+      const command = { expression: `document.querySelector('[name="theme-color"]').content` };
+      return (await protocol.send('Runtime.evaluate', command, engine.hostTarget.sessionId)).result.value === color;
+    });
+  await edgeIs('rgb(200,100,50)');
+  const layer = '<div style="position: fixed; inset: 0; background: rgb(0 0 0 / 50%)">';
+  await evaluate(view.page, `document.body.insertAdjacentHTML('beforeend', '${layer}')`);
+  await edgeIs('rgb(100,50,25)');
+  await host.call('openBox', 'box', {
+    kind: 'info',
+    title: '',
+    message: '',
+    buttons: ['OK'],
+    defaultId: 0,
+    cancelId: 0,
+  });
+  await edgeIs('rgb(60,30,15)');
+  await host.call('closeBox', 'box');
+
   window.setFullScreen(true);
   await roomForButtons(0);
 });

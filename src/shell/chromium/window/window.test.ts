@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { openTestDisplay } from '../testing/display.ts';
 import { startTestEngine, until } from '../testing/engine.ts';
+import { evaluate, startTestPages } from '../testing/pages.ts';
 import { WindowPlace } from './places.ts';
 import { ChromiumView, type ViewPage } from './view.ts';
 import { ChromiumWindow } from './window.ts';
@@ -146,4 +147,48 @@ test('it tells when the user goes to another program and returns, whichever view
   await display.input('windowfocus', own);
   await until(() => heard.length > 1);
   assert.deepEqual(heard, ['blur', 'focus']);
+});
+
+test('a menu in a frame opens at the pointer, also when the user has zoomed the window', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const display = await openTestDisplay();
+  t.after(() => display.end());
+  process.env.DISPLAY = display.name;
+  const shell = await startTestPages((_, response) => response.end('<!doctype html>'), { headless: false });
+  t.after(shell.close);
+  const window = new ChromiumWindow(shell.engine, {
+    width: 1280,
+    height: 800,
+    minWidth: 9,
+    minHeight: 6,
+    title: 'Test',
+  });
+  const view = shell.openView();
+  view.setBounds({ x: 0, y: 0, ...window.contentSize() });
+  window.addView(view);
+  await view.page.load(shell.site);
+  const points: { x: number; y: number }[] = [];
+  view.page.on('contextMenu', (menu) => points.push(menu));
+  const ask = async () => {
+    points.length = 0;
+    await until(async () => {
+      await display.input('mousemove', 600, 400, 'click', 3);
+      return points.length > 0;
+    });
+    return points[0]!;
+  };
+  await ask(); // the window has the keyboard now
+  await display.input('key', 'ctrl+minus', 'key', 'ctrl+minus', 'key', 'ctrl+minus');
+  await until(() => evaluate(view.page, 'devicePixelRatio === 0.75'));
+  const inPage = await ask();
+  const frame = '<iframe src="/" style="position: fixed; inset: 0; width: 100%; height: 100%; border: 0">';
+  await evaluate(view.page, `document.body.innerHTML = '${frame}'; 0`);
+  await until(() =>
+    evaluate(view.page, 'frames[0].location.href === location.href && frames[0].document.readyState === "complete"'),
+  );
+  await until(async () => {
+    const inFrame = await ask();
+    return Math.hypot(inFrame.x - inPage.x, inFrame.y - inPage.y) < 3;
+  });
 });
