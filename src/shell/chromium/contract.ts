@@ -76,6 +76,8 @@ export interface PagePlace {
   open(): Promise<Target>;
   /** In the place of a new window: where a site has sent it. It waits in an empty document, and `reload` lets it go on. */
   readonly firstUrl: string | null;
+  /** In the place of a new window: that of the page which has opened it. */
+  readonly opener: PagePlace | null;
   close(): Promise<void>;
   /** Makes it the user's choice: the view has the keyboard as soon as it is seen. */
   focus(): Promise<void>;

@@ -126,16 +126,14 @@ test('a page opened for a file saves it once it is seen', async () => {
   await until(() => kept().length === before + 1);
 });
 
-test('a file that the user opens in a new window is asked for once', async () => {
+test('a file that the user opens in a new window is asked for once, and the window goes', async () => {
   await view.page.load(`${shell.site}/`);
   const taken = new Promise<ChromiumView>((resolve) => {
     view.page.on('windowRequested', (request) => resolve(request.take() as ChromiumView));
   });
   await evaluate(view.page, `open('/report-beside'), 0`);
   const opened = await taken;
-  await until(() => kept().includes('report-beside.txt'));
-  opened.setBounds({ x: 0, y: 0, width: 600, height: 500 });
-  opened.setOrder(3);
+  await until(() => kept().includes('report-beside.txt') && opened.page.isDestroyed);
   await says('report-beside.txt is in your Downloads folder.');
   assert.equal(requests.filter((it) => it === '/report-beside').length, 1);
 });

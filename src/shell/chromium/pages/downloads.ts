@@ -1,7 +1,7 @@
 import { copyFile, link, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PagePlace, Protocol } from '../contract.ts';
+import type { PageNotice, PagePlace, Protocol } from '../contract.ts';
 import { downloadsFolder } from '../desktop/downloads-folder.ts';
 import { showInFolder } from '../desktop/external.ts';
 import { type Questions, siteOf } from './questions.ts';
@@ -14,6 +14,9 @@ export interface DownloadsParts {
   questions: Questions;
   /** Whether the user has touched the page just now. */
   isTouched: () => Promise<unknown>;
+  /** Whether it has shown nothing yet. */
+  isEmpty: () => boolean;
+  closePage: () => void;
 }
 
 /**
@@ -49,7 +52,7 @@ export class Downloads {
   /** An event of the page's session or of that of one of its frames. */
   // biome-ignore lint/suspicious/noExplicitAny: as above
   handle(method: string, params: any): void {
-    if (method === 'Page.downloadWillBegin') void this.#follow(params.guid, basename(params.suggestedFilename));
+    if (method === 'Page.downloadWillBegin') this.#begin(params.guid, basename(params.suggestedFilename));
     if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#maySaveMore = null;
   }
 
@@ -65,10 +68,20 @@ export class Downloads {
     return (await this.#parts.questions.ask(box)).button === 1;
   }
 
+  /** A window that was only opened for the file has done its work. Its opener tells of the file. */
+  #begin(guid: string, name: string): void {
+    const { place, isEmpty, closePage } = this.#parts;
+    const { opener } = place;
+    if (!opener || !isEmpty()) void this.#follow(guid, name, place.openNotice());
+    else {
+      void this.#follow(guid, name, opener.openNotice());
+      closePage();
+    }
+  }
+
   /** To its end, also when the page is closed before. */
-  async #follow(guid: string, name: string): Promise<void> {
-    const { protocol, place } = this.#parts;
-    const notice = place.openNotice();
+  async #follow(guid: string, name: string, notice: PageNotice): Promise<void> {
+    const { protocol } = this.#parts;
     let isCancelled = false;
     const cancel = () => {
       isCancelled = true;

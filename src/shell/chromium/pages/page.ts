@@ -80,8 +80,14 @@ export class ChromiumPage implements Page {
     this.#place = place;
     this.#questions = new Questions(place);
     this.#logins = new Logins(this.#questions);
-    const isTouched = () => this.#isTouched();
-    this.#downloads = new Downloads({ protocol, place, questions: this.#questions, isTouched });
+    this.#downloads = new Downloads({
+      protocol,
+      place,
+      questions: this.#questions,
+      isTouched: () => this.#isTouched(),
+      isEmpty: () => this.url === 'about:blank',
+      closePage: () => this.close(),
+    });
     const bridge = options.bridgeScript && bridgeSource(options.bridgeScript, options.bridgeArguments ?? []);
     this.#hasBridge = Boolean(bridge);
     this.#windows = new Windows({

@@ -23,8 +23,9 @@ export interface WindowPlaceOptions {
   transparent?: boolean;
   /** An empty page of the program. The first one that follows needs no new process if it is of the same site. */
   startPage?: string;
-  /** That a page has opened, and whose page lives here. */
+  /** That the page of `opener` has opened, and whose page lives here. */
   window?: OpenedWindow;
+  opener?: WindowPlace;
 }
 
 /** A place in the window: an element of the host page that holds a page of its own. */
@@ -53,6 +54,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   get firstUrl(): string | null {
     return this.#options.window?.firstUrl ?? null;
+  }
+
+  get opener(): WindowPlace | null {
+    return this.#options.opener ?? null;
   }
 
   /** It may be called ahead of the page, since a new process takes its time. */
@@ -106,7 +111,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const { partition } = this.#options;
     return this.#engine.windows.listen(this.id, (offer) => {
       const window = new OpenedWindow(this.#engine, offer, { id: nextId(), partition, openerId: this.#targetId });
-      const place = new WindowPlace(this.#engine, { partition, window });
+      const place = new WindowPlace(this.#engine, { partition, window, opener: this });
       listener({ url: window.url, disposition: window.disposition, place, address: (it) => window.address(it) });
     });
   }
