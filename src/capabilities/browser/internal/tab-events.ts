@@ -7,7 +7,7 @@ export interface TabListeners {
   onResized?: (tabId: string) => void;
 }
 
-/** Tells of every tab once its first load has ended. */
+/** Tells of every tab from its first load on, which the user sees. */
 export function wireTabEvents(tabs: TabManager, { onClosed, onChanged, onResized }: TabListeners): void {
   if (onClosed) tabs.setOnTabClosed(onClosed);
   tabs.setOnTabCreated((tabId) => {

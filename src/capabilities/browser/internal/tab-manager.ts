@@ -127,12 +127,12 @@ export class TabManager {
     this.#follow(tab);
     if (opensPages) view.page.on('windowRequested', (request) => this.#openFrom(tab, request));
     log.info(`tab created (${id}, host=${loggedHost(tab.url)})`);
+    this.#onTabCreated(id);
 
     const loaded = this.#loadFirst(tab, window).then(() => {
       if (!this.#tabs.has(id)) return;
       const isBehind = window?.disposition === 'background';
       if (!isBehind && (owner === 'browse' || visible)) this.showTab(id, { visible: visible && !this.#viewsHidden });
-      this.#onTabCreated(id);
     });
     return { tabId: id, loaded };
   }

@@ -163,11 +163,13 @@ function startLoading() {
   return { service, tabs, loadBegun: () => new Promise(setImmediate) };
 }
 
-test('a page that never stops loading is shown as it is', async (t) => {
+test('a page is shown while it loads, and counts as open when it never stops', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { service, loadBegun } = startLoading();
   const opening = service.openPage({ key, url });
   await loadBegun();
+  const { panel, resources } = service.snapshot(key);
+  assert.ok(resources[0]?.live && panel.selectedResourceId === resources[0].id);
   t.mock.timers.tick(PAGE_LOAD_LIMIT_MS);
   assert.ok((await opening).live);
 });

@@ -9,7 +9,7 @@ import type { WindowRequest } from '../../../shell/types.ts';
 import type { WorkspaceStore } from './store.ts';
 import type { TabPort } from './tab-port.ts';
 
-/** A page that still loads after this time is shown as it is. */
+/** A page that still loads after this time counts as open. */
 export const PAGE_LOAD_LIMIT_MS = 30_000;
 
 export interface WorkspaceServiceDeps {
@@ -276,15 +276,16 @@ export class WorkspaceService {
       this.#closeTab(id);
       throw new Error('not-found');
     }
-    await endsWithin(PAGE_LOAD_LIMIT_MS, loaded);
-
-    const page = this.#expectResource(key, id);
-    if (this.tabForResource(key, id) !== tabId) return this.#withLive(page); // closed while it loaded
-    return this.#transaction(() => {
+    // Not only once it has loaded: what a page shows first is often all that the user wants, and a slow site would seem
+    // to ignore a click on its link.
+    this.#transaction(() => {
       store.touchResource(key, id);
       const opened = this.#expectResource(key, id);
-      return window?.disposition === 'background' ? this.#publishResource(opened) : this.#show(opened);
+      if (window?.disposition === 'background') this.#publishResource(opened);
+      else this.#show(opened);
     });
+    await endsWithin(PAGE_LOAD_LIMIT_MS, loaded);
+    return this.#withLive(this.#expectResource(key, id));
   }
 
   #closeTab(resourceId: string): void {
