@@ -140,6 +140,20 @@ test('the keys and menus that every program has', { skip }, async (t) => {
       await display.input('type', 'lit');
       await page.waitFor(`document.querySelector('input').value === 'lit'`);
     });
+
+    await t.test('keys for tabs go on from where the last one has led, however quickly they follow', async () => {
+      const shows = (tabs: string) =>
+        ui.waitFor(`[...document.querySelectorAll('[role="tab"]')].map((it) => it.ariaSelected).join() === '${tabs}'`);
+      await press('ctrl+t');
+      await isFocused('Page address');
+      await display.input('type', `${address}third`);
+      await press('Return');
+      await shows('false,false,true');
+      await press('ctrl+1', 'ctrl+Tab', 'ctrl+Tab', 'ctrl+shift+Tab');
+      await shows('false,true,false');
+      await press('ctrl+w', 'ctrl+w');
+      await shows('true');
+    });
   } finally {
     display.end();
     site.close();

@@ -1,5 +1,5 @@
 import { Globe } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { WorkspaceResource, WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
 import { Spinner } from '../kit/index.ts';
 import { browserNavOps } from './browser-nav-ops.ts';
@@ -30,11 +30,20 @@ export function NewTabView({
   const context = job?.id ?? null;
   const [isOpening, setOpening] = useState(false);
 
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
   /** A failure leaves the tab open, for another try. */
   function closeAfter(opened: Promise<unknown>): void {
-    setOpening(true); // a slow page takes its time until it shows
+    setOpening(true);
     opened.then(
-      () => closeNewTab(workspaceKey),
+      // The page may have taken its place while it loaded, and the user may be typing into the next new tab.
+      () => isShown.current && closeNewTab(workspaceKey),
       () => setOpening(false),
     );
   }

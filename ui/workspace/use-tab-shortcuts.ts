@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import { endsWithin } from '../../src/shared/ends-within.ts';
 import { watchPlatform } from '../bridge/calls.ts';
 import { isCovered } from '../shell/browser-views-hidden.ts';
 
@@ -6,6 +7,8 @@ type TabShortcut =
   | 'new-tab'
   | 'close-tab'
   | 'switch-tab'
+  | 'next-tab'
+  | 'previous-tab'
   | 'reload-tab'
   | 'go-back'
   | 'go-forward'
@@ -14,12 +17,27 @@ type TabShortcut =
   | 'find-next'
   | 'find-previous';
 
+/** Each of them goes on from the tab to which the one before has led. */
+const IN_TURN = /^(close|switch|next|previous)-tab$/;
+/** One that waits for the user, who may want to stay on a page, holds the next ones up no longer. */
+const TURN_LIMIT_MS = 500;
+
 /** What the application menu's items for tabs do. Behind a dialog or a menu they rest, but not beside one. */
-export function useTabShortcuts(actions: Partial<Record<TabShortcut, (number: number) => void>>): void {
+export function useTabShortcuts(actions: Partial<Record<TabShortcut, (number: number) => unknown>>): void {
   const act = useEffectEvent((name: string, number = 0) => {
-    if (!isPaneCovered()) actions[name as TabShortcut]?.(number);
+    return isPaneCovered() ? undefined : actions[name as TabShortcut]?.(number);
   });
-  useEffect(() => watchPlatform('window.shortcuts', {}, ({ name, index }) => act(name, index)), []);
+  useEffect(() => {
+    let turn = Promise.resolve();
+    const take = async (name: string, index?: number) => {
+      await endsWithin(TURN_LIMIT_MS, Promise.resolve(act(name, index)));
+      await new Promise((resolve) => setTimeout(resolve)); // until the tabs are drawn as they are now
+    };
+    return watchPlatform('window.shortcuts', {}, ({ name, index }) => {
+      if (IN_TURN.test(name)) turn = turn.then(() => take(name, index)).catch(reportError);
+      else act(name, index);
+    });
+  }, []);
 }
 
 function isPaneCovered(): boolean {

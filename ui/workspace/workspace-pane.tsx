@@ -94,7 +94,7 @@ export function WorkspacePane({
     openNewTab(workspaceKey);
   };
 
-  const onSelect = (id: string) => {
+  const onSelect = (id: string): Promise<void> | void => {
     setMenuOpen(false);
     setPicker(null);
     if (id === TOOL_TAB_ID) return;
@@ -104,7 +104,8 @@ export function WorkspacePane({
     if (id === FILE_TAB_ID) return setFileSelected(true);
     if (id === APP_TAB_ID) return setAppSelected(true);
     forceTasks(id === TASKS_TAB_ID);
-    if (id !== TASKS_TAB_ID) workspaceStore.selectResource(workspaceKey, id).catch(() => {}); // the strip stays as it is
+    if (id === TASKS_TAB_ID) return;
+    return workspaceStore.selectResource(workspaceKey, id).catch(() => {}); // the strip stays as it is
   };
 
   const onAdd = (addition: Addition) => {
@@ -173,13 +174,19 @@ export function WorkspacePane({
     const page = front || isTasksActive || picker ? null : view.page;
     if (page?.live) act(page.live.tabId);
   };
+  const onStep = (by: number) => () => {
+    const next = tabs.at((tabs.findIndex(({ active }) => active) + by) % tabs.length);
+    return next && onSelect(next.id);
+  };
   useTabShortcuts(
     visible
       ? {
           'close-tab': () => {
             const tab = tabs.find(({ active }) => active);
-            if (tab) void closeTab(tab, newTabButton.current);
+            return tab && closeTab(tab, newTabButton.current);
           },
+          'next-tab': onStep(1),
+          'previous-tab': onStep(-1),
           'switch-tab': (number) => tabs[number - 1] && onSelect(tabs[number - 1]!.id),
           'reload-tab': onPage(browserNavOps.reloadTab),
           'go-back': onPage(browserNavOps.goBack),

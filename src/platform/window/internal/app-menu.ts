@@ -55,6 +55,8 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     ['Shift+F3', 'find-previous', toFindField],
     ['CmdOrCtrl+G', 'find-next', toFindField],
     ['CmdOrCtrl+Shift+G', 'find-previous', toFindField],
+    ['Ctrl+Tab', 'next-tab'],
+    ['Ctrl+Shift+Tab', 'previous-tab'],
   ];
   if (!isMac) keys.push(['Alt+ArrowLeft', 'go-back'], ['Alt+ArrowRight', 'go-forward']); // there, they move by words
 
