@@ -152,7 +152,7 @@ test('the keys and menus that every program has', { skip }, async (t) => {
       await press('ctrl+1', 'ctrl+Tab', 'ctrl+Tab', 'ctrl+shift+Tab');
       await shows('false,true,false');
       await press('ctrl+w', 'ctrl+w');
-      await shows('true');
+      await ui.waitFor(`document.querySelectorAll('[role="tab"]').length === 1`);
     });
   } finally {
     display.end();
