@@ -238,11 +238,12 @@ test('the menu of a page hands only web addresses to the system', async () => {
   assert.deepEqual(openExternal.mock.calls[0]?.arguments, ['https://b.example/']);
 });
 
-test('whoever follows the tabs hears of every change of a page after its first load', async () => {
+test('whoever follows the tabs hears of every change of a page, its first load included', async () => {
   const [onChanged, onClosed, onResized] = [mock.fn(), mock.fn(), mock.fn()];
   wireTabEvents(tabs, { onChanged, onClosed, onResized });
   const tabId = await tabs.createTab('https://a.example/', inWorkspace);
-  assert.equal(onChanged.mock.callCount(), 0);
+  assert.ok(onChanged.mock.callCount() > 0);
+  onChanged.mock.resetCalls();
   const page = pageOf(tabId);
   await page.navigate('https://ad.example/', { isMainFrame: false });
   assert.equal(onChanged.mock.callCount(), 0);
