@@ -226,6 +226,7 @@ function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: Hos
     // Views go on while the window is covered. Those that nobody needs rest by themselves.
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
+    '--allow-pre-commit-input', // a page that is not drawn yet would lose what the user types
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), // the sandbox refuses this user
   ];
 }
