@@ -2,14 +2,15 @@
 // where the user can move the window. That is in its areas with `app-region: drag`. In them lie controls with `no-drag`,
 // and menus or dialogs may lie above them.
 globalThis.titleBar ??= (() => {
-  /** At most as often, since a page on the move would ask for its places again and again. */
-  const PAUSE_MS = 200;
+  /** Between two looks, since a page on the move would ask for its places again and again. */
+  const PAUSE_MS = 100;
   /** Between the points where it looks whether something lies above an area. Menus and dialogs are wider. */
   const STEP = 32;
   const room = new CSSStyleSheet();
   const sizes = new ResizeObserver(look);
   const asking = new Set();
   let isWaiting = false;
+  let lookedAt = Number.NEGATIVE_INFINITY;
 
   document.adoptedStyleSheets.push(room);
   new MutationObserver(look).observe(document, { subtree: true, childList: true, attributes: true });
@@ -27,12 +28,15 @@ globalThis.titleBar ??= (() => {
       }),
   };
 
+  /** At once in a page at rest: until the window knows of a new control, a click on it is lost. */
   function look() {
     if (isWaiting) return;
     isWaiting = true;
+    const pause = lookedAt + PAUSE_MS - performance.now();
     setTimeout(() => {
       isWaiting = false;
       if (asking.size === 0) return;
+      lookedAt = performance.now();
       const color = document.body && getComputedStyle(document.body).backgroundColor;
       const found = JSON.stringify({ width: innerWidth, color, light: findLight(), areas: findAreas() });
       for (const one of asking) {
@@ -40,7 +44,7 @@ globalThis.titleBar ??= (() => {
         asking.delete(one);
         one.tell(found);
       }
-    }, PAUSE_MS);
+    }, pause);
   }
 
   /** How much of it the dark layers behind dialogs leave at the window's upper right corner, of 1. */

@@ -63,6 +63,16 @@ test('the window is moved by the title bar of its page, but not by what lies in 
   await until(async () => (await press(430)) === 'dialog');
   assert.equal(await press(330), 'main');
 
+  // The window hears of a new control before the user can click it.
+  const first = await view.page.runScript(`(async () => {
+    const sleep = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+    const known = await titleBar.next('');
+    await sleep(300);
+    document.querySelector('button').style.width = '60px';
+    return Promise.race([titleBar.next(known).then(() => 'heard'), sleep(50)]);
+  })()`);
+  assert.equal(first, 'heard');
+
   await roomForButtons(96);
   // The window's buttons do not shrink with the page.
   for (let step = 0; step < 5; step++) await display.input('key', 'ctrl+minus');
