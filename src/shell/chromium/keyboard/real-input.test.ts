@@ -60,7 +60,9 @@ function answer({ url, headers }: IncomingMessage, response: ServerResponse): vo
     '/frame': frame('/field'),
     '/foreign-frame': frame(`${elsewhere}/field`),
     '/renewing': renewing,
+    '/undrawn': '<link rel="stylesheet" href="/never">',
   };
+  if (url === '/never') return;
   response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html><body style="margin: 0">
     <script>
       typed = ''; keys = [];
@@ -142,6 +144,15 @@ test('a shortcut arrives once in the view that was clicked last', { skip }, asyn
   await typedIs(second.page, 'z');
   assert.equal(await evaluate(second.page, 'keys.join(" ")'), 'Escape F5 Control f Alt z');
   assert.equal(await evaluate(first.page, 'keys.join(" ")'), '');
+});
+
+test('a page has what is typed before it is drawn', { skip }, async () => {
+  const view = await open();
+  await click(view);
+  view.page.load(`${shell.site}/undrawn`).catch(() => {}); // it never ends
+  await until(() => evaluate(view.page, 'location.pathname === "/undrawn"'));
+  await display.input('key', 'x');
+  await until(() => evaluate(view.page, 'keys.join() === "x"'));
 });
 
 for (const path of ['/field', '/frame', '/foreign-frame']) {
