@@ -178,6 +178,25 @@ test('the user drags whatever can be dragged while the program works elsewhere',
   await stop();
 });
 
+test("a drag that the engine takes for the program's does not freeze the view", { skip }, async (t) => {
+  t.after(closeViews);
+  const user = await open();
+  await click(user);
+  const press = { type: 'mousePressed', x: -1, y: -1, button: 'none', clickCount: 0 };
+  await evaluate(user.page, 'begun = false, addEventListener("dragstart", () => (begun = true)), 0');
+  const { protocol } = shell.engine;
+  const { targetInfos } = await protocol.send('Target.getTargets', { filter: [{}] });
+  const { targetId } = targetInfos.find(({ url }: { url: string }) => url.startsWith(shell.site));
+  const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  await protocol.send('Input.dispatchMouseEvent', press, sessionId);
+  const [x, y] = [corner.x + user.bounds.x + 40, corner.y + 175];
+  await display.input('mousemove', x, y, 'mousedown', 1, 'mousemove', x + 10, y, 'mousemove', x + 30, y, 'sleep', 0.1);
+  await until(() => evaluate(user.page, 'begun'));
+  await display.input('mouseup', 1);
+  await protocol.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, sessionId);
+  await click(user);
+});
+
 test('the user drags from one view to another', { skip }, async (t) => {
   t.after(closeViews);
   const [first, second] = [await open({ partition: 'persist:test' }), await open({ partition: 'persist:apart' })];

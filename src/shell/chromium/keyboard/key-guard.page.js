@@ -19,6 +19,7 @@
   let isComposing = false; // an accented letter, or a word with the system's input method
   let early = []; // reports from before main listens
   let claims = 0;
+  let stuck; // a timer
   let clock = performance.timeOrigin;
 
   /** Called by main once the binding is there, and again after `document.open`, which takes every listener away. */
@@ -144,6 +145,8 @@
     addEventListener('pointerdown', reportPress, true);
     addEventListener('pointerup', reportRelease, true);
     addEventListener('pointercancel', reportRelease, true);
+    addEventListener('dragstart', watchDrag, true);
+    for (const type of ['drag', 'dragenter', 'dragend']) addEventListener(type, () => clearTimeout(stuck), true);
     addEventListener('focusin', reportFocus, true);
     addEventListener('focus', noteFocus, true);
   }
@@ -153,6 +156,12 @@
   const reportPress = (event) => event.isTrusted && tell({ isPressed: true, at: timeOf(event) });
 
   const reportRelease = (event) => event.isTrusted && tell({ isReleased: true });
+
+  /** The page hears of a drag at once, unless the engine has not started it. Then it hears of no pointer any more. */
+  function watchDrag(event) {
+    clearTimeout(stuck);
+    if (event.isTrusted) stuck = setTimeout(() => event.defaultPrevented || tell({ isStuck: true }), 1_000);
+  }
 
   const noteFocus = ({ target }) => {
     if (target === window) focusedAt = performance.now();

@@ -20,6 +20,8 @@ export interface GuardReport {
   isPressed?: true;
   /** The pointer was released, or a drag has begun. */
   isReleased?: true;
+  /** A drag has begun that the engine does not start. */
+  isStuck?: true;
   /** An element of the frame has got the focus within the page. */
   hasFocus?: true;
 }
@@ -62,6 +64,12 @@ export class KeyGuard {
     const last = { type: 'mouseReleased', x: -1, y: -1, button: 'none', clickCount: 0 };
     await this.#protocol.send('Input.dispatchMouseEvent', last, this.#sessionId).catch(() => {});
     await this.answer();
+  }
+
+  /** Frees a page that waits for the end of a drag. */
+  async cancelDrag(): Promise<void> {
+    const event = { type: 'dragCancel', x: 0, y: 0, data: { items: [], dragOperationsMask: 1 } };
+    await this.#protocol.send('Input.dispatchDragEvent', event, this.#sessionId);
   }
 
   hear({ count }: GuardReport): void {

@@ -12,8 +12,9 @@ const PATIENCE_MS = 250;
 /** A loan would end a composition with half a word, so the program waits longer for it. */
 const COMPOSING_PATIENCE_MS = 5_000;
 /**
- * Turning the keyboard while a drag of the user begins leaves the view frozen: the engine never starts the drag, and the
- * page waits for its end. So the program waits while the user holds a button, but not for one who holds it for long.
+ * A drag of the user that begins between a press of the program in the same view and its release, as they turn the
+ * keyboard, is the program's to the engine, which never starts it: the drag is lost, and the page waits for its end until
+ * it is freed. So the program waits while the user holds a button, but not for one who holds it for long.
  */
 const HOLDING_PATIENCE_MS = 5_000;
 /** A page tells of its drag before the engine has started it. */
@@ -285,6 +286,7 @@ export class Keyboard {
   }
 
   #hear(view: KeyboardView, guard: KeyGuard, report: GuardReport): void {
+    if (report.isStuck) return void guard.cancelDrag().catch(() => {}); // the page is gone
     const { caught, hasTyped, isComposing, isPressed, isReleased, at = Date.now() } = report;
     if (!view.isTrusted) {
       if (caught) this.#turn(); // in case the keyboard is there indeed
