@@ -10,12 +10,16 @@
   const MODIFIER = /^(Control|Meta|Shift|AltGraph)$/;
   const EDITING = /^(Arrow(Left|Right|Up|Down)|Home|End|Backspace|Delete|Insert|Enter)$/;
   const ZOOM = /^[-_=+0]$/; // of the whole window, which is the engine's own doing
+  /** Until the page is drawn, the user sees the one before it, but no longer than this. */
+  const UNDRAWN_MS = 1_000;
+  const PRESSING = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'dblclick'];
   let isOpen = false;
   let wasAway = false; // the keyboard, in another view
   let isRegaining = false;
   let caught = 0;
   let twin = null; // the last one, until its key comes
   let focusedAt = 0;
+  let isTooEarly = false; // the press that goes on
   let isComposing = false; // an accented letter, or a word with the system's input method
   let early = []; // reports from before main listens
   let claims = 0;
@@ -147,6 +151,7 @@
     addEventListener('pointercancel', reportRelease, true);
     addEventListener('dragstart', watchDrag, true);
     for (const type of ['drag', 'dragenter', 'dragend']) addEventListener(type, () => clearTimeout(stuck), true);
+    for (const type of PRESSING) addEventListener(type, dropEarly, true); // after the reports, which main needs all the same
     addEventListener('focusin', reportFocus, true);
     addEventListener('focus', noteFocus, true);
   }
@@ -161,6 +166,15 @@
   function watchDrag(event) {
     clearTimeout(stuck);
     if (event.isTrusted) stuck = setTimeout(() => event.defaultPrevented || tell({ isStuck: true }), 1_000);
+  }
+
+  /** A click that was meant for the page before must not confirm something here. */
+  function dropEarly(event) {
+    if (!event.isTrusted) return;
+    if (event.type === 'pointerdown') {
+      isTooEarly = performance.now() < UNDRAWN_MS && performance.getEntriesByName('first-paint').length === 0;
+    }
+    if (isTooEarly) stop(event);
   }
 
   const noteFocus = ({ target }) => {

@@ -61,6 +61,8 @@ interface WaitingKey {
   event: KeyEvent;
   pressedAt: number;
   shortcut: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'> | null;
+  /** The document that its view showed then, when it was caught elsewhere. */
+  document?: KeyGuard | undefined;
 }
 
 /**
@@ -109,6 +111,8 @@ export class Keyboard {
   #isSettled = false;
   #loans: Loan[] = [];
   readonly #hanging = new Set<KeyboardView>();
+  /** By the guards of their main frames. */
+  readonly #documents = new WeakMap<KeyboardView, KeyGuard>();
   /** Views whose page stands still until somebody has answered its dialog. */
   readonly #still = new Set<KeyboardView>();
   readonly #waits = new Set<{ view: KeyboardView; end: () => void }>();
@@ -199,6 +203,7 @@ export class Keyboard {
     return guardFrames(this.#protocol, sessionId, {
       onDocument: (guard) => {
         view.guard = guard;
+        this.#documents.set(view, guard);
         if (view === this.#composing) this.#composing = null;
         if (view === this.#owner) this.#settle();
       },
@@ -304,7 +309,7 @@ export class Keyboard {
     if (hasTyped || isReleased || isComposing !== undefined) return;
 
     view.guard = guard;
-    if (caught && !this.#isOwnKey(view, caught, at)) this.#keep(caught, at);
+    if (caught && !this.#isOwnKey(view, caught, at)) this.#keep(view, caught, at);
     // The engine has turned the keyboard to what the user pressed.
     if (isPressed && !this.#isOwnPress(view)) {
       this.#held = { view, until: Date.now() + HOLDING_PATIENCE_MS };
@@ -320,12 +325,13 @@ export class Keyboard {
   }
 
   /** A page that hung tells of a key when the user may be elsewhere. It was meant for whoever had the keyboard then. */
-  #keep(caught: CaughtKey, at: number): void {
+  #keep(catcher: KeyboardView, caught: CaughtKey, at: number): void {
     const delay = Date.now() - at;
     const isLate = delay > DISORDER_MS && delay < HANG_LIMIT_MS;
     const view = (isLate && this.#owners.find(({ since }) => since <= at)?.view) || this.#owner;
     if (caught.isShortcut && view !== this.#owner) return; // it would act on what the user has in front now
-    this.#waiting.push({ view, pressedAt: at, ...keyOf(caught) });
+    const document = view === catcher ? undefined : this.#documents.get(view);
+    this.#waiting.push({ view, pressedAt: at, ...keyOf(caught), document });
   }
 
   /** Gives the keyboard to its owner and each view the keys that were meant for it. */
@@ -394,7 +400,10 @@ export class Keyboard {
   async #press(view: KeyboardView, keys: WaitingKey[]): Promise<void> {
     const owner = this.#owner;
     const sent: Promise<unknown>[] = [];
-    const own = keys.filter((key) => key.view === view);
+    // The next page would get half a word: what came before these keys went to nobody.
+    const isLeft = ({ document, shortcut }: WaitingKey) =>
+      !shortcut && document && document !== this.#documents.get(view);
+    const own = keys.filter((key) => key.view === view && !isLeft(key));
     for (const [index, { event, shortcut, pressedAt }] of own.entries()) {
       if (!shortcut || !view.offerKey(shortcut)) {
         sent.push(sendKey(this.#protocol, event, view.sessionId));

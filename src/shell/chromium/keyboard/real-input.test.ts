@@ -146,13 +146,18 @@ test('a shortcut arrives once in the view that was clicked last', { skip }, asyn
   assert.equal(await evaluate(first.page, 'keys.join(" ")'), '');
 });
 
-test('a page has what is typed before it is drawn', { skip }, async () => {
+test('a page has what is typed before it is drawn, and no click that was meant for the one before', {
+  skip,
+}, async () => {
   const view = await open();
   await click(view);
   view.page.load(`${shell.site}/undrawn`).catch(() => {}); // it never ends
   await until(() => evaluate(view.page, 'location.pathname === "/undrawn"'));
-  await display.input('key', 'x');
+  await evaluate(view.page, `addEventListener('click', ({ timeStamp }) => (clickedAt = timeStamp)), 0`);
+  await display.input('click', 1, 'key', 'x');
   await until(() => evaluate(view.page, 'keys.join() === "x"'));
+  const clickedAt = await evaluate(view.page, 'globalThis.clickedAt ?? 1e9');
+  assert.ok(Number(clickedAt) >= 1_000, 'only a busy machine clicks so late that it counts');
 });
 
 for (const path of ['/field', '/frame', '/foreign-frame']) {
