@@ -26,7 +26,7 @@ const DRAG_START_MS = 250;
 const ANSWER_LIMIT_MS = 1_000;
 /** A page that is busy with what it got keeps the user's typing back no longer than this. */
 const TELL_LIMIT_MS = 250;
-/** After a shortcut such as the one for the address, the interface has found the field for what follows by then. */
+/** So long after it has heard of a shortcut such as the one for the address, the interface has the field for what follows. */
 const FIELD_MS = 100;
 /** By then the program hears what has become of its input, before it gives up by itself. */
 const INPUT_LIMIT_MS = 25_000;
@@ -61,7 +61,7 @@ interface WaitingKey {
   event: KeyEvent;
   pressedAt: number;
   shortcut: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'> | null;
-  /** The document that its view showed then, when it was caught elsewhere. */
+  /** What its view showed then. */
   document?: KeyGuard | undefined;
 }
 
@@ -111,7 +111,7 @@ export class Keyboard {
   #isSettled = false;
   #loans: Loan[] = [];
   readonly #hanging = new Set<KeyboardView>();
-  /** By the guards of their main frames. */
+  /** What each view shows, by the guard of its main frame. */
   readonly #documents = new WeakMap<KeyboardView, KeyGuard>();
   /** Views whose page stands still until somebody has answered its dialog. */
   readonly #still = new Set<KeyboardView>();
@@ -309,7 +309,7 @@ export class Keyboard {
     if (hasTyped || isReleased || isComposing !== undefined) return;
 
     view.guard = guard;
-    if (caught && !this.#isOwnKey(view, caught, at)) this.#keep(view, caught, at);
+    if (caught && !this.#isOwnKey(view, caught, at)) this.#keep(guard, caught, at);
     // The engine has turned the keyboard to what the user pressed.
     if (isPressed && !this.#isOwnPress(view)) {
       this.#held = { view, until: Date.now() + HOLDING_PATIENCE_MS };
@@ -325,12 +325,13 @@ export class Keyboard {
   }
 
   /** A page that hung tells of a key when the user may be elsewhere. It was meant for whoever had the keyboard then. */
-  #keep(catcher: KeyboardView, caught: CaughtKey, at: number): void {
+  #keep(catcher: KeyGuard, caught: CaughtKey, at: number): void {
     const delay = Date.now() - at;
     const isLate = delay > DISORDER_MS && delay < HANG_LIMIT_MS;
     const view = (isLate && this.#owners.find(({ since }) => since <= at)?.view) || this.#owner;
     if (caught.isShortcut && view !== this.#owner) return; // it would act on what the user has in front now
-    const document = view === catcher ? undefined : this.#documents.get(view);
+    const isNew = catcher.bornAt === 0; // its document has still to be told of
+    const document = isNew ? undefined : this.#documents.get(view);
     this.#waiting.push({ view, pressedAt: at, ...keyOf(caught), document });
   }
 
@@ -379,7 +380,10 @@ export class Keyboard {
   /** Until the owner answers, the keyboard stays where it is: what is pressed there is caught and known at once. */
   async #turnToOwner(): Promise<boolean> {
     const owner = this.#owner;
-    const answer = owner.guard?.answer();
+    const { guard } = owner;
+    const answer = guard?.answer().then((isStillThere) => {
+      if (!isStillThere && guard === this.#documents.get(owner)) this.#documents.delete(owner); // the next is not told of yet
+    });
     if (await this.#settled(owner, answer)) return this.#turnBack();
     answer?.then(() => this.#turn());
     return false;
@@ -410,8 +414,9 @@ export class Keyboard {
         continue;
       }
       await nextTurn(); // until then, the program has said who is to have what follows
-      if (this.#owner === owner) continue;
+      await this.#settled(this.#owner, this.#owner.guard?.answer()); // and this page has heard of the shortcut
       await sleep(FIELD_MS);
+      if (this.#owner === owner) continue;
       this.#owners[0]!.since = pressedAt;
       this.#waiting.unshift(...own.slice(index + 1));
       for (const key of this.#waiting) if (key.view === view && key.pressedAt >= pressedAt) key.view = this.#owner;
