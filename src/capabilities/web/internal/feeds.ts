@@ -1,8 +1,9 @@
 import { EntryError } from '../../../platform/registry/index.ts';
 import type { CapEntries } from '../../../shared/sdk/index.ts';
+import { readDate } from './feed-date.ts';
 import { MAX_BYTES } from './hop.ts';
 import { htmlText } from './html-text.ts';
-import { elementsOf, readXml, textOf, type XmlElement } from './xml-tree.ts';
+import { elementsOf, htmlOf, readXml, textOf, type XmlElement } from './xml-tree.ts';
 
 export type Feed = CapEntries['web.feed']['result'];
 type FeedItem = Feed['items'][number];
@@ -77,12 +78,15 @@ function readXmlFeed(body: string, url: string, limit: number): Feed {
   const container = isAtom ? root : elementsOf(root, 'channel')[0];
   if (!container) throw unavailable('The RSS feed has no channel.');
   const items = elementsOf(container, isAtom ? 'entry' : 'item');
+  const base = baseOf(container, isAtom ? url : baseOf(root, url));
   const hasNext = elementsOf(container, 'link').some(({ attributes }) => attributes.rel === 'next');
   return {
     url,
-    title: plainText(first(container, 'title'), MAX_TITLE),
-    link: isAtom ? alternateLink(container, url) : linkFrom(first(container, 'link'), url),
-    items: items.slice(0, limit).map((item, index) => xmlItem(item, index, url, isAtom)),
+    title: plainTextIn(container, MAX_TITLE, 'title'),
+    link: isAtom ? alternateLink(container, base) : linkFrom(textIn(container, 'link'), base),
+    items: items
+      .slice(0, limit)
+      .map((item, index) => xmlItem(item, baseOf(item, base), `${url}#item-${index}`, isAtom)),
     totalItems: items.length,
     complete: items.length <= limit && !hasNext,
   };
@@ -96,30 +100,45 @@ function rootOf(body: string): XmlElement {
   }
 }
 
-function xmlItem(item: XmlElement, index: number, url: string, isAtom: boolean): FeedItem {
-  const link = isAtom ? alternateLink(item, url) : linkFrom(first(item, 'link'), url);
-  const id = first(item, isAtom ? 'id' : 'guid') || link || `${url}#item-${index}`;
+function xmlItem(item: XmlElement, base: string, otherId: string, isAtom: boolean): FeedItem {
+  const link = isAtom ? alternateLink(item, base) : linkFrom(textIn(item, 'link'), base);
+  const id = textIn(item, isAtom ? 'id' : 'guid') || link || otherId;
   return {
     id: id.slice(0, MAX_URL),
-    title: plainText(first(item, 'title'), MAX_TITLE),
+    title: plainTextIn(item, MAX_TITLE, 'title'),
     link,
-    summary: plainText(isAtom ? first(item, 'summary', 'content') : first(item, 'description', 'encoded'), MAX_SUMMARY),
-    publishedAt: dateFrom(isAtom ? first(item, 'published', 'updated') : first(item, 'pubDate', 'date')),
+    summary: plainTextIn(item, MAX_SUMMARY, ...(isAtom ? ['summary', 'content'] : ['description', 'encoded'])),
+    publishedAt: readDate(textIn(item, ...(isAtom ? ['published', 'updated'] : ['pubDate', 'date']))),
   };
 }
 
-/** The text of the first child with the first of these names that has any. */
-function first(element: XmlElement, ...names: string[]): string {
-  for (const name of names) {
-    const text = textOf(elementsOf(element, name)[0]);
+/** The first text in the children of the first of these names that have any. */
+function textIn(element: XmlElement, ...names: string[]): string {
+  return firstText(element, names, (child) => textOf(child).trim());
+}
+
+function plainTextIn(element: XmlElement, maxLength: number, ...names: string[]): string {
+  return firstText(element, names, (child) => htmlText(htmlOf(child), maxLength));
+}
+
+function firstText(element: XmlElement, names: string[], read: (child: XmlElement) => string): string {
+  for (const child of names.flatMap((name) => elementsOf(element, name))) {
+    const text = read(child);
     if (text) return text;
   }
   return '';
 }
 
-function alternateLink(element: XmlElement, url: string): string | null {
-  const link = elementsOf(element, 'link').find(({ attributes: { rel } }) => !rel || rel === 'alternate');
-  return linkFrom(link?.attributes.href, url);
+/** What relative links in the element start from. */
+function baseOf({ attributes }: XmlElement, outer: string): string {
+  return URL.parse(attributes['xml:base'] ?? '', outer)?.href ?? outer;
+}
+
+function alternateLink(element: XmlElement, base: string): string | null {
+  const link = elementsOf(element, 'link').find(
+    ({ attributes: { rel, href } }) => (!rel || rel === 'alternate') && href?.trim(),
+  );
+  return link ? linkFrom(link.attributes.href, baseOf(link, base)) : null;
 }
 
 function plainText(value: unknown, maxLength: number): string {
@@ -135,16 +154,6 @@ function linkFrom(value: unknown, base: string): string | null {
   return isUsable ? url.href : null;
 }
 
-/** By its name, or by an offset after the time. */
-const ZONE = /(?:Z|\b(?:UTC?|GMT|[ECMP][SD]T)|:\d\d(?:\.\d+)? *[+-]\d\d(?::?\d\d)?)$/i;
-
-/** A time that names no zone is taken as UTC, so that every desktop reads it alike. */
 function dateFrom(value: unknown): string | null {
-  if (typeof value !== 'string') return null;
-  // The zone's name can follow its offset in brackets.
-  let text = value.replace(/\([^()]*\)\s*$/, '').trim();
-  if (ZONE.test(text)) text = text.replace(/[+-]\d\d$/, '$&:00');
-  else text += /^\d{4}-\d\d-\d\dT/.test(text) ? 'Z' : ' GMT';
-  const time = Date.parse(text);
-  return Number.isNaN(time) ? null : new Date(time).toISOString();
+  return typeof value === 'string' ? readDate(value) : null;
 }

@@ -2,6 +2,12 @@ import { Tokenizer } from 'htmlparser2';
 
 /** What is in them is never shown. */
 const HIDDEN = ['script', 'style', 'template'];
+/** They stand on lines of their own, so what is before and behind them is not one word. */
+const BLOCKS = new Set(
+  `address article aside blockquote br caption center dd details dialog div dl dt fieldset figcaption figure footer form
+  h1 h2 h3 h4 h5 h6 header hgroup hr legend li main menu nav ol optgroup option p pre search section summary table tbody
+  td tfoot th thead tr ul`.split(/\s+/),
+);
 /** Feeds cut their summaries anywhere, and the tokenizer takes parts of such a tag for text. */
 const CUT_OFF_TAG = /<[a-z/][^<>]*$/i;
 
@@ -23,9 +29,12 @@ export function htmlText(html: string, maxLength: number): string {
       onopentagname(start, end) {
         const name = html.slice(start, end).toLowerCase();
         if (!hiddenBy && HIDDEN.includes(name)) hiddenBy = name;
+        if (BLOCKS.has(name)) add(' ');
       },
       onclosetag(start, end) {
-        if (html.slice(start, end).toLowerCase() === hiddenBy) hiddenBy = '';
+        const name = html.slice(start, end).toLowerCase();
+        if (name === hiddenBy) hiddenBy = '';
+        if (BLOCKS.has(name)) add(' ');
       },
       onattribdata: nothing,
       onattribend: nothing,
