@@ -11,7 +11,7 @@ const DAYS = [
   /^(?<day>\d\d?)\.(?<month>\d\d?)\.(?<year>\d{4})(?!\d)/,
   /^(?<month>\d\d?)\/(?<day>\d\d?)\/(?<year>\d{4})(?!\d)/,
   RegExp(
-    `${WEEKDAY}(?<day>\\d\\d?)(?:\\.|er)?[\\s-]*(?:de\\s)?${MONTH}[\\s,-]*(?:de\\s)?(?<year>\\d{4}|\\d\\d)(?![\\d:])`,
+    `${WEEKDAY}(?<day>\\d\\d?)(?:\\.|st|nd|rd|th|er)?[\\s-]*(?:de\\s)?${MONTH}[\\s,-]*(?:de\\s)?(?<year>\\d{4}|\\d\\d)(?![\\d:])`,
     'u',
   ),
   RegExp(`${WEEKDAY}${MONTH}\\s+(?<day>\\d\\d?)(?:st|nd|rd|th)?,?\\s+(?<year>\\d{4})(?!\\d)`, 'u'),
@@ -20,7 +20,7 @@ const DAYS = [
 const YEAR_LAST = /^(\D+\d\d?)(\s+\d\d?:.*)\s(\d{4})$/;
 
 const TIME =
-  /^(?:T|,?\s+(?:at\s+)?)(?<hour>\d\d?):?(?<minute>\d\d)(?::?(?<second>\d\d)(?:[.,](?<fraction>\d+))?)?(?!\d)(?:\s*(?<half>[ap])\.?m\b\.?)?/i;
+  /^(?:T|,?\s+(?:(?:at|-)\s+)?)(?<hour>\d\d?):?(?<minute>\d\d)(?::?(?<second>\d\d)(?:[.,](?<fraction>\d+))?)?(?!\d)(?:\s*(?<half>[ap])\.?m\b\.?)?/i;
 /** A name, an offset, or both: "GMT+2", "+0100 CET". */
 const ZONE = /^\s*(?<name>[a-z]+)?\s*(?:(?<sign>[+-])(?<hours>\d\d?)(?::?(?<minutes>\d\d))?(?:\s+[a-z]+)?)?$/i;
 
@@ -40,14 +40,17 @@ const ZONES: Record<string, string[]> = {
   11: ['AEDT'],
 };
 
-const LANGUAGES = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl', 'sv', 'pl', 'ru'];
+const LANGUAGES = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl', 'sv', 'da', 'nb', 'pl', 'ru'];
+const FORMATS = LANGUAGES.flatMap((language) =>
+  // With a day, since some languages decline the month's name behind it.
+  (['long', 'short'] as const).map((month) => new Intl.DateTimeFormat(language, { day: 'numeric', month })),
+);
+/** The names of each month. */
 const MONTHS = Array.from({ length: 12 }, (_, month) =>
-  LANGUAGES.flatMap((language) =>
-    (['long', 'short'] as const).map((style) => {
-      const format = new Intl.DateTimeFormat(language, { day: 'numeric', month: style, timeZone: 'UTC' });
-      return plain(format.formatToParts(Date.UTC(2000, month)).find(({ type }) => type === 'month')!.value);
-    }),
-  ),
+  FORMATS.map((format) => {
+    const parts = format.formatToParts(new Date(2000, month, 15));
+    return plain(parts.find(({ type }) => type === 'month')!.value);
+  }),
 );
 
 /** The instant as ISO text, or null when this is no date. Without a zone it is taken as UTC, on every desktop. */
@@ -98,7 +101,7 @@ function instant(day: Date, rest: string): string | null {
 }
 
 function timeOf({ hour, minute, second = '0', fraction = '', half }: Groups): number | null {
-  if (half && (Number(hour) < 1 || Number(hour) > 12)) return null;
+  if (half && Number(hour) > 12) return null;
   const hours = half ? (Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : Number(hour);
   const minutes = hours * 60 + Number(minute);
   const isTime = minutes <= 24 * 60 && Number(minute) < 60 && Number(second) <= 60; // with a leap second

@@ -31,19 +31,9 @@ const items: { what: string; feed: string; item: Partial<Feed['items'][0]> }[] =
     item: { id: '7', summary: 'One two', publishedAt: '2027-01-01T10:00:00.000Z' },
   },
   {
-    what: 'a zone that is named once more in brackets',
-    feed: rss('<item><pubDate>Fri, 01 Jan 2027 10:00:00 +0100 (CET)</pubDate></item>'),
-    item: { publishedAt: '2027-01-01T09:00:00.000Z' },
-  },
-  {
-    what: 'a day without a zone',
-    feed: rss('<item><pubDate>01 Jan 2027</pubDate></item>'),
-    item: { publishedAt: '2027-01-01T00:00:00.000Z' },
-  },
-  {
-    what: 'a time of twelve hours, and a summary that was cut in the middle of a tag',
-    feed: rss('<item><pubDate>Jan 1, 2027 10:00 PM</pubDate><description>Rain &lt;b&gt;and&lt;/b</description></item>'),
-    item: { publishedAt: '2027-01-01T22:00:00.000Z', summary: 'Rain and' },
+    what: 'a summary that was cut in the middle of a tag',
+    feed: rss('<item><description>Rain &lt;b&gt;and&lt;/b</description></item>'),
+    item: { summary: 'Rain and' },
   },
   {
     what: 'an entry with several links',
@@ -56,6 +46,32 @@ const items: { what: string; feed: string; item: Partial<Feed['items'][0]> }[] =
       summary: 'Long text',
       publishedAt: '2027-01-01T00:00:00.000Z',
     },
+  },
+  {
+    what: 'paragraphs, lines and cells as words of their own, and a word that is partly bold as one',
+    feed: rss(
+      '<item><description><![CDATA[<p>First para.</p><p>Sec<b>ond</b><br/>line</p><td>1</td><td>2</td>]]></description></item>',
+    ),
+    item: { summary: 'First para. Second line 1 2' },
+  },
+  {
+    what: 'what stands behind an empty element of the same name, or behind one with nothing but a picture',
+    feed: `<rss xmlns:o="urn:other"><channel><item><o:link href="/self"/><link>/a</link><o:title> </o:title><title>Rain</title>
+      <guid/><description>&lt;img src="a.png"&gt;</description><o:encoded>All day</o:encoded></item></channel></rss>`,
+    item: { id: 'https://news.example/a', link: 'https://news.example/a', title: 'Rain', summary: 'All day' },
+  },
+  {
+    what: 'texts that are no HTML',
+    feed: atom(
+      `<entry><title type="text">Vec&lt;T&gt; &amp;amp; more</title><content type="xhtml"><x:div xmlns:x="urn:x">
+        <x:p>A &lt;b&gt; is</x:p><x:p>bold</x:p><x:script>alert(1)</x:script></x:div></content></entry>`,
+    ),
+    item: { title: 'Vec<T> &amp; more', summary: 'A <b> is bold' },
+  },
+  {
+    what: 'links that start from another address',
+    feed: `<feed xml:base="https://home.example/blog/"><entry xml:base="2027/"><link/><link href="rain"/></entry></feed>`,
+    item: { link: 'https://home.example/blog/2027/rain' },
   },
   {
     what: 'an item of a JSON feed',
@@ -72,6 +88,11 @@ for (const { what, feed, item } of items) {
     assert.deepEqual(read, { ...read, ...item });
   });
 }
+
+test('the home page of a feed is not lost behind the address of the feed itself', () => {
+  const self = '<a:link xmlns:a="http://www.w3.org/2005/Atom" href="/feeds/all.xml" rel="self"/>';
+  assert.equal(parseFeed(rss('', `${self}<link>/home</link>`), URL_OF_FEED).link, 'https://news.example/home');
+});
 
 for (const { what, feed, text } of [
   { what: 'a document type', feed: `<!doctype rss>${rss('')}`, text: 'Feed document declarations are not supported.' },

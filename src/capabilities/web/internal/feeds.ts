@@ -131,7 +131,8 @@ function firstText(element: XmlElement, names: string[], read: (child: XmlElemen
 
 /** What relative links in the element start from. */
 function baseOf({ attributes }: XmlElement, outer: string): string {
-  return URL.parse(attributes['xml:base'] ?? '', outer)?.href ?? outer;
+  const base = URL.parse(attributes['xml:base'] ?? '', outer)?.href;
+  return base && base.length <= MAX_URL ? base : outer;
 }
 
 function alternateLink(element: XmlElement, base: string): string | null {
