@@ -40,18 +40,21 @@ const ZONES: Record<string, string[]> = {
   11: ['AEDT'],
 };
 
-const LANGUAGES = ['en', 'de', 'fr', 'es', 'it', 'pt', 'nl', 'sv', 'da', 'nb', 'pl', 'ru'];
-const FORMATS = LANGUAGES.flatMap((language) =>
-  // With a day, since some languages decline the month's name behind it.
-  (['long', 'short'] as const).map((month) => new Intl.DateTimeFormat(language, { day: 'numeric', month })),
-);
-/** The names of each month. */
-const MONTHS = Array.from({ length: 12 }, (_, month) =>
-  FORMATS.map((format) => {
-    const parts = format.formatToParts(new Date(2000, month, 15));
-    return plain(parts.find(({ type }) => type === 'month')!.value);
-  }),
-);
+/** The names of each month in the languages that feeds are often made in, without accents. Any beginning will do. */
+const MONTHS = [
+  'january janvier enero gennaio janeiro januari stycznia января',
+  'february fevrier febrero febbraio fevereiro februari lutego февраля',
+  'march mars marzo marco maart mrt marts marca марта',
+  'avril abril aprile kwietnia апреля',
+  'mayo maggio maio mei maja мая',
+  'june juin junio giugno junho czerwca июня',
+  'july juillet julio luglio julho lipca июля',
+  'aout agosto augustus augusti sierpnia августа',
+  'september septembre septiembre settembre setembro wrzesnia сентября',
+  'october oktober octobre octubre ottobre outubro pazdziernika октября',
+  'november novembre noviembre novembro listopada ноября',
+  'december dezember decembre diciembre dicembre dezembro desember grudnia декабря',
+].map((names) => names.split(' '));
 
 /** The instant as ISO text, or null when this is no date. Without a zone it is taken as UTC, on every desktop. */
 export function readDate(value: string): string | null {
@@ -81,14 +84,8 @@ function dayFrom({ year, month = '1', day = '1' }: Groups): Date | null {
 }
 
 function monthNamed(name: string): number {
-  return MONTHS.findIndex((names) => names.some((it) => it.startsWith(plain(name))));
-}
-
-function plain(name: string): string {
-  return name
-    .normalize('NFD')
-    .replace(/[\p{M}.]/gu, '')
-    .toLowerCase();
+  const plain = name.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+  return MONTHS.findIndex((names) => names.some((it) => it.startsWith(plain)));
 }
 
 function instant(day: Date, rest: string): string | null {
