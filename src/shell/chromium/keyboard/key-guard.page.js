@@ -19,6 +19,7 @@
   let caught = 0;
   let twin = null; // the last one, until its key comes
   let focusedAt = 0;
+  let isSeen = true; // as far as is known
   let isTooEarly = false; // the press that goes on
   let isComposing = false; // an accented letter, or a word with the system's input method
   let early = []; // reports from before main listens
@@ -27,7 +28,8 @@
   let clock = performance.timeOrigin;
 
   /** Called by main once the binding is there, and again after `document.open`, which takes every listener away. */
-  globalThis.connectKeyGuard = () => {
+  globalThis.connectKeyGuard = (isInSight) => {
+    isSeen = isInSight;
     listen();
     for (const report of early ?? []) globalThis.tellKeyboard(report);
     early = null;
@@ -168,11 +170,11 @@
     if (event.isTrusted) stuck = setTimeout(() => event.defaultPrevented || tell({ isStuck: true }), 1_000);
   }
 
-  /** A click that was meant for the page before must not confirm something here. */
+  /** A click that was meant for the page before must not confirm something here. Where nobody looks, only the program clicks. */
   function dropEarly(event) {
     if (!event.isTrusted) return;
     if (event.type === 'pointerdown') {
-      isTooEarly = performance.now() < UNDRAWN_MS && performance.getEntriesByName('first-paint').length === 0;
+      isTooEarly = isSeen && performance.now() < UNDRAWN_MS && performance.getEntriesByName('first-paint').length === 0;
     }
     if (isTooEarly) stop(event);
   }

@@ -87,6 +87,8 @@ export interface GuardListener {
   /** A new document has taken the place of the view's page. */
   onDocument(guard: KeyGuard): void;
   onReport(guard: KeyGuard, report: GuardReport): void;
+  /** Whether the user sees the view, and may press something there. */
+  isSeen(): boolean;
   /** The page asks something, and stands still until it has an answer. */
   onDialog(isOpen: boolean): void;
 }
@@ -106,7 +108,7 @@ export async function guardFrames(protocol: Protocol, sessionId: string, listene
     const guard = guards.get(contextId) ?? new KeyGuard(protocol, sessionId, contextId);
     guards.set(contextId, guard);
     const { result } = await send('Runtime.evaluate', {
-      expression: 'connectKeyGuard(), performance.timeOrigin',
+      expression: `connectKeyGuard(${listener.isSeen()}), performance.timeOrigin`,
       contextId,
     });
     guard.bornAt = result.value;

@@ -208,6 +208,7 @@ export class Keyboard {
         if (view === this.#owner) this.#settle();
       },
       onReport: (guard, report) => this.#hear(view, guard, report),
+      isSeen: () => this.#seen.has(view.id),
       onDialog: (isOpen) => this.#stand(view, isOpen),
     });
   }
