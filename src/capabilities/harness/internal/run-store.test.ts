@@ -174,6 +174,17 @@ test('pages have neither gaps nor repeats, also within one millisecond', (t) => 
   assert.equal(store.recent({ limit: 100 }).length, 7);
 });
 
+test('the newest run is the last one stored, also after the clock was set back', (t) => {
+  mock.timers.enable({ apis: ['Date'], now: 2000 });
+  t.after(() => mock.timers.reset());
+  const { store, admit, admitEnded } = setUp();
+  const { sessionId } = admitEnded();
+  mock.timers.setTime(1000);
+  const { runId } = admit({ sessionId });
+  assert.equal(store.latest('a', sessionId).runId, runId);
+  assert.throws(() => admit({ sessionId }), refusal('unavailable', 'This session already has an active run.'));
+});
+
 test('a page that cannot be is refused', () => {
   const { store, admitEnded } = setUp();
   for (let i = 0; i < 2; i++) admitEnded({ appId: 'b' });

@@ -257,7 +257,8 @@ export class RunStore {
   }
 
   #newestRun(sessionId: string): RunSnapshot {
-    const sql = `${SELECT_RUN} WHERE session_id = ? ORDER BY run.created_at DESC, run.rowid DESC LIMIT 1`;
+    // By the order in which they were stored: the clock may have been set back since.
+    const sql = `${SELECT_RUN} WHERE run.rowid = (SELECT max(rowid) FROM app_harness_runs WHERE session_id = ?)`;
     return toSnapshot(found(keptStatement<[string], RunRow>(this.#db, sql).get(sessionId)));
   }
 

@@ -111,7 +111,7 @@ test('an answer keeps four images, a chat its forty newest', () => {
   );
 
   const bytes = Buffer.from('newest');
-  const newest = addImage('a', last, 1, bytes) ?? '';
+  const newest = addImage('a', last, 0, bytes) ?? ''; // after the clock was set back
   assert.deepEqual(
     store.images(first).map((it) => it.id),
     ids.slice(1, 4),

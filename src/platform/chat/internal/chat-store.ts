@@ -229,7 +229,7 @@ export class ChatStore {
       );
       this.#run(
         `DELETE FROM chat_images WHERE conversation_id = ? AND id NOT IN (
-          SELECT id FROM chat_images WHERE conversation_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?)`,
+          SELECT id FROM chat_images WHERE conversation_id = ? ORDER BY rowid DESC LIMIT ?)`,
         [conversationId, conversationId, limits.perConversation],
       );
       return id;
@@ -239,7 +239,7 @@ export class ChatStore {
   images(messageId: string): ImageRow[] {
     const sql = `
       SELECT id, call_id, width, height, length(bytes) AS size, sha256 FROM chat_images
-      WHERE message_id = ? ORDER BY created_at, rowid`;
+      WHERE message_id = ? ORDER BY rowid`;
     return this.#all(sql, [messageId]);
   }
 
