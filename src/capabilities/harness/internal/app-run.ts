@@ -1,6 +1,7 @@
 import { createLogger } from '../../../platform/logging/index.ts';
 import type { RunResource } from '../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
+import { ModelFailure } from '../../../shared/models/model-failure.ts';
 import type { AdmittedRun } from './admission.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { eventText } from './event-text.ts';
@@ -109,7 +110,8 @@ export class AppRun {
         await this.#cancelAgentRun(started.sessionId);
         await started.done;
       }
-      this.#end('failed', this.#isCancelled ? null : publicFailure());
+      const kind = error instanceof ModelFailure ? error.kind : undefined;
+      this.#end('failed', this.#isCancelled ? null : publicFailure('', kind));
     }
   }
 
@@ -178,14 +180,14 @@ export class AppRun {
     this.cancel();
   }
 
-  #finish({ state, outputText, error }: RunResult): void {
+  #finish({ state, outputText, error, modelFailure }: RunResult): void {
     if (outputText !== undefined) this.#output = this.#deps.redact(outputText);
     if (isTooLong(this.#output)) {
       this.#failure = OUTPUT_TOO_LONG;
       this.#output = '';
     }
     if (error) this.#warn('failed', error);
-    this.#end(state, error ? publicFailure(error) : null);
+    this.#end(state, error ? publicFailure(error, modelFailure) : null);
   }
 
   #end(state: EndState, error: string | null): void {

@@ -3,6 +3,7 @@ import type { AccessService } from '../../../platform/access/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import type { ModelTool, ToolContext } from '../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
+import type { ModelFailureKind } from '../../../shared/models/model-failure.ts';
 import { accessForModel, accessHook, allowedTools, bindConnections } from './access-gate.ts';
 import { type ContentRedactor, IDENTITY_REDACTOR } from './content-redactor.ts';
 import { PiHarnessSessionRuntime } from './lane-runtime.ts';
@@ -82,10 +83,14 @@ export class PiSessionRuntimeFactory {
     const thinkingLevel = options.thinkingLevel ?? profile.thinkingLevel;
     const tools = allowedTools(profile.tools, appId, access);
     const activeToolNames = profile.activeToolNames.filter((name) => tools.some((tool) => tool.name === name));
+    let failure: ModelFailureKind | undefined;
+    const onFailure = (kind: typeof failure) => {
+      failure = kind;
+    };
     const { harness, open } = await AgentHarness.create<ToolContext>(
       {
         session,
-        models: guardedModels(model.models, redactor, refuseWithoutAccess),
+        models: guardedModels(model.models, redactor, refuseWithoutAccess, onFailure),
         model: model.model,
         systemPrompt,
         tools: toolkitTools(bindTools(bindConnections(tools, appId, access), profile, redactor)),
@@ -114,6 +119,7 @@ export class PiSessionRuntimeFactory {
       harness,
       context,
       redactor,
+      modelFailure: () => failure,
       release: () => sessions.release(piSessionId),
     });
   }

@@ -1,6 +1,7 @@
 import type { AgentHarness, AgentLane } from '@earendil-works/pi-agent-core';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
+import type { ModelFailureKind } from '../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from './content-redactor.ts';
 import type { EntryQuery, LaneResult, ToolkitContext, ToolkitEntry, ToolkitMessage } from './toolkit.ts';
 import { messageFor, type PromptInput } from './user-message.ts';
@@ -10,6 +11,7 @@ interface LaneRuntimeDeps {
   harness: Pick<AgentHarness, 'close'>;
   context: ToolkitContext;
   redactor: Pick<ContentRedactor, 'message'>;
+  modelFailure(): ModelFailureKind | undefined;
   /** Lets go of the toolkit session. */
   release(): Promise<void>;
 }
@@ -27,6 +29,11 @@ export class PiHarnessSessionRuntime {
 
   constructor(deps: LaneRuntimeDeps) {
     this.#deps = deps;
+  }
+
+  /** Why the newest request to the model failed, if it did. */
+  get modelFailure(): ModelFailureKind | undefined {
+    return this.#deps.modelFailure();
   }
 
   async prompt(message: PromptInput): Promise<LaneResult> {

@@ -1,18 +1,17 @@
+import type { ModelFailureKind } from '../../../shared/models/model-failure.ts';
+import { failureKind } from './failure-kind.ts';
+
 const FAILED = 'The workload failed.';
 
-const FAILURES: readonly [sign: RegExp, text: string][] = [
-  [
-    /usage limit|quota|insufficient_quota|billing/i,
-    'The AI account reached its usage limit. Pick another model or try later.',
-  ],
-  [/rate limit|too many requests|\b429\b/i, 'The AI service is busy. Try again in a minute.'],
-  [
-    /\b401\b|unauthori[sz]ed|invalid api key|authentication|expired token|re-?authenticate/i,
-    'The AI account must sign in again on your desktop.',
-  ],
-];
+const TEXTS: Record<ModelFailureKind, string> = {
+  limit: 'The AI account reached its usage limit. Pick another model or try later.',
+  busy: 'The AI service is busy. Try again in a minute.',
+  'sign-in': 'The AI account must sign in again on your desktop.',
+  connection: 'The connection to the AI service failed. Check your network, then try again.',
+  silence: 'The AI service stopped answering. Try again or pick another model.',
+};
 
 /** What apps may read of a run's error. A provider's own words never reach them. */
-export function publicFailure(error = ''): string {
-  return FAILURES.find(([sign]) => sign.test(error))?.[1] ?? FAILED;
+export function publicFailure(error = '', kind = failureKind(error)): string {
+  return kind ? TEXTS[kind] : FAILED;
 }

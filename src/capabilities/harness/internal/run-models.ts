@@ -1,7 +1,9 @@
 import type { Message, Models } from '@earendil-works/pi-ai';
 import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
+import { type ModelFailureKind, refreshFailureKind } from '../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from './content-redactor.ts';
 import { redactedPrompt } from './redacted-prompt.ts';
+import { watchedAnswer } from './watched-answer.ts';
 
 /**
  * The models of a run as the toolkit gets them. Every request passes here, also those for the summary of a long
@@ -10,15 +12,34 @@ import { redactedPrompt } from './redacted-prompt.ts';
  *
  * The prompt and the whole history are redacted again for each request, since the user's profile may have gained
  * values.
+ *
+ * `onFailure` hears of each request why it failed, or nothing once it is sent.
  */
-export function guardedModels(models: Models, redactor: ContentRedactor, refuseWithoutAccess: () => void): Models {
+export function guardedModels(
+  models: Models,
+  redactor: ContentRedactor,
+  refuseWithoutAccess: () => void,
+  onFailure: (kind: ModelFailureKind | undefined) => void,
+): Models {
   const streamSimple: Models['streamSimple'] = (model, context, options) =>
     lazyStream(model, async () => {
       const messages = await Promise.all(context.messages.map((message) => redactor.message(message)));
       const toolNames = (context.tools ?? []).map(({ name }) => name);
       const systemPrompt = redactedPrompt(context.systemPrompt ?? '', toolNames, (text) => redactor.name(text));
       refuseWithoutAccess();
-      return models.streamSimple(model, { ...context, systemPrompt, messages: messages as Message[] }, options);
+      onFailure(undefined);
+      // A failure of the sign-in has its code only here: the stream would give no more than its text.
+      await models.getAuth(model, options).catch((error) => {
+        if (error.code === 'oauth') onFailure(refreshFailureKind(error));
+        throw error;
+      });
+      const prompt = { ...context, systemPrompt, messages: messages as Message[] };
+      return watchedAnswer({
+        model,
+        options,
+        send: (watched) => models.streamSimple(model, prompt, watched),
+        onFailure,
+      });
     });
   const guarded: Partial<Models> = {
     streamSimple,

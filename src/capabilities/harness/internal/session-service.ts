@@ -3,6 +3,7 @@ import { createLogger } from '../../../platform/logging/index.ts';
 import type { RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
 import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
+import type { ModelFailureKind } from '../../../shared/models/model-failure.ts';
 import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
 import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
 import type { PiSessionRuntimeFactory } from './lane-runtime-factory.ts';
@@ -32,6 +33,8 @@ export interface RunResult {
   runResult?: LaneResult;
   /** Redacted, as is the text of the reply. */
   error?: string;
+  /** What the model's part in the error was. */
+  modelFailure?: ModelFailureKind;
   outputText?: string;
 }
 
@@ -242,6 +245,7 @@ export class SessionService {
       state,
       runResult: result,
       ...(error && { error }),
+      ...(error && runtime.modelFailure && { modelFailure: runtime.modelFailure }),
       ...(reply && { outputText: await privacy.redact(profile.piiPolicy, reply) }),
     };
   }

@@ -4,6 +4,7 @@ import type { ScopedSettings } from '../../../platform/db/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import { aiConnectionLabel } from '../../../shared/models/ai-connection.ts';
+import { ModelFailure, refreshFailureKind } from '../../../shared/models/model-failure.ts';
 import { formatModelRef, type ModelRef } from '../../../shared/models/model-ref.ts';
 import type { AuthKind, ProviderStatus } from '../../../shared/platform-contracts/models.ts';
 import type { ModelCatalog } from '../../../shared/sdk/index.ts';
@@ -147,7 +148,7 @@ export class ModelAccess {
     const { provider } = requireAiConnectionId(connectionId);
     const connection = this.#find(connectionId);
     if (!connection) throw notConnected();
-    if (!(await store.read(connectionId))) throw new Error(reconnectText(provider));
+    if (!(await store.read(connectionId))) throw new ModelFailure('sign-in', reconnectText(provider));
     const model = this.#offered(connection).find(({ id }) => id === modelId);
     if (!model) {
       throw new Error(`Model '${formatModelRef({ connection: connectionId, modelId })}' cannot run a workload`);
@@ -262,7 +263,7 @@ export class ModelAccess {
         this.#authErrors.set(id, message);
         this.#changes.emit();
       }
-      throw new Error(message, { cause: publicFailure(error) });
+      throw new ModelFailure(refreshFailureKind(error), message, { cause: publicFailure(error) });
     }
     if (this.#authErrors.delete(id)) this.#changes.emit();
   }

@@ -1,0 +1,71 @@
+import type { Api, AssistantMessageEvent, Model, SimpleStreamOptions } from '@earendil-works/pi-ai';
+import type { ModelFailureKind } from '../../../shared/models/model-failure.ts';
+import { failureKind } from './failure-kind.ts';
+
+export interface AnswerRequest {
+  model: Model<Api>;
+  options: SimpleStreamOptions | undefined;
+  send(options: SimpleStreamOptions): AsyncIterable<AssistantMessageEvent>;
+  onFailure(kind: ModelFailureKind | undefined): void;
+}
+
+/**
+ * How long a model may be silent. Within a text its words follow each other; before and between texts it may think, or
+ * write a long tool call that arrives in one piece.
+ */
+const PATIENCE = { withinTextMs: 90_000, otherwiseMs: 10 * 60_000 };
+
+/** Without the words that make the toolkit try again: the user has waited long enough. */
+const SILENCE = 'The provider fell silent';
+
+/** The events of an answer. One that falls silent ends as a failure, and each failure is reported by its kind. */
+export async function* watchedAnswer(
+  { model, options, send, onFailure }: AnswerRequest,
+  patience = PATIENCE,
+): AsyncGenerator<AssistantMessageEvent> {
+  const gaveUp = new AbortController();
+  const signal = options?.signal ? AbortSignal.any([options.signal, gaveUp.signal]) : gaveUp.signal;
+  const http = new HttpWatch();
+  // The library's adapter for this protocol takes no other `fetch`, but leaves the status in its error.
+  const transport = model.api === 'google-generative-ai' ? {} : { fetch: http.fetch };
+  const giveUpAfter = (ms: number) => setTimeout(() => gaveUp.abort(), ms);
+  let heardAt = performance.now();
+  let timer = giveUpAfter(patience.otherwiseMs);
+  try {
+    for await (const event of send({ ...options, ...transport, signal })) {
+      clearTimeout(timer);
+      if (event.type === 'error' && !options?.signal?.aborted) {
+        // `fetch` itself gives up after some minutes without a byte, and the library would begin anew.
+        const brokeOffLate = typeof http.failure !== 'number' && performance.now() - heardAt >= patience.withinTextMs;
+        const isSilent = gaveUp.signal.aborted || brokeOffLate;
+        const error = { ...event.error, stopReason: 'error' as const, ...(isSilent && { errorMessage: SILENCE }) };
+        onFailure(isSilent ? 'silence' : failureKind(error.errorMessage, http.failure));
+        yield { type: 'error', reason: 'error', error };
+        return;
+      }
+      yield event;
+      heardAt = performance.now();
+      timer = giveUpAfter(event.type === 'text_delta' ? patience.withinTextMs : patience.otherwiseMs);
+    }
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** What became of the newest HTTP request. The library's errors do not always tell. */
+class HttpWatch {
+  /** The status of a refusal. */
+  failure: number | 'unreached' | undefined;
+
+  readonly fetch: typeof globalThis.fetch = async (input, init) => {
+    this.failure = undefined;
+    try {
+      const response = await fetch(input, init);
+      if (!response.ok) this.failure = response.status;
+      return response;
+    } catch (error) {
+      if (error instanceof TypeError) this.failure = 'unreached';
+      throw error;
+    }
+  };
+}

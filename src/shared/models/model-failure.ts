@@ -1,0 +1,24 @@
+/** Why a model gives no whole answer, where the user can do something about it. */
+export type ModelFailureKind = 'limit' | 'busy' | 'sign-in' | 'connection' | 'silence';
+
+export class ModelFailure extends Error {
+  override readonly name = 'ModelFailure';
+  readonly kind: ModelFailureKind;
+
+  constructor(kind: ModelFailureKind, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.kind = kind;
+  }
+}
+
+/** Of a sign-in that could not be refreshed: the provider refused it, or nobody was reached. */
+export function refreshFailureKind(error: unknown): ModelFailureKind {
+  return isUnreached(error) ? 'connection' : 'sign-in';
+}
+
+/** Some sign-ins of the provider library only quote what `fetch` failed with. */
+function isUnreached(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  if (error instanceof TypeError && error.cause) return true;
+  return error.name === 'TimeoutError' || error.message.includes('fetch failed') || isUnreached(error.cause);
+}
