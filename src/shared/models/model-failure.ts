@@ -11,6 +11,13 @@ export class ModelFailure extends Error {
   }
 }
 
+/** Of what the models threw before they sent a request, if the user can mend it. */
+export function thrownFailureKind(error: unknown): ModelFailureKind | undefined {
+  if (error instanceof ModelFailure) return error.kind;
+  const isSignInFailure = error instanceof Error && 'code' in error && error.code === 'oauth';
+  return isSignInFailure ? refreshFailureKind(error) : undefined;
+}
+
 /** Of a sign-in that could not be refreshed: the provider refused it, or nobody was reached. */
 export function refreshFailureKind(error: unknown): ModelFailureKind {
   return isUnreached(error) ? 'connection' : 'sign-in';

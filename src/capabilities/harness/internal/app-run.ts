@@ -1,7 +1,7 @@
 import { createLogger } from '../../../platform/logging/index.ts';
 import type { RunResource } from '../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
-import { ModelFailure } from '../../../shared/models/model-failure.ts';
+import { thrownFailureKind } from '../../../shared/models/model-failure.ts';
 import type { AdmittedRun } from './admission.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { eventText } from './event-text.ts';
@@ -110,8 +110,7 @@ export class AppRun {
         await this.#cancelAgentRun(started.sessionId);
         await started.done;
       }
-      const kind = error instanceof ModelFailure ? error.kind : undefined;
-      this.#end('failed', this.#isCancelled ? null : publicFailure('', kind));
+      this.#end('failed', this.#isCancelled ? null : publicFailure('', thrownFailureKind(error)));
     }
   }
 

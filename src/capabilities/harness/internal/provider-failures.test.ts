@@ -12,6 +12,7 @@ import {
   type Credential,
   type CredentialStore,
   isRetryableAssistantError,
+  type SimpleStreamOptions,
 } from '@earendil-works/pi-ai';
 import { builtinModels } from '@earendil-works/pi-ai/providers/all';
 import { hasEnded, openExecution, until } from '../../../app/testing-execution.ts';
@@ -151,41 +152,41 @@ describe('a run says what the user can mend', { concurrency: true }, () => {
   });
 });
 
+const PATIENCE = { withinTextMs: 300, otherwiseMs: 60_000 };
+
 test('an answer that falls silent within its text is given up, one that thinks goes on', async () => {
   const thinking = { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: '' } };
-  const patience = { withinTextMs: 300, otherwiseMs: 60_000 };
   await using played = await playProvider('anthropic', (response) => {
     stream(claudeText[0]!, thinking)(response);
     const end = { type: 'content_block_stop', index: 0 };
     const text = claudeText.slice(1).map((event) => ({ ...event, index: 1 }));
     const write = (event: { type: string }) =>
       response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
-    setTimeout(() => [end, ...text].forEach(write), 3 * patience.withinTextMs);
+    setTimeout(() => [end, ...text].forEach(write), 3 * PATIENCE.withinTextMs);
   });
-  const { model, models } = played.model;
+  assert.deepEqual(await silentAnswer(played.model), ['thinking', 'Well,']);
+});
+
+test('a provider that says nothing until the connection ends is not asked again', async () => {
+  const respond: Respond = (response) => setTimeout(() => response.destroy(), 2 * PATIENCE.withinTextMs);
+  await using played = await playProvider('anthropic', respond);
+  assert.deepEqual(await silentAnswer(played.model), []);
+});
+
+/** What there is of an answer that is given up for its silence. */
+async function silentAnswer({ model, models }: ModelSelection): Promise<string[]> {
   const kinds: unknown[] = [];
   const events: AssistantMessageEvent[] = [];
   const context = { messages: [{ role: 'user' as const, content: 'Go', timestamp: 0 }] };
-  const answer = watchedAnswer(
-    {
-      model,
-      options: undefined,
-      send: (options) => models.streamSimple(model, context, options),
-      onFailure: (kind) => kinds.push(kind),
-    },
-    patience,
-  );
-  for await (const event of answer) events.push(event);
+  const send = (options: SimpleStreamOptions) => models.streamSimple(model, context, options);
+  const request = { model, options: undefined, send, onFailure: (kind: unknown) => kinds.push(kind) };
+  for await (const event of watchedAnswer(request, PATIENCE)) events.push(event);
   const last = events.at(-1);
-  assert.ok(last?.type === 'error');
-  assert.deepEqual([last.reason, last.error.stopReason], ['error', 'error']);
-  assert.deepEqual(
-    last.error.content.map((part) => (part.type === 'text' ? part.text : part.type)),
-    ['thinking', 'Well,'],
-  );
+  assert.ok(last?.type === 'error' && last.error.stopReason === 'error');
   assert.deepEqual(kinds, ['silence']);
   assert.equal(isRetryableAssistantError(last.error), false); // else the toolkit would wait as long again
-});
+  return last.error.content.map((part) => (part.type === 'text' ? part.text : part.type));
+}
 
 async function errorOfRun(model: ModelSelection, resolve?: () => Promise<ModelSelection>) {
   await using opened = await openExecution(mkdtempSync(join(root, 'f-')), model, {}, resolve);

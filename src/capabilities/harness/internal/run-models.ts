@@ -1,6 +1,6 @@
 import type { Message, Models } from '@earendil-works/pi-ai';
 import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
-import { type ModelFailureKind, refreshFailureKind } from '../../../shared/models/model-failure.ts';
+import { type ModelFailureKind, thrownFailureKind } from '../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from './content-redactor.ts';
 import { redactedPrompt } from './redacted-prompt.ts';
 import { watchedAnswer } from './watched-answer.ts';
@@ -28,9 +28,9 @@ export function guardedModels(
       const systemPrompt = redactedPrompt(context.systemPrompt ?? '', toolNames, (text) => redactor.name(text));
       refuseWithoutAccess();
       onFailure(undefined);
-      // A failure of the sign-in has its code only here: the stream would give no more than its text.
+      // A failure of the sign-in has its class only here: the stream would give no more than its text.
       await models.getAuth(model, options).catch((error) => {
-        if (error.code === 'oauth') onFailure(refreshFailureKind(error));
+        onFailure(thrownFailureKind(error));
         throw error;
       });
       const prompt = { ...context, systemPrompt, messages: messages as Message[] };

@@ -243,7 +243,7 @@ test('a sign-in that cannot be refreshed is marked until it can be again', async
 
   answers['/oauth2/token'] = { status: 400, body: { error: 'invalid_grant' } };
   const expired = 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.';
-  await assert.rejects(resolve, { message: expired });
+  await assert.rejects(resolve, { kind: 'sign-in', message: expired });
   await assert.rejects(resolve, { message: expired });
   assert.equal((await status('xai')).errorReason, expired);
 
