@@ -10,10 +10,10 @@ export interface AnswerRequest {
 }
 
 /**
- * How long a model may be silent. Within a text its words follow each other; before and between texts it may think, or
- * write a long tool call that arrives in one piece.
+ * How long a model may be silent. Before it writes, and between its texts, it may think. After a text it hardly pauses,
+ * but some providers hold back a long tool call until it is whole.
  */
-const PATIENCE = { withinTextMs: 90_000, otherwiseMs: 10 * 60_000 };
+const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000 };
 
 /** Without the words that make the toolkit try again: the user has waited long enough. */
 const SILENCE = 'The provider fell silent';
