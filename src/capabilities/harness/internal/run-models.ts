@@ -13,7 +13,7 @@ import { watchedAnswer } from './watched-answer.ts';
  * The prompt and the whole history are redacted again for each request, since the user's profile may have gained
  * values.
  *
- * `onFailure` hears of each request why it failed, or nothing once it is sent.
+ * `onFailure` hears why the newest request failed, and at its start that it has not.
  */
 export function guardedModels(
   models: Models,
@@ -23,11 +23,11 @@ export function guardedModels(
 ): Models {
   const streamSimple: Models['streamSimple'] = (model, context, options) =>
     lazyStream(model, async () => {
+      onFailure(undefined);
       const messages = await Promise.all(context.messages.map((message) => redactor.message(message)));
       const toolNames = (context.tools ?? []).map(({ name }) => name);
       const systemPrompt = redactedPrompt(context.systemPrompt ?? '', toolNames, (text) => redactor.name(text));
       refuseWithoutAccess();
-      onFailure(undefined);
       // A failure of the sign-in has its class only here: the stream would give no more than its text.
       await models.getAuth(model, options).catch((error) => {
         onFailure(thrownFailureKind(error));
