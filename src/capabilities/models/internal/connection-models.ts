@@ -10,7 +10,7 @@ import type { ModelsFactory } from './provider-library.ts';
 export class ConnectionModels {
   readonly #factory: ModelsFactory;
   readonly #store: CredentialStore;
-  readonly #registries = new Map<string, Models>();
+  readonly #registries = new Map<string, { models: Models; ended: AbortController }>();
 
   constructor(factory: ModelsFactory, store: CredentialStore) {
     this.#factory = factory;
@@ -18,22 +18,38 @@ export class ConnectionModels {
   }
 
   of(connectionId: string): Models {
-    let models = this.#registries.get(connectionId);
-    if (!models) {
-      const { provider } = requireAiConnectionId(connectionId);
-      models = this.#factory(provider, connectionCredentials(this.#store, connectionId));
-      this.#registries.set(connectionId, models);
-    }
-    return models;
+    return this.#registry(connectionId).models;
   }
 
+  /** Aborts when the connection is forgotten. */
+  signal(connectionId: string): AbortSignal {
+    return this.#registry(connectionId).ended.signal;
+  }
+
+  /** Ends a refresh under way, too. */
   forget(connectionId: string): void {
+    this.#registries.get(connectionId)?.ended.abort(notConnected());
     this.#registries.delete(connectionId);
   }
 
   clear(): void {
-    this.#registries.clear();
+    for (const connectionId of this.#registries.keys()) this.forget(connectionId);
   }
+
+  #registry(connectionId: string): { models: Models; ended: AbortController } {
+    let registry = this.#registries.get(connectionId);
+    if (!registry) {
+      const { provider } = requireAiConnectionId(connectionId);
+      const models = this.#factory(provider, connectionCredentials(this.#store, connectionId));
+      registry = { models, ended: new AbortController() };
+      this.#registries.set(connectionId, registry);
+    }
+    return registry;
+  }
+}
+
+export function notConnected(): Error {
+  return new Error('This AI account is not connected. Choose another model.');
 }
 
 /** The provider library names credentials by provider; here each connection shows it only its own. */

@@ -4,18 +4,22 @@ import type { ScopedSettings } from '../../../platform/db/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import { aiConnectionLabel } from '../../../shared/models/ai-connection.ts';
-import { ModelFailure, refreshFailureKind } from '../../../shared/models/model-failure.ts';
+import { ModelFailure } from '../../../shared/models/model-failure.ts';
 import { formatModelRef, type ModelRef } from '../../../shared/models/model-ref.ts';
 import type { AuthKind, ProviderStatus } from '../../../shared/platform-contracts/models.ts';
 import type { ModelCatalog } from '../../../shared/sdk/index.ts';
 import { AI_CONNECTOR } from '../connector.ts';
 import { type AccountInfo, accountInfo } from './account-info.ts';
+import { answeringModels } from './answering-models.ts';
+import { endedByRefusal } from './browser-refusal.ts';
 import { aiConnectionId, parseAiConnectionId, requireAiConnectionId } from './connection-id.ts';
-import type { ConnectionModels } from './connection-models.ts';
+import { type ConnectionModels, notConnected } from './connection-models.ts';
 import type { CredentialStore } from './credential-store.ts';
-import { isSignInFailure, isWorkloadModel, publicFailure } from './provider-library.ts';
+import { offeredModels } from './offered-models.ts';
+import { publicFailure } from './provider-library.ts';
 import { providerStatus, reconnectText } from './provider-status.ts';
 import { ALLOWED_PROVIDERS, authKinds, providerName } from './providers.ts';
+import { SignIns } from './sign-ins.ts';
 
 export type LoginInteraction = AuthInteraction & { signal: AbortSignal };
 
@@ -56,14 +60,18 @@ export const CANCELLED = 'Sign-in was cancelled';
  */
 export class ModelAccess {
   readonly #deps: ModelAccessDeps;
-  /** By connection, why its last sign-in could not be refreshed. */
-  readonly #authErrors = new Map<string, string>();
+  readonly #signIns: SignIns;
   /** Ids that are being connected. They stay taken also while everything else is deleted. */
   readonly #reserved = new Set<string>();
   readonly #changes = new Listeners();
 
   constructor(deps: ModelAccessDeps) {
     this.#deps = deps;
+    this.#signIns = new SignIns({
+      ...deps,
+      isConnected: (connectionId) => this.#find(connectionId) !== undefined,
+      changed: () => this.#changes.emit(),
+    });
   }
 
   onChange(listener: () => void): () => void {
@@ -75,14 +83,14 @@ export class ModelAccess {
     const kinds = await this.#readableKinds(connections);
     return ALLOWED_PROVIDERS.map((provider) => {
       const own = connections.filter((connection) => connection.provider === provider.id);
-      const states = own.map(({ id }) => ({ id, kind: kinds.get(id), authError: this.#authErrors.get(id) }));
+      const states = own.map(({ id }) => ({ id, kind: kinds.get(id), authError: this.#signIns.lostReason(id) }));
       return providerStatus(provider, states);
     });
   }
 
-  /** Whether the last refresh of the connection's sign-in failed. */
+  /** Whether the connection's sign-in could not be refreshed, or is refused by the provider. */
   needsReconnect(connectionId: string): boolean {
-    return this.#authErrors.has(connectionId);
+    return this.#signIns.lostReason(connectionId) !== undefined;
   }
 
   async login(providerId: string, interaction: LoginInteraction): Promise<void> {
@@ -108,6 +116,8 @@ export class ModelAccess {
     }
     const key = text.trim();
     if (!key) throw new Error('Enter an API key');
+    // No provider gives out others, and a request that cannot be sent fails with a text that quotes the key.
+    if (!/^[!-~]+$/.test(key)) throw new Error('An API key has no line breaks, spaces or accents. Copy it again.');
     await this.#connect(providerId, 'api_key', async (connectionId) => {
       await this.#deps.store.modify(connectionId, async () => ({ type: 'api_key', key }));
       return { account: null, plan: null };
@@ -117,10 +127,11 @@ export class ModelAccess {
   async disconnect(connectionId: string): Promise<void> {
     const { store, models, access } = this.#deps;
     if (!this.#find(connectionId)) throw new Error('Unknown AI connection');
-    await store.delete(connectionId);
-    models.forget(connectionId);
+    const deleted = store.delete(connectionId);
+    models.forget(connectionId); // else the deletion would wait for a refresh under way
+    await deleted;
     access.deleteConnection(connectionId);
-    this.#authErrors.delete(connectionId);
+    this.#signIns.forget(connectionId);
     this.#deleteLateWrite(connectionId);
     this.#changes.emit();
   }
@@ -153,8 +164,15 @@ export class ModelAccess {
     if (!model) {
       throw new Error(`Model '${formatModelRef({ connection: connectionId, modelId })}' cannot run a workload`);
     }
-    await this.#refresh(connection);
-    return { connection: connectionId, modelId, model, models: models.of(connectionId) };
+    const signIns = this.#signIns;
+    await signIns.secret(connection);
+    const answering = answeringModels(models.of(connectionId), {
+      secret: (signal) => signIns.secret(connection, signal),
+      accepted: () => signIns.accepted(connectionId),
+      renewed: (refused, signal) => signIns.renewed(connection, refused, signal),
+      refused: (secret) => signIns.refused(connection, secret),
+    });
+    return { connection: connectionId, modelId, model, models: answering };
   }
 
   /** Run once at the start: removes the connections of earlier versions and the credentials that belong to none. */
@@ -173,7 +191,7 @@ export class ModelAccess {
 
   /** For the deletion of all data, which tells everybody by itself. */
   clear(): void {
-    this.#authErrors.clear();
+    this.#signIns.clear();
     this.#deps.models.clear();
     this.#deps.store.clearAll();
   }
@@ -195,7 +213,7 @@ export class ModelAccess {
   }
 
   #offered({ id, provider }: AiConnection): Model<Api>[] {
-    return this.#deps.models.of(id).getModels(provider).filter(isWorkloadModel);
+    return offeredModels(this.#deps.models.of(id).getModels(provider));
   }
 
   /** A new connection with the credential that `obtain` leaves in the store, or nothing of it. */
@@ -245,28 +263,12 @@ export class ModelAccess {
 
   #runLibraryLogin: RunLogin = async ({ connectionId, providerId, interaction }) => {
     try {
-      await this.#deps.models.of(connectionId).login(providerId, 'oauth', interaction);
+      const models = this.#deps.models.of(connectionId);
+      await endedByRefusal(interaction, (watched) => models.login(providerId, 'oauth', watched));
     } catch (error) {
       throw publicFailure(error);
     }
   };
-
-  async #refresh(connection: AiConnection): Promise<void> {
-    const { id, provider } = connection;
-    try {
-      if (!(await this.#deps.models.of(id).getAuth(provider))) throw notConnected(); // disconnected meanwhile
-    } catch (error) {
-      if (!isSignInFailure(error)) throw error;
-      if (!this.#find(id)) throw notConnected(); // after a deletion of all data, a mark would hit the next account
-      const message = `${aiConnectionLabel(connection)} sign-in expired. Disconnect it in Access, then connect again.`;
-      if (this.#authErrors.get(id) !== message) {
-        this.#authErrors.set(id, message);
-        this.#changes.emit();
-      }
-      throw new ModelFailure(refreshFailureKind(error), message, { cause: publicFailure(error) });
-    }
-    if (this.#authErrors.delete(id)) this.#changes.emit();
-  }
 }
 
 /** How access control knows a new account. */
@@ -274,8 +276,4 @@ export function newConnection(id: string, authKind: AuthKind, info: AccountInfo)
   const { provider } = requireAiConnectionId(id);
   const name = providerName(provider);
   return { id, connectorId: AI_CONNECTOR.id, name, owner: 'user', ref: provider, isDefault: false, ...info, authKind };
-}
-
-function notConnected(): Error {
-  return new Error('This AI account is not connected. Choose another model.');
 }

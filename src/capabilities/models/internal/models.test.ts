@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { randomInt } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, get } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -32,12 +34,13 @@ const device = {
 };
 
 /** What the providers' servers answer, by path. Whoever asks for anything else loses the connection. */
-let answers: Record<string, { status?: number; body: object } | null>;
+let answers: Record<string, { status?: number; body: object } | 'silence' | null>;
 let onRequest: (path: string) => void;
 const provider = createServer((request, response) => {
   onRequest(request.url!);
   const answer = answers[request.url!];
   if (!answer) return request.destroy();
+  if (answer === 'silence') return;
   const headers = { 'content-type': 'application/json', connection: 'close' };
   response.writeHead(answer.status ?? 200, headers).end(JSON.stringify(answer.body));
 });
@@ -58,13 +61,20 @@ let opened: string[];
 let heard = Promise.withResolvers<void>();
 const warnings: unknown[] = [];
 
+/** Some sign-ins come back to a fixed port. With a host of their own, tests that run at once do not meet there. */
+const callbackHost = process.platform === 'linux' ? `127.1.${randomInt(256)}.${randomInt(1, 255)}` : '127.0.0.1';
+process.env.PI_OAUTH_CALLBACK_HOST = callbackHost;
+
 before(async () => {
   const { fetch } = globalThis;
   await new Promise<void>((listening) => provider.listen(0, '127.0.0.1', listening));
   const site = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
   globalThis.fetch = (url, init) => fetch(site + new URL(String(url)).pathname, init);
 });
-after(() => provider.close());
+after(() => {
+  provider.close();
+  provider.closeAllConnections();
+});
 
 beforeEach(async () => {
   userData = mkdtempSync(join(tmpdir(), 'zivra-'));
@@ -139,6 +149,13 @@ function browse(url: string): Promise<number | undefined> {
   return new Promise((done, fail) => {
     get(url, { agent: false }, (response) => done(response.resume().statusCode)).on('error', fail);
   });
+}
+
+/** The first model's answer to a run on the connection. */
+async function ask(connection: string) {
+  const modelId = (await models.access.workloadModels()).find((it) => it.connection === connection)!.models[0]!.id;
+  const { model, models: registry } = await models.access.resolve({ connection, modelId });
+  return registry.completeSimple(model, { messages: [{ role: 'user', content: 'Hello', timestamp: 0 }] });
 }
 
 const ids = () => access.connections('ai').map(({ id }) => id);
@@ -262,10 +279,112 @@ test('a sign-in that cannot be refreshed is marked until it can be again', async
   assert.equal(models.access.needsReconnect('ai:xai:1'), false);
 });
 
+const refusal = (text: string) => ({ status: 401, body: { error: { message: text } } });
+
+for (const { name, refreshed, asked, reason } of [
+  {
+    name: 'is refreshed once, and the request goes out again',
+    refreshed: { body: { ...tokens, access_token: `${jwt}-new` } },
+    asked: ['/v1/responses', '/oauth2/token', '/v1/responses'],
+    reason: undefined,
+  },
+  {
+    name: 'that cannot be refreshed marks the account until it can',
+    refreshed: { status: 400, body: { error: 'invalid_grant' } },
+    asked: ['/v1/responses', '/oauth2/token'],
+    reason: 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.',
+  },
+  {
+    name: 'that is refused when it is fresh marks the account, too',
+    refreshed: { body: tokens },
+    asked: ['/v1/responses', '/oauth2/token'],
+    reason: 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.',
+  },
+]) {
+  test(`a sign-in that the provider refuses and ${name}`, async () => {
+    const store = createEncryptedCredentialStore(userData, secrets);
+    const expires = Date.now() + 9_999_999;
+    await store.modify('ai:xai:1', async () => ({ type: 'oauth', access: jwt, refresh: TOKEN, expires }));
+    access.addConnection({ id: 'ai:xai:1', ...grok, account: 'ann@example.com' });
+    const requests: string[] = [];
+    answers = { '/v1/responses': refusal('no'), '/oauth2/token': refreshed };
+    onRequest = (path) => {
+      if (requests.push(path) === 3) answers['/v1/responses'] = { status: 402, body: {} };
+    };
+    const { errorMessage } = await ask('ai:xai:1');
+    assert.deepEqual(requests, asked);
+    assert.equal((await status('xai')).errorReason, reason);
+    assert.equal(models.access.needsReconnect('ai:xai:1'), reason !== undefined);
+    assert.match(errorMessage!, reason ? /sign-in expired|401/ : /402/);
+
+    onRequest = () => {};
+    answers['/oauth2/token'] = { body: { ...tokens, access_token: `${jwt}-newer` } };
+    answers['/v1/responses'] = { body: {} };
+    await ask('ai:xai:1');
+    assert.equal(models.access.needsReconnect('ai:xai:1'), false);
+  });
+}
+
+test('a refused key marks the account, and nobody reads it in the failure', async () => {
+  const key = 'sk-short-key';
+  await call('models.saveApiKey', { provider: 'openai', key });
+  answers['/v1/responses'] = refusal(`Incorrect API key provided: ${key}, session ${TOKEN}. ${'More. '.repeat(999)}`);
+  const answer = await ask('ai:openai:1');
+  assert.match(answer.errorMessage!, /401.*Incorrect API key provided: …, session …/);
+  assert.ok(answer.errorMessage!.length <= 1_000);
+  assert.doesNotMatch(JSON.stringify(answer), new RegExp(`${key}|${TOKEN}`));
+  assert.match((await status('openai')).errorReason!, /^OpenAI API · API key 1 was refused\./);
+});
+
+test('a disconnect does not wait for a refresh that hangs, and nothing of it is written', async () => {
+  const store = createEncryptedCredentialStore(userData, secrets);
+  await store.modify('ai:xai:1', async () => ({ type: 'oauth', access: jwt, refresh: TOKEN, expires: 0 }));
+  access.addConnection({ id: 'ai:xai:1', ...grok });
+  const asked = Promise.withResolvers<void>();
+  answers['/oauth2/token'] = 'silence';
+  onRequest = () => asked.resolve();
+  const run = assert.rejects(ask('ai:xai:1'), { message: 'This AI account is not connected. Choose another model.' });
+  await asked.promise;
+  const start = performance.now();
+  await call('models.disconnect', { connectionId: 'ai:xai:1' });
+  assert.ok(performance.now() - start < 5_000); // the provider library gives up after 15 s
+  await run;
+  assert.deepEqual([ids(), files()], [[], []]);
+});
+
+for (const provider of ['anthropic', 'openai-codex']) {
+  test(`a consent that was denied in the browser ends the sign-in (${provider})`, async () => {
+    const replaced = await call('models.loginStart', { provider });
+    await message(replaced.sessionId, 'prompt'); // it holds the port until the next one takes it
+    const { sessionId } = await call('models.loginStart', { provider });
+    const { promptId, prompt } = await message(sessionId, 'prompt');
+    if (prompt.type === 'select') await call('models.loginAnswer', { sessionId, promptId, value: 'browser' });
+    await message(sessionId, 'event', 'auth_url');
+    const { redirect_uri: target, state } = Object.fromEntries(new URL(opened.at(-1)!).searchParams);
+    const answer = new URL(target!);
+    answer.hostname = callbackHost;
+    await browse(`${answer}?error=access_denied&state=of-another-page`);
+    assert.ok(!messages.some((it) => it.kind === 'done' && it.sessionId === sessionId));
+    await browse(`${answer}?error=access_denied&state=${state}`);
+    assert.equal(await failure(sessionId), 'Sign-in was refused');
+    assert.deepEqual([ids(), files()], [[], []]);
+  });
+}
+
+test('a sign-in whose port is taken says so', async (t) => {
+  const other = createServer().listen(53692, callbackHost);
+  t.after(() => other.close());
+  await once(other, 'listening');
+  const { sessionId } = await call('models.loginStart', { provider: 'anthropic' });
+  const text = 'Another program holds the port that this sign-in needs. Close it, then try again.';
+  assert.equal(await failure(sessionId), text);
+});
+
 test('keys and disconnects change the list, and no number is used twice', async () => {
   const save = (provider: string, key: string) => call('models.saveApiKey', { provider, key });
   const refusals: [Promise<unknown>, string][] = [
     [save('anthropic', '  '), 'Enter an API key'],
+    [save('anthropic', 'one\ntwo'), 'An API key has no line breaks, spaces or accents. Copy it again.'],
     [save('openai-codex', 'k'), 'Codex does not take an API key'],
     [save('nobody', 'k'), "Unknown provider 'nobody'"],
     [call('models.loginStart', { provider: 'openai' }), 'OpenAI API has no sign-in'],

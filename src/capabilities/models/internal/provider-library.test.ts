@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { InMemoryCredentialStore } from '@earendil-works/pi-ai';
 import { builtinProviders } from '@earendil-works/pi-ai/providers/all';
-import { isWorkloadModel, loadModelsFactory, selectProviders } from './provider-library.ts';
+import { offeredModels } from './offered-models.ts';
+import { loadModelsFactory, selectProviders } from './provider-library.ts';
 import { ALLOWED_PROVIDERS } from './providers.ts';
 
 test('every provider on offer is there, with models for runs and no key of the environment', async (t) => {
@@ -15,7 +16,7 @@ test('every provider on offer is there, with models for runs and no key of the e
       models.getProviders().map((provider) => provider.id),
       [id],
     );
-    assert.ok(models.getModels(id).some(isWorkloadModel), id);
+    assert.ok(offeredModels(models.getModels(id)).length > 0, id);
     assert.equal(await models.getAuth(id), undefined);
   }
 });
@@ -27,10 +28,4 @@ test('a library without one of the sign-ins is refused by name', () => {
   assert.throws(() => selectProviders(without('xai', 'oauth')), /no longer provides the OAuth login of xai/);
   assert.throws(() => selectProviders(without('google', 'apiKey')), /no longer provides the API key login of google/);
   assert.throws(() => selectProviders(providers.filter(({ id }) => id !== 'meta')), /meta/);
-});
-
-test('a model for runs sees images and holds 128,000 tokens', () => {
-  assert.equal(isWorkloadModel({ input: ['text', 'image'], contextWindow: 128_000 }), true);
-  assert.equal(isWorkloadModel({ input: ['text', 'image'], contextWindow: 127_999 }), false);
-  assert.equal(isWorkloadModel({ input: ['text'], contextWindow: 1_000_000 }), false);
 });

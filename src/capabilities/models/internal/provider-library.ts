@@ -1,4 +1,4 @@
-import type { Api, AuthContext, CredentialStore, Model, Models, Provider } from '@earendil-works/pi-ai';
+import type { AuthContext, CredentialStore, Models, Provider } from '@earendil-works/pi-ai';
 import { builtinModels, builtinProviders } from '@earendil-works/pi-ai/providers/all';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { ALLOWED_PROVIDERS } from './providers.ts';
@@ -6,22 +6,17 @@ import { ALLOWED_PROVIDERS } from './providers.ts';
 /** Makes the registry of one provider, which reads and writes its credential through the given store only. */
 export type ModelsFactory = (providerId: string, credentials: CredentialStore) => Models;
 
-/** The runs put screenshots and long page texts before the model. */
-const MIN_WORKLOAD_CONTEXT = 128_000;
-
 /** Longer than any word, shorter than any token. */
 const TOKEN = /[\w.~+=-]{32,}/g;
 const MAX_FAILURE_LENGTH = 300;
+/** A run's failure is read by the program as well, which looks for signs in it. */
+const MAX_ANSWER_FAILURE_LENGTH = 1_000;
 
 /** Only what the user has saved counts: no key in the environment or in a file ever takes effect. */
 const NOTHING_AROUND: AuthContext = {
   env: async () => undefined,
   fileExists: async () => false,
 };
-
-export function isWorkloadModel(model: Pick<Model<Api>, 'input' | 'contextWindow'>): boolean {
-  return model.input.includes('image') && model.contextWindow >= MIN_WORKLOAD_CONTEXT;
-}
 
 /**
  * Throws when the library lacks one of the sign-ins that the system offers. The library itself has loaded with the rest
@@ -67,10 +62,19 @@ export function publicFailure(error: unknown): unknown {
   if (error instanceof TypeError && error.cause) {
     return new Error('The provider could not be reached. Check your connection, then try again.');
   }
+  if (codeOf(error) === 'EADDRINUSE') {
+    return new Error('Another program holds the port that this sign-in needs. Close it, then try again.');
+  }
   const message = errorMessage(error);
   const [firstLine = ''] = message.split('\n', 1);
   const shown = firstLine.replaceAll(TOKEN, '…').slice(0, MAX_FAILURE_LENGTH);
   return shown === message ? error : new Error(shown);
+}
+
+/** What a provider said instead of an answer, for the log and the conversation: it may quote the key and the request. */
+export function withoutSecrets(text: string, secret: string): string {
+  const hidden = secret ? text.replaceAll(secret, '…') : text;
+  return hidden.replaceAll(TOKEN, '…').slice(0, MAX_ANSWER_FAILURE_LENGTH);
 }
 
 function codeOf(error: unknown): unknown {

@@ -61,6 +61,13 @@ export class AccessTokens {
     return credentials.accessToken;
   }
 
+  /** Has the next caller refresh a token that the provider refuses before its time. */
+  expire(providerId: string, accountId: string, token: string): void {
+    const account = this.#deps.account(providerId, accountId);
+    if (account.credentials.accessToken !== token) return; // another caller has had it refreshed
+    this.#deps.replace(account, { credentials: { ...account.credentials, expiresAt: 0 } });
+  }
+
   /** Ends the refreshes under way that match. What they still bring is not stored. */
   abort(matches: (refresh: Pick<PendingRefresh, 'accountId' | 'providerId'>) => boolean = () => true): void {
     for (const refresh of this.#pending.values()) if (matches(refresh)) refresh.controller.abort();

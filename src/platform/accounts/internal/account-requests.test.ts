@@ -30,6 +30,7 @@ beforeEach(async () => {
   internet = await localInternet({ 'api.example.com': ['8.8.8.8'] }, ({ headers, url }, response) => {
     tokens.push(headers.authorization);
     arrived.resolve();
+    if (headers.authorization === 'Bearer revoked') response.statusCode = 401;
     if (url === '/mail') response.setHeader('Content-Type', 'text/plain').end('Hi');
   });
   const { access, db } = createTestAccess({ connectors: [], apps: [], connections: [] });
@@ -102,6 +103,19 @@ test('a request carries the token of the admitted account, refreshed in time', a
   accounts.connect('example', 'bob', 'bob', { ...DUE, accessToken: 'of-bob', expiresAt: null });
   assert.deepEqual(await send(), { status: 200, contentType: 'text/plain', body: 'Hi', bytes: 2 });
   assert.deepEqual(tokens, ['Bearer fresh']);
+});
+
+test('a token that the provider refuses is refreshed once, or the account needs a new sign-in', async () => {
+  const revoked = { accessToken: 'revoked', expiresAt: null, scopes: ['mail'] };
+  accounts.connect('example', 'ann', 'ann', { ...revoked, refreshToken: 'r' });
+  assert.equal((await send()).status, 200);
+  assert.deepEqual([refreshes, tokens], [1, ['Bearer revoked', 'Bearer fresh']]);
+
+  const { id } = accounts.connect('example', 'bob', 'bob', revoked);
+  const ofBob = { resource: { action: 'mail.read', connectionId: `mail:${id}` } };
+  await assert.rejects(send({}, ofBob), { userMessage: 'Reconnect this account' });
+  assert.equal(accounts.list().accounts.find((it) => it.id === id)?.state, 'reconnect');
+  assert.equal(tokens.length, 3);
 });
 
 test('an account that signs in with the browser can be used', async () => {

@@ -21,6 +21,8 @@ export interface AccountRequestsDeps {
   access: Pick<AccessService, 'connections'>;
   providers: { get(id: string): ProviderRegistration | undefined };
   token(providerId: string, accountId: string, isLive: () => boolean, scopes: readonly string[]): Promise<string>;
+  /** Has the next caller refresh a token that the provider refuses. */
+  expire(providerId: string, accountId: string, token: string): void;
   onChange(listener: () => void): () => void;
 }
 
@@ -34,10 +36,10 @@ export class AccountRequests {
 
   /**
    * Gives up when the account or the caller's authority changes on the way. What was sent by then may have taken
-   * effect, so nothing is sent twice.
+   * effect, so nothing is sent twice, except once what the provider has refused for its token.
    */
   async request({ providerId, action, invocation, ...operation }: AccountOperation): Promise<ProviderResponse> {
-    const { vault, providers, token, onChange } = this.#deps;
+    const { vault, providers, token, expire, onChange } = this.#deps;
     if (invocation?.resource?.action !== action || invocation.signal.aborted || !invocation.isLive()) {
       throw new EntryError('unauthorized');
     }
@@ -58,32 +60,39 @@ export class AccountRequests {
       requireScopes(account.credentials, scopes);
       return account;
     };
-    usableAccount(); // a missing consent starts no refresh
-    const bearerToken = await token(providerId, accountId, isLive, scopes);
-    const { revision } = usableAccount();
-    const check = () => {
-      const account = usableAccount();
-      if (account.revision !== revision || account.credentials.accessToken !== bearerToken) throw changed();
+    const send = async () => {
+      usableAccount(); // a missing consent starts no refresh
+      const bearerToken = await token(providerId, accountId, isLive, scopes);
+      const { revision } = usableAccount();
+      const check = () => {
+        const account = usableAccount();
+        if (account.revision !== revision || account.credentials.accessToken !== bearerToken) throw changed();
+      };
+
+      check();
+      const change = new AbortController();
+      const stopListening = onChange(() => {
+        try {
+          check();
+        } catch {
+          change.abort();
+        }
+      });
+      try {
+        const signal = AbortSignal.any([invocation.signal, change.signal]);
+        const response = await provider.http.port.request({ ...request, bearerToken }, signal);
+        check();
+        if (change.signal.aborted) throw changed();
+        return { response, bearerToken };
+      } finally {
+        stopListening();
+      }
     };
 
-    check();
-    const change = new AbortController();
-    const stopListening = onChange(() => {
-      try {
-        check();
-      } catch {
-        change.abort();
-      }
-    });
-    try {
-      const signal = AbortSignal.any([invocation.signal, change.signal]);
-      const response = await provider.http.port.request({ ...request, bearerToken }, signal);
-      check();
-      if (change.signal.aborted) throw changed();
-      return response;
-    } finally {
-      stopListening();
-    }
+    const { response, bearerToken } = await send();
+    if (response.status !== 401) return response;
+    expire(providerId, accountId, bearerToken);
+    return (await send()).response;
   }
 
   /** The account behind the admitted connection, whichever the connector's default is by now. */

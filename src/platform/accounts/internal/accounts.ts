@@ -77,6 +77,7 @@ export class Accounts {
       access,
       providers: this.#providers,
       token: (...call) => this.accessToken(...call),
+      expire: (...token) => this.#tokens.expire(...token),
       onChange: (listener) => this.onChange(listener),
     });
     this.#signIns = new AccountSignIns({
