@@ -1,6 +1,6 @@
 import { PII_TOKENS } from '../../../shared/pii-token.ts';
 import type { PiiEntry } from './pii-entries.ts';
-import { digitsOf, MIN_PHONE_DIGITS } from './pii-phone-search.ts';
+import { digitsOf, MIN_PHONE_DIGITS, type PhoneSearch, type Stretch } from './pii-phone-search.ts';
 
 export interface Span {
   start: number;
@@ -69,6 +69,32 @@ export class PiiDraft {
     });
   }
 
+  /** Replaces the phones that are left: with other numbers beside them, or with rare punctuation. Gives their entries. */
+  replaceOtherPhones(stretches: readonly Stretch[], search: PhoneSearch): Set<PiiEntry> {
+    const changed = new Set<PiiEntry>();
+    const open = this.#notReplaced(stretches);
+    if (open.length === 0) return changed;
+    let next = 0;
+    this.#replace((piece, phones) => {
+      for (; next < open.length && open[next]!.start < piece.end; next++) {
+        const stretch = open[next]!;
+        const from = Math.max(stretch.start, piece.start);
+        const text = this.#text.slice(from, Math.min(stretch.end, piece.end));
+        for (const matches of search.amongNumbers(text)) {
+          // Behind rare punctuation the rest of a number is one of its own.
+          const phone = (stretch.hasRare ? matches : matches.slice(0, 1))
+            .map((it) => ({ start: from + it.start, end: from + it.end, entry: it.entry }))
+            .find((it) => !this.#touchesUnderscore(it, piece));
+          if (!phone) continue;
+          phones.push({ start: phone.start, end: phone.end, token: phone.entry.replacement });
+          changed.add(phone.entry);
+        }
+        if (stretch.end > piece.end) break; // it goes on after the placeholder
+      }
+    });
+    return changed;
+  }
+
   toString(): string {
     let result = '';
     let copied = 0;
@@ -92,6 +118,15 @@ export class PiiDraft {
     const isChanged = all.length > this.#replaced.length;
     this.#replaced = all;
     return isChanged;
+  }
+
+  /** Those of which something is left. */
+  #notReplaced(stretches: readonly Stretch[]): Stretch[] {
+    let next = 0;
+    return stretches.filter(({ start, end }) => {
+      while (next < this.#replaced.length && this.#replaced[next]!.end < end) next++;
+      return next === this.#replaced.length || this.#replaced[next]!.start > start;
+    });
   }
 
   /** Without the punctuation around it. */

@@ -89,11 +89,39 @@ const cases = [
   { name: 'letters that change in lower case', text: 'IZMIR izmir', redacted: '__PII_HOME__ __PII_HOME__' },
   { name: 'an accent of its own', text: 'Jose\u0301.pdf', redacted: '__PII_NICKNAME__.pdf' },
   { name: 'no other accent', text: 'cafe\u0301', redacted: 'cafe\u0301' },
+  { name: 'a value with such an accent', text: 'Zoë, Zoe\u0308', redacted: '__PII_ALIAS__, __PII_ALIAS__' },
+  { name: 'a value of Korean letters in parts', text: '\u1100\u1175\u11b7', redacted: '__PII_KOREAN__' },
+  {
+    name: 'other quotes, dashes and spaces',
+    text: "Jean–Luc\u00a0O’Neill, Jean-Luc O'Neill",
+    redacted: '__PII_WRITER__, __PII_WRITER__',
+  },
+  { name: 'a phone and a time', text: '(212) 555-0142 12:30', redacted: '(__PII_PHONE__ 12:30' },
+  { name: 'a phone between numbers', text: '7 +1 (212) 555-0142 12', redacted: '7 __PII_PHONE__ 12' },
+  { name: 'a phone behind a number', text: '2024 212.555.0142 9', redacted: '2024 __PII_PHONE__ 9' },
+  {
+    name: 'a phone in a list',
+    text: '212.555.0142\n212.555.0143\n212.555.0144',
+    redacted: '__PII_PHONE__\n212.555.0143\n212.555.0144',
+  },
+  {
+    name: 'a phone with dashes and slashes',
+    text: '212–555–0142, 212/555/0142, 212/5550143',
+    redacted: '__PII_PHONE__, __PII_PHONE__, 212/5550143',
+  },
+  { name: 'a phone with a slash behind a name', text: 'id_212/555-0142', redacted: 'id_212/__PII_PHONE__' },
+  { name: 'no part of a longer number', text: '2125550142999 12', redacted: '2125550142999 12' },
   { name: 'nothing', text: '', redacted: '' },
 ];
 for (const { name, text, redacted } of cases) {
   test(`redacts: ${name}`, () => {
-    const others = [field('Home', 'sensitive', 'İzmir'), field('Nickname', 'name', 'José')];
+    const others = [
+      field('Home', 'sensitive', 'İzmir'),
+      field('Nickname', 'name', 'José'),
+      field('Alias', 'name', 'Zoe\u0308'),
+      field('Korean', 'name', '김'),
+      field('Writer', 'name', "Jean-Luc O'Neill"),
+    ];
     assert.equal(mapOf([...names, phone, city, isFalse, ...others]).redact(text), redacted);
   });
 }
@@ -123,6 +151,12 @@ for (const number of ['(415) 555-0132', '0171 / 555 12 34']) {
     assert.equal(map.restore(map.redact(text)), text);
   });
 }
+
+test('a phone with the zero of its area is hidden with and without the code of its country', () => {
+  const map = mapOf([field('Phone', 'phone', { countryCode: '+49', number: '0171 5551234' }, 'phone')]);
+  const texts = ['0171/555 12 34', '+49 171 5551234', '+49 (0)171 555 12 34', '+491715551234'];
+  for (const text of texts) assert.match(map.redact(`Call ${text} now`), /^Call __PII_PHONE(_NUMBER)?__ now$/);
+});
 
 test('of fields with the same label all are hidden, and the last one is restored', () => {
   const map = mapOf([field('Email', 'email', 'old@example.com'), field('Email', 'email', 'new@example.com')]);
@@ -220,7 +254,39 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
       return isPhone ? mark(replacement) : run;
     });
   }
+  const phones = ordered.filter((it) => it.piiType === 'PHONE' && it.original.replace(/\D/g, '').length >= 7);
+  result = result.replace(/\+?\d(?:[\d\s().-]*\d)?/g, (run, at, all) => {
+    return replaceAmongNumbers(run, [all[at - 1], all[at + run.length]], phones, mark);
+  });
   return result.replace(/[\ue000-\uf8ff]/g, (it) => tokens[it.charCodeAt(0) - 0xe000]!);
+}
+
+/** Of each end of a group of digits, the longest phone up to there. */
+function replaceAmongNumbers(
+  run: string,
+  around: unknown[],
+  phones: PiiEntry[],
+  mark: (token: string) => string,
+): string {
+  const all = [...run.matchAll(/\d+/g)].map((it) => ({ start: it.index, end: it.index + it[0].length }));
+  for (const [last, { end }] of all.entries()) {
+    for (const { start, end: next } of all.slice(0, last + 1)) {
+      const [digits, more] = [run.slice(start, end), run.slice(next, end)].map((it) => it.replace(/\D/g, ''));
+      const phone = phones.find((it) => {
+        const wanted = it.original.replace(/\D/g, '').replace(/^0+(?=\d{7})/, '');
+        return more!.length < wanted.length && (wanted.endsWith(digits!) || digits!.endsWith(wanted));
+      });
+      if (digits!.length < 7 || !phone) continue;
+      const hasCountry = run.startsWith('+') && run.slice(0, start).replace(/\D/g, '').length <= 4;
+      const from = hasCountry ? 0 : start;
+      const before = from > 0 ? run[from - 1] : around[0];
+      const after = end < run.length ? run[end] : around[1];
+      const isName = /[_\ue000-\uf8ff]/.test(`${before}${after}`);
+      const rest = replaceAmongNumbers(run.slice(end), [run[end - 1], around[1]], phones, mark);
+      return run.slice(0, from) + (isName ? run.slice(from, end) : mark(phone.replacement)) + rest;
+    }
+  }
+  return run;
 }
 
 const LENGTH = 1_000_000;

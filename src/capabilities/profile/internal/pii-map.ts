@@ -8,8 +8,6 @@ import { PhoneSearch } from './pii-phone-search.ts';
 import { saveEntries } from './pii-store.ts';
 import { ValueSearch } from './pii-value-search.ts';
 
-const ACCENT = /[\u0300-\u036f]/;
-
 const log = createLogger('profile');
 
 /** The values of one profile and the placeholders that stand for them, by label. */
@@ -17,7 +15,7 @@ export class PiiMap {
   #entries = new Map<string, PiiEntry>();
 
   // Made from the entries for a fast way in both directions.
-  /** The longest value first: a full name must go before the first name in it. */
+  /** With composed accents, the longest value first: a full name must go before the first name in it. */
   #ordered: PiiEntry[] = [];
   #values = new ValueSearch([]);
   #phones = new PhoneSearch([]);
@@ -29,11 +27,12 @@ export class PiiMap {
     this.#entries = new Map(hidden.map((it) => [it.label, it]));
     const entries = [...this.#entries.values()];
 
-    this.#ordered = hidden.toSorted((a, b) => b.original.length - a.original.length);
+    const sought = hidden.map((it) => ({ ...it, original: it.original.normalize() }));
+    this.#ordered = sought.toSorted((a, b) => b.original.length - a.original.length);
     this.#values = new ValueSearch(this.#ordered.map((it) => it.original));
-    this.#phones = new PhoneSearch(hidden.filter(isPhone).map((it) => it.original));
+    this.#phones = new PhoneSearch(this.#ordered.filter(isPhone));
     // Of entries with the same value or placeholder the first one counts.
-    this.#byValue = new Map(hidden.toReversed().map((it) => [it.original, it]));
+    this.#byValue = new Map(sought.toReversed().map((it) => [it.original, it]));
     this.#byToken = new Map(entries.toReversed().map((it) => [it.replacement, it]));
 
     const types = Object.entries(Object.groupBy(entries, (it) => it.piiType));
@@ -42,7 +41,7 @@ export class PiiMap {
 
   redact(text: string): string {
     // Files from a Mac are named with accents that are characters of their own.
-    const { result, changed } = this.#redact(ACCENT.test(text) ? text.normalize() : text);
+    const { result, changed } = this.#redact(text.normalize());
     if (text) log.debug(`redacted: entries=${changed.length}/${this.#entries.size}, length=${text.length}`);
     for (const { label, piiType } of changed) log.trace(`redacted: ${label} (${piiType})`);
     return changed.length > 0 ? result : text;
@@ -79,8 +78,9 @@ export class PiiMap {
     }
 
     const places = this.#values.find(text);
-    const phones = this.#phones.find(text);
-    if (places.size === 0 && phones.length === 0) return { result: text, changed: [] };
+    const numbers = this.#phones.find(text);
+    if (places.size === 0 && numbers.length === 0) return { result: text, changed: [] };
+    const phones = numbers.filter((it) => !it.hasRare);
     const draft = new PiiDraft(text);
     const changed = this.#ordered.filter((entry, index) => {
       const starts = places.get(index);
@@ -91,7 +91,8 @@ export class PiiMap {
         draft.replacePhoneVariants(phones, entry, this.#shorterPhones(places, index));
       return hasWords || hasVariants;
     });
-    return { result: draft.toString(), changed };
+    const others = draft.replaceOtherPhones(numbers, this.#phones);
+    return { result: draft.toString(), changed: [...new Set(changed).union(others)] };
   }
 
   /** Where the phones after this one stand as in the profile: of each end, the start. */

@@ -1,50 +1,120 @@
 import type { Span } from './pii-draft.ts';
+import type { PiiEntry } from './pii-entries.ts';
 
 export const MIN_PHONE_DIGITS = 7;
 
 const PUNCTUATION = /[\s().-]/;
+const RARE_PUNCTUATION = /[/·\u2010-\u2015\u2212]/;
+
+/** Digits, and the punctuation between them. */
+export interface Stretch extends Span {
+  hasRare: boolean;
+}
+
+interface PhoneMatch extends Span {
+  entry: PiiEntry;
+}
+
+interface Phone {
+  /** Without zeros at the start: a number has one only where the code of its country is left out. */
+  digits: string;
+  entry: PiiEntry;
+}
 
 /** Finds where phone numbers may stand, in any spelling. */
 export class PhoneSearch {
-  /** The last seven digits, which all spellings of a number have in common. */
-  readonly #endings = new Set<number>();
+  /** By their last seven digits, which all spellings of a number have in common. */
+  readonly #phones = new Map<number, Phone[]>();
 
-  constructor(phones: readonly string[]) {
-    for (const digits of phones.map(digitsOf)) {
-      if (digits.length >= MIN_PHONE_DIGITS) this.#endings.add(Number(digits.slice(-MIN_PHONE_DIGITS)));
+  /** Where several fit, the first one counts. */
+  constructor(entries: readonly PiiEntry[]) {
+    for (const entry of entries) {
+      const digits = digitsOf(entry.original);
+      if (digits.length < MIN_PHONE_DIGITS) continue;
+      const phone = { digits: digits.replace(/^0+(?=\d{7})/, ''), entry };
+      const ending = endingOf(digits);
+      const others = this.#phones.get(ending);
+      if (others) others.push(phone);
+      else this.#phones.set(ending, [phone]);
     }
   }
 
   /**
-   * The stretches of digits and phone punctuation that hold such an ending, each from its first digit, or the "+" before
-   * it, to its last.
+   * The stretches of digits and punctuation that hold such an ending, each from its first digit, or the "+" before it, to
+   * its last.
    */
-  find(text: string): Span[] {
-    const found: Span[] = [];
-    if (this.#endings.size === 0) return found;
+  find(text: string): Stretch[] {
+    const found: Stretch[] = [];
+    if (this.#phones.size === 0) return found;
     const digits = /\d/g;
     while (digits.test(text)) {
       const first = digits.lastIndex - 1;
       let end = first;
       let ending = 0;
       let isFound = false;
+      let hasRare = false;
+      let isRare = false;
       for (let at = first; at < text.length; at++) {
         const digit = text.charCodeAt(at) - 48;
         if (digit >= 0 && digit <= 9) {
           end = at + 1;
           ending = (ending * 10 + digit) % 10 ** MIN_PHONE_DIGITS;
-          isFound ||= this.#endings.has(ending);
+          isFound ||= this.#phones.has(ending);
+          hasRare = isRare;
         } else if (!PUNCTUATION.test(text[at]!)) {
-          break;
+          if (!RARE_PUNCTUATION.test(text[at]!)) break;
+          isRare = true;
         }
       }
-      if (isFound) found.push({ start: text[first - 1] === '+' ? first - 1 : first, end });
+      if (isFound) found.push({ start: text[first - 1] === '+' ? first - 1 : first, end, hasRare });
       digits.lastIndex = end;
     }
     return found;
+  }
+
+  /**
+   * The phones in a stretch with other numbers. Each is made of whole groups of digits, and given in all its possible
+   * lengths, the longest first.
+   */
+  amongNumbers(stretch: string): PhoneMatch[][] {
+    const found: PhoneMatch[][] = [];
+    const groups = Array.from(stretch.matchAll(/\d+/g), ({ 0: digits, index }) => ({ digits, start: index }));
+    let free = 0;
+    for (const [last, group] of groups.entries()) {
+      const end = group.start + group.digits.length;
+      const matches: PhoneMatch[] = [];
+      let digits = '';
+      for (let first = last; first >= free; first--) {
+        const known = digits.length;
+        digits = groups[first]!.digits + digits;
+        if (digits.length < MIN_PHONE_DIGITS) continue;
+        const entry = this.#match(digits, known);
+        if (!entry) break;
+        matches.unshift({ start: groups[first]!.start, end, entry });
+      }
+      const [longest] = matches;
+      if (!longest) continue;
+      if (free === 0 && /^\+\D*(?:\d\D*){0,4}$/.test(stretch.slice(0, longest.start))) {
+        matches.unshift({ ...longest, start: 0 }); // with the code of its country, as in "+353 (0)"
+      }
+      found.push(matches);
+      free = last + 1;
+    }
+    return found;
+  }
+
+  /** The phone that ends with these digits, or with which they end. The first group must still belong to it. */
+  #match(digits: string, known: number): PiiEntry | undefined {
+    return this.#phones.get(endingOf(digits))?.find((phone) => {
+      return known < phone.digits.length && (digits.endsWith(phone.digits) || phone.digits.endsWith(digits));
+    })?.entry;
   }
 }
 
 export function digitsOf(text: string): string {
   return text.replace(/\D+/g, '');
+}
+
+function endingOf(digits: string): number {
+  return Number(digits.slice(-MIN_PHONE_DIGITS));
 }

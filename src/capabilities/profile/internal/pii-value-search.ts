@@ -1,3 +1,5 @@
+import { withPlainCharacters } from '../../../shared/plain-characters.ts';
+
 /**
  * How much of a long value the table below holds; the rest is compared where that is found. The table grows with this,
  * with the number of values and with their different characters, and main waits while it is filled.
@@ -6,8 +8,8 @@ const HEAD = { min: 8, max: 128 };
 const TABLE_SIZE = 2 ** 19;
 
 /**
- * Every UTF-16 unit in lower case, as one unit, so that places in a text stay the same. The few letters that take two
- * units keep their case.
+ * Every UTF-16 unit in lower case and as a plain character, as one unit, so that places in a text stay the same. The few
+ * letters that take two units keep their case.
  */
 const LOWER = lowerCaseUnits();
 
@@ -120,6 +122,6 @@ function lowerCaseUnits(): Uint16Array {
   for (let unit = 0; unit < units.length; unit++) units[unit] = unit;
   const text = Buffer.from(units.buffer).toString('utf16le');
   // İ alone becomes longer in lower case, and Σ becomes ς or σ by what follows it.
-  const lower = text.replace('İ', 'i').toLowerCase().replace('ς', 'σ');
+  const lower = withPlainCharacters(text.replace('İ', 'i').toLowerCase().replace('ς', 'σ'));
   return new Uint16Array(new Uint8Array(Buffer.from(lower, 'utf16le')).buffer);
 }
