@@ -22,12 +22,14 @@ const approval = {
 const question = { question: 'Which one?', fieldLabel: '', pii: false };
 
 let db: Connection;
+let statements: string[];
 let service: InteractionService;
 let isLive: boolean;
 beforeEach(() => {
   mock.timers.reset();
   mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
-  db = new Database(':memory:');
+  statements = [];
+  db = new Database(':memory:', { verbose: (sql) => statements.push(String(sql)) });
   db.exec(INTERACTIONS_BASELINE_SCHEMA);
   db.exec(INTERACTIONS_MIGRATION);
   isLive = true;
@@ -93,15 +95,16 @@ test('a blank answer leaves the question open for a better one', async () => {
   assert.deepEqual(await outcome, { state: 'answered', answer: '__PII_NAME__', pii: false });
 });
 
+async function answer(text: string): Promise<string> {
+  const outcome = service.forRun('app', 'run').ask({ ...question, pii: true });
+  service.resolve(reply({ answer: text, requestKey: text }));
+  const answered = await outcome;
+  assert.ok(answered.state === 'answered' && answered.pii);
+  assert.match(answered.answer, /^__PII_ANSWER_[0-9a-f]{32}__$/);
+  return answered.answer;
+}
+
 test('a private answer reaches the run as a token, and later texts hide it', async () => {
-  const answer = async (text: string) => {
-    const outcome = service.forRun('app', 'run').ask({ ...question, pii: true });
-    service.resolve(reply({ answer: text, requestKey: text }));
-    const answered = await outcome;
-    assert.ok(answered.state === 'answered' && answered.pii);
-    assert.match(answered.answer, /^__PII_ANSWER_[0-9a-f]{32}__$/);
-    return answered.answer;
-  };
   const [no, mia, miaMoe] = [await answer('No'), await answer('Mia'), await answer('Mia Moe')];
   const text = `No, Note to Mia Moe and Mia: __PII_No_1__ ${no} __PII_NAME___Mia___PII_CITY__.pdf`;
   const redacted = `${no}, Note to ${miaMoe} and ${mia}: __PII_No_1__ ${no} __PII_NAME___${mia}___PII_CITY__.pdf`;
@@ -116,6 +119,39 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
   const last = await answer('Zoe');
   db.close(); // what fails during the shutdown is still logged without private values
   assert.equal(service.redact(`${text} Zoe`), `${redacted} ${last}`);
+});
+
+const spellings = [
+  { name: 'with blanks around it', typed: ' Rex ', text: 'Rex' },
+  { name: 'with another apostrophe', typed: "Moira O'Dea", text: 'Moira O’Dea' },
+  { name: 'with an accent of its own', typed: 'Zoe\u0308', text: 'Zoë' },
+  { name: 'in a file name of a Mac', typed: 'Zoë', text: 'Zoe\u0308' },
+  { name: 'with a value of the profile and a dash', typed: 'Mia–Ann', text: 'Mia-__PII_NAME__' },
+];
+for (const { name, typed, text } of spellings) {
+  test(`a private answer is hidden when it was typed ${name}, and comes back as typed`, async () => {
+    const token = await answer(typed);
+    assert.equal(service.redact(`“To ${text}.”`), `“To ${token}.”`);
+    assert.equal(service.restore(token), typed);
+  });
+}
+
+test('private answers are read once, and again after they have changed', async () => {
+  const rex = await answer('Rex');
+  assert.equal(service.redact('Rex'), rex);
+  statements = [];
+  for (const text of ['Rex', 'Rex and __PII_NAME__']) service.redact(text);
+  service.restore(rex);
+  assert.deepEqual(
+    statements.filter((sql) => /\bvalue\b/.test(sql)),
+    [],
+  );
+
+  db.exec('BEGIN');
+  await answer('Mia').finally(() => db.exec('ROLLBACK'));
+  assert.equal(service.redact('Rex, Mia'), `${rex}, Mia`);
+  db.exec('DELETE FROM interaction_private_values');
+  assert.equal(service.redact('Rex'), 'Rex');
 });
 
 const expiries = [

@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { PII_PREFIX, PII_TOKENS } from '../../../shared/pii-token.ts';
-import type { Connection } from '../../db/index.ts';
+import { withPlainCharacters } from '../../../shared/plain-characters.ts';
+import { type Connection, keptStatement } from '../../db/index.ts';
 
 /** Splits a text at what already stands for a private value, which is never changed, and keeps that. */
 const TOKEN = new RegExp(`(${PII_TOKENS.source})`);
+/** Between answers, so that one call of the profile's redactor does for all. */
+const END = '\0';
 
 interface StoredAnswer {
   token: string;
@@ -14,63 +17,111 @@ interface StoredAnswer {
 export class PrivateAnswers {
   readonly #db: Connection;
   readonly #redactProfile: (text: string) => string;
-  #known: StoredAnswer[] = [];
+  #stored: StoredAnswer[] = [];
+  /** As they are searched for, the longest first. */
+  #sought: StoredAnswer[] = [];
 
   constructor(db: Connection, redactProfile: (text: string) => string) {
     this.#db = db;
     this.#redactProfile = redactProfile;
-    this.#all();
+    this.#refresh();
   }
 
   /** The token that the run receives in place of the answer. */
   store(value: string): string {
     const token = `__PII_ANSWER_${randomUUID().replaceAll('-', '')}__`;
     this.#db.prepare('INSERT INTO interaction_private_values VALUES (?, ?)').run(token, value);
-    this.#known.push({ token, value });
+    this.#refresh();
     return token;
   }
 
   /** For a text without the values of the profile. */
   redact(text: string): string {
-    const answers = this.#all().toSorted((a, b) => b.value.length - a.value.length);
-    return answers.reduce((given, { token, value }) => {
-      const redacted = this.#redactMixed(given, value, token);
-      if (!redacted.includes(value)) return redacted;
-      // The split keeps the tokens at the odd places.
-      return redacted
-        .split(TOKEN)
-        .map((piece, index) => (index % 2 === 1 ? piece : replaceWhole(piece, value, token)))
-        .join('');
-    }, text);
-  }
-
-  /** An answer such as a relative's name can hold a value of the profile, whose placeholder then stands in it. */
-  #redactMixed(text: string, value: string, token: string): string {
-    if (!text.includes(PII_PREFIX)) return text;
-    const mixed = this.#redactProfile(value);
-    const isMixed = mixed !== value && /[\p{L}\p{N}]/u.test(mixed.replace(PII_TOKENS, ''));
-    return isMixed ? replaceWhole(text, mixed, token) : text;
+    this.#refresh();
+    if (this.#sought.length === 0) return text;
+    const draft = new Draft(text.normalize());
+    const mixed = text.includes(PII_PREFIX) ? this.#mixedWithProfile() : [];
+    for (const [index, { token, value }] of this.#sought.entries()) {
+      if (mixed[index]) draft.replace(mixed[index], token);
+      draft.replaceBetweenTokens(value, token);
+    }
+    return draft.isChanged ? draft.text : text;
   }
 
   restore(text: string): string {
     if (!text.includes('__PII_ANSWER_')) return text;
-    return this.#all().reduce((restored, { token, value }) => restored.replaceAll(token, () => value), text);
+    this.#refresh();
+    return this.#stored.reduce((restored, { token, value }) => restored.replaceAll(token, () => value), text);
   }
 
-  /** Those known last once the database has closed: what fails during the shutdown is told without them, too. */
-  #all(): StoredAnswer[] {
-    if (this.#db.open) {
-      this.#known = this.#db.prepare<[], StoredAnswer>('SELECT token, value FROM interaction_private_values').all();
-    }
-    return this.#known;
+  /**
+   * An answer such as a relative's name can hold a value of the profile, whose placeholder then stands in it. Gives each
+   * answer as it is then, or null for one without such a value, or with nothing else.
+   */
+  #mixedWithProfile(): (string | null)[] {
+    const answers = this.#sought.map(({ value }) => value.replaceAll(END, ' '));
+    const redacted = this.#redactProfile(answers.join(END)).split(END);
+    return answers.map((answer, index) => {
+      const mixed = redacted[index]!;
+      const isMixed = mixed !== answer && /[\p{L}\p{N}]/u.test(mixed.replace(PII_TOKENS, ''));
+      return isMixed ? withPlainCharacters(mixed) : null;
+    });
+  }
+
+  /**
+   * Reads the answers only after a change, which the last one's token shows. Once the database has closed, those known
+   * last count: what fails during the shutdown is told without them, too.
+   */
+  #refresh(): void {
+    if (!this.#db.open) return;
+    const newest = 'SELECT token FROM interaction_private_values ORDER BY rowid DESC LIMIT 1';
+    const last = keptStatement<[], { token: string }>(this.#db, newest).get()?.token;
+    if (last === this.#stored.at(-1)?.token) return;
+    const all = 'SELECT token, value FROM interaction_private_values ORDER BY rowid';
+    this.#stored = this.#db.prepare<[], StoredAnswer>(all).all();
+    this.#sought = this.#stored
+      .map(({ token, value }) => ({ token, value: withPlainCharacters(value.normalize()).trim() }))
+      .toSorted((a, b) => b.value.length - a.value.length);
+  }
+}
+
+/** A text in which answers are replaced, one after the other. */
+class Draft {
+  text: string;
+  isChanged = false;
+  /** In which they are searched for. */
+  #plain: string;
+
+  constructor(text: string) {
+    this.text = text;
+    this.#plain = withPlainCharacters(text);
+  }
+
+  replace(value: string, token: string): void {
+    if (this.#plain.includes(value)) this.#change(replaceWhole(this.text, value, token));
+  }
+
+  replaceBetweenTokens(value: string, token: string): void {
+    if (!this.#plain.includes(value)) return;
+    // The split keeps the tokens at the odd places.
+    const pieces = this.text.split(TOKEN);
+    this.#change(pieces.map((piece, index) => (index % 2 === 1 ? piece : replaceWhole(piece, value, token))).join(''));
+  }
+
+  #change(text: string): void {
+    if (text === this.text) return;
+    this.text = text;
+    this.#plain = withPlainCharacters(text);
+    this.isChanged = true;
   }
 }
 
 /** Only where no letter or digit touches the value: the answer "No" must not change the word "Note". */
 function replaceWhole(text: string, value: string, token: string): string {
+  const plain = withPlainCharacters(text);
   let result = '';
   let copied = 0;
-  for (let at = text.indexOf(value); at >= 0; at = text.indexOf(value, at)) {
+  for (let at = plain.indexOf(value); at >= 0; at = plain.indexOf(value, at)) {
     const end = at + value.length;
     if (isLetterOrDigit(text[at - 1]) || isLetterOrDigit(text[end])) {
       at += 1;
