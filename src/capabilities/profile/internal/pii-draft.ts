@@ -45,12 +45,12 @@ export class PiiDraft {
 
   /**
    * Replaces a phone number in any spelling, also where only one of the two has the country code. It leaves alone what is
-   * only the end of a shorter value, such as "(415) 555-0132": that is replaced as a whole, or "(415" would stay.
+   * only the end of a whole one, such as "(415) 555-0132" in the profile: that is replaced later, or "(415" would stay.
    */
   replacePhoneVariants(
     stretches: readonly Span[],
     { original, replacement }: PiiEntry,
-    shorter: ReadonlyMap<number, number>,
+    whole: ReadonlyMap<number, number>,
   ): boolean {
     const wanted = digitsOf(original);
     if (wanted.length < MIN_PHONE_DIGITS) return false;
@@ -61,8 +61,8 @@ export class PiiDraft {
         const run = this.#phoneRun(Math.max(stretch.start, piece.start), Math.min(stretch.end, piece.end));
         const digits = digitsOf(this.#text.slice(run.start, run.end));
         const isPhone = digits.length >= MIN_PHONE_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
-        const whole = shorter.get(run.end) ?? run.start;
-        const isEnd = whole >= piece.start && whole < run.start;
+        const wholeStart = whole.get(run.end) ?? run.start;
+        const isEnd = wholeStart >= piece.start && wholeStart < run.start;
         if (isPhone && !isEnd && !this.#touchesUnderscore(run, piece)) phones.push({ ...run, token: replacement });
         if (stretch.end > piece.end) break; // it goes on after the placeholder
       }
@@ -78,16 +78,10 @@ export class PiiDraft {
     this.#replace((piece, phones) => {
       for (; next < open.length && open[next]!.start < piece.end; next++) {
         const stretch = open[next]!;
-        const from = Math.max(stretch.start, piece.start);
-        const text = this.#text.slice(from, Math.min(stretch.end, piece.end));
-        for (const matches of search.amongNumbers(text)) {
-          // Behind rare punctuation the rest of a number is one of its own.
-          const phone = (stretch.hasRare ? matches : matches.slice(0, 1))
-            .map((it) => ({ start: from + it.start, end: from + it.end, entry: it.entry }))
-            .find((it) => !this.#touchesUnderscore(it, piece));
-          if (!phone) continue;
-          phones.push({ start: phone.start, end: phone.end, token: phone.entry.replacement });
-          changed.add(phone.entry);
+        const part = { start: Math.max(stretch.start, piece.start), end: Math.min(stretch.end, piece.end) };
+        for (const { start, end, entry } of search.amongNumbers(this.#text, part)) {
+          phones.push({ start, end, token: entry.replacement });
+          changed.add(entry);
         }
         if (stretch.end > piece.end) break; // it goes on after the placeholder
       }

@@ -106,8 +106,8 @@ const cases = [
   },
   {
     name: 'a phone with dashes and slashes',
-    text: '212–555–0142, 212/555/0142, 212/5550143',
-    redacted: '__PII_PHONE__, __PII_PHONE__, 212/5550143',
+    text: '212–555–0142, 212/555/0142, 212/555-0142 9, 212/5550143',
+    redacted: '__PII_PHONE__, __PII_PHONE__, __PII_PHONE__ 9, 212/5550143',
   },
   { name: 'a phone with a slash behind a name', text: 'id_212/555-0142', redacted: 'id_212/__PII_PHONE__' },
   { name: 'no part of a longer number', text: '2125550142999 12', redacted: '2125550142999 12' },
@@ -237,11 +237,16 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   const tokens: string[] = [];
   const mark = (token: string) => String.fromCharCode(0xe000 + tokens.push(token) - 1);
   let result = text.replace(/__PII_\w+?__/g, mark);
+  const names = ['_', ...tokens.map((_, index) => String.fromCharCode(0xe000 + index))];
   const ordered = entries.toSorted((a, b) => b.original.length - a.original.length);
   for (const [index, { original, replacement, piiType }] of ordered.entries()) {
     const shorter = ordered.slice(index + 1).filter((it) => it.piiType === 'PHONE');
     const word = new RegExp(`(?<![a-z0-9])${RegExp.escape(original)}(?![a-z0-9])`, 'gi');
-    result = result.replace(word, () => mark(replacement));
+    result = result.replace(word, () => {
+      const marked = mark(replacement);
+      if (original === '_') names.push(marked);
+      return marked;
+    });
     const wanted = original.replace(/\D/g, '');
     if (piiType !== 'PHONE' || wanted.length < 7) continue;
     result = result.replace(/\+?\d[\d\s().-]{5,}\d/g, (run, at, all) => {
@@ -256,7 +261,7 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   }
   const phones = ordered.filter((it) => it.piiType === 'PHONE' && it.original.replace(/\D/g, '').length >= 7);
   result = result.replace(/\+?\d(?:[\d\s().-]*\d)?/g, (run, at, all) => {
-    return replaceAmongNumbers(run, [all[at - 1], all[at + run.length]], phones, mark);
+    return replaceAmongNumbers(run, [all[at - 1], all[at + run.length]], phones, names, mark);
   });
   return result.replace(/[\ue000-\uf8ff]/g, (it) => tokens[it.charCodeAt(0) - 0xe000]!);
 }
@@ -266,6 +271,7 @@ function replaceAmongNumbers(
   run: string,
   around: unknown[],
   phones: PiiEntry[],
+  names: unknown[],
   mark: (token: string) => string,
 ): string {
   const all = [...run.matchAll(/\d+/g)].map((it) => ({ start: it.index, end: it.index + it[0].length }));
@@ -281,9 +287,12 @@ function replaceAmongNumbers(
       const from = hasCountry ? 0 : start;
       const before = from > 0 ? run[from - 1] : around[0];
       const after = end < run.length ? run[end] : around[1];
-      const isName = /[_\ue000-\uf8ff]/.test(`${before}${after}`);
-      const rest = replaceAmongNumbers(run.slice(end), [run[end - 1], around[1]], phones, mark);
-      return run.slice(0, from) + (isName ? run.slice(from, end) : mark(phone.replacement)) + rest;
+      const rest = replaceAmongNumbers(run.slice(end), [run[end - 1], around[1]], phones, names, mark);
+      return (
+        run.slice(0, from) +
+        (names.includes(before) || names.includes(after) ? run.slice(from, end) : mark(phone.replacement)) +
+        rest
+      );
     }
   }
   return run;

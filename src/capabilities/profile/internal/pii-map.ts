@@ -2,7 +2,7 @@ import type { Connection } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { PII_PREFIX } from '../../../shared/pii-token.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
-import { PiiDraft } from './pii-draft.ts';
+import { PiiDraft, type Span } from './pii-draft.ts';
 import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
 import { PhoneSearch } from './pii-phone-search.ts';
 import { saveEntries } from './pii-store.ts';
@@ -80,7 +80,8 @@ export class PiiMap {
     const places = this.#values.find(text);
     const numbers = this.#phones.find(text);
     if (places.size === 0 && numbers.length === 0) return { result: text, changed: [] };
-    const phones = numbers.filter((it) => !it.hasRare);
+    const phones = this.#phones.withoutRare(text, numbers);
+    const rare = numbers.filter((it) => it.hasRare).flatMap((it) => this.#phones.amongNumbers(text, it));
     const draft = new PiiDraft(text);
     const changed = this.#ordered.filter((entry, index) => {
       const starts = places.get(index);
@@ -88,16 +89,16 @@ export class PiiMap {
       const hasVariants =
         isPhone(entry) &&
         phones.length > 0 &&
-        draft.replacePhoneVariants(phones, entry, this.#shorterPhones(places, index));
+        draft.replacePhoneVariants(phones, entry, this.#wholePhones(places, index, rare));
       return hasWords || hasVariants;
     });
     const others = draft.replaceOtherPhones(numbers, this.#phones);
     return { result: draft.toString(), changed: [...new Set(changed).union(others)] };
   }
 
-  /** Where the phones after this one stand as in the profile: of each end, the start. */
-  #shorterPhones(places: ReadonlyMap<number, number[]>, index: number): Map<number, number> {
-    const startOf = new Map<number, number>();
+  /** Of phones that are replaced later, as they stand in the profile or with rare punctuation: of each end, the start. */
+  #wholePhones(places: ReadonlyMap<number, number[]>, index: number, rare: readonly Span[]): Map<number, number> {
+    const startOf = new Map(rare.map(({ start, end }) => [end, start]));
     for (const [other, starts] of places) {
       const entry = this.#ordered[other]!;
       if (other <= index || !isPhone(entry)) continue;

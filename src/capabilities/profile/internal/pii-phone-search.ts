@@ -72,32 +72,46 @@ export class PhoneSearch {
     return found;
   }
 
+  /** The same without rare punctuation, at which they are parted. */
+  withoutRare(text: string, stretches: readonly Stretch[]): Span[] {
+    return stretches.flatMap((stretch) => {
+      if (!stretch.hasRare) return stretch;
+      const parts = text.slice(stretch.start, stretch.end).split(RARE_PUNCTUATION);
+      let end = stretch.start - 1;
+      return parts.map((part) => {
+        const start = end + 1;
+        end = start + part.length;
+        return { start, end };
+      });
+    });
+  }
+
   /**
-   * The phones in a stretch with other numbers. Each is made of whole groups of digits, and given in all its possible
-   * lengths, the longest first.
+   * The phones in a part of a text that has other numbers, too. Each is made of whole groups of digits. Digits at a "_" are
+   * part of a name or a key.
    */
-  amongNumbers(stretch: string): PhoneMatch[][] {
-    const found: PhoneMatch[][] = [];
+  amongNumbers(text: string, { start, end }: Span): PhoneMatch[] {
+    const found: PhoneMatch[] = [];
+    const stretch = text.slice(start, end);
     const groups = Array.from(stretch.matchAll(/\d+/g), ({ 0: digits, index }) => ({ digits, start: index }));
     let free = 0;
     for (const [last, group] of groups.entries()) {
-      const end = group.start + group.digits.length;
-      const matches: PhoneMatch[] = [];
       let digits = '';
+      let phone: { start: number; entry: PiiEntry } | undefined;
       for (let first = last; first >= free; first--) {
         const known = digits.length;
         digits = groups[first]!.digits + digits;
         if (digits.length < MIN_PHONE_DIGITS) continue;
         const entry = this.#match(digits, known);
         if (!entry) break;
-        matches.unshift({ start: groups[first]!.start, end, entry });
+        phone = { start: groups[first]!.start, entry };
       }
-      const [longest] = matches;
-      if (!longest) continue;
-      if (free === 0 && /^\+\D*(?:\d\D*){0,4}$/.test(stretch.slice(0, longest.start))) {
-        matches.unshift({ ...longest, start: 0 }); // with the code of its country, as in "+353 (0)"
-      }
-      found.push(matches);
+      if (!phone) continue;
+      // With the code of its country, as in "+353 (0)".
+      const isInternational = free === 0 && /^\+\D*(?:\d\D*){0,4}$/.test(stretch.slice(0, phone.start));
+      const from = start + (isInternational ? 0 : phone.start);
+      const to = start + group.start + group.digits.length;
+      if (text[from - 1] !== '_' && text[to] !== '_') found.push({ start: from, end: to, entry: phone.entry });
       free = last + 1;
     }
     return found;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { testRedactor } from '../../../capabilities/profile/testing.ts';
 import { nameInitials, privateChanges, redactLines } from './private-words.ts';
 
 const NAME = '__PII_FULL_NAME__';
@@ -74,4 +75,11 @@ test('asks once for all lines, and line by line only when a value reached over t
   assert.deepEqual(await redactLines(['in', 'Delft'], detect), ['in', '__PII_CITY__']);
   assert.deepEqual(await redactLines(['Mara', 'Tollin', 'Delft'], detect), ['Mara', 'Tollin', '__PII_CITY__']);
   assert.deepEqual(asked, ['in\nDelft', 'Mara\nTollin\nDelft', 'Mara', 'Tollin', 'Delft']);
+});
+
+test('a phone number is found beside other numbers, in its line and in the next one', async () => {
+  const lines = ['(415) 555-0132 12:30', '415.555.0132', '2 missed calls'];
+  const redacted = await redactLines(lines, (text) => testRedactor().redact(text));
+  const changed = lines.map((line, index) => privateChanges(line.split(' '), redacted[index]!).map((it) => it.words));
+  assert.deepEqual(changed, [[[0, 1]], [[0]], []]);
 });
