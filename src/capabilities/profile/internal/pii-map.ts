@@ -4,7 +4,7 @@ import { PII_PREFIX } from '../../../shared/pii-token.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
 import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
-import { PhoneSearch } from './pii-phone-search.ts';
+import { digitsOf, endingOf, PhoneSearch } from './pii-phone-search.ts';
 import { saveEntries } from './pii-store.ts';
 import { ValueSearch } from './pii-value-search.ts';
 
@@ -78,18 +78,20 @@ export class PiiMap {
     }
 
     const places = this.#values.find(text);
-    const numbers = this.#phones.find(text);
+    const { stretches: numbers, endings } = this.#phones.find(text);
     if (places.size === 0 && numbers.length === 0) return { result: text, changed: [] };
     const phones = this.#phones.withoutRare(text, numbers);
     const rare = numbers.filter((it) => it.hasRare).flatMap((it) => this.#phones.amongNumbers(text, it));
+    const asStored = [...places].filter(([index]) => isPhone(this.#ordered[index]!));
     const draft = new PiiDraft(text);
     const changed = this.#ordered.filter((entry, index) => {
       const starts = places.get(index);
       const hasWords = starts !== undefined && draft.replaceAtWordBoundaries(starts, entry);
       const hasVariants =
         isPhone(entry) &&
-        phones.length > 0 &&
-        draft.replacePhoneVariants(phones, entry, this.#wholePhones(places, index, rare));
+        endings.size > 0 &&
+        endings.has(endingOf(digitsOf(entry.original))) &&
+        draft.replacePhoneVariants(phones, entry, this.#wholePhones(asStored, index, rare));
       return hasWords || hasVariants;
     });
     const others = draft.replaceOtherPhones(numbers, this.#phones);
@@ -97,12 +99,12 @@ export class PiiMap {
   }
 
   /** Of phones that are replaced later, as they stand in the profile or with rare punctuation: of each end, the start. */
-  #wholePhones(places: ReadonlyMap<number, number[]>, index: number, rare: readonly Span[]): Map<number, number> {
+  #wholePhones(asStored: readonly [number, number[]][], index: number, rare: readonly Span[]): Map<number, number> {
     const startOf = new Map(rare.map(({ start, end }) => [end, start]));
-    for (const [other, starts] of places) {
-      const entry = this.#ordered[other]!;
-      if (other <= index || !isPhone(entry)) continue;
-      for (const start of starts) startOf.set(start + entry.original.length, start);
+    for (const [other, starts] of asStored) {
+      if (other <= index) continue;
+      const { length } = this.#ordered[other]!.original;
+      for (const start of starts) startOf.set(start + length, start);
     }
     return startOf;
   }

@@ -41,11 +41,12 @@ export class PhoneSearch {
 
   /**
    * The stretches of digits and punctuation that hold such an ending, each from its first digit, or the "+" before it, to
-   * its last.
+   * its last, and all these endings.
    */
-  find(text: string): Stretch[] {
-    const found: Stretch[] = [];
-    if (this.#phones.size === 0) return found;
+  find(text: string): { stretches: Stretch[]; endings: Set<number> } {
+    const stretches: Stretch[] = [];
+    const endings = new Set<number>();
+    if (this.#phones.size === 0) return { stretches, endings };
     const digits = /\d/g;
     while (digits.test(text)) {
       const first = digits.lastIndex - 1;
@@ -59,17 +60,20 @@ export class PhoneSearch {
         if (digit >= 0 && digit <= 9) {
           end = at + 1;
           ending = (ending * 10 + digit) % 10 ** MIN_PHONE_DIGITS;
-          isFound ||= this.#phones.has(ending);
+          if (this.#phones.has(ending)) {
+            isFound = true;
+            endings.add(ending);
+          }
           hasRare = isRare;
         } else if (!PUNCTUATION.test(text[at]!)) {
           if (!RARE_PUNCTUATION.test(text[at]!)) break;
           isRare = true;
         }
       }
-      if (isFound) found.push({ start: text[first - 1] === '+' ? first - 1 : first, end, hasRare });
+      if (isFound) stretches.push({ start: text[first - 1] === '+' ? first - 1 : first, end, hasRare });
       digits.lastIndex = end;
     }
-    return found;
+    return { stretches, endings };
   }
 
   /** The same without rare punctuation, at which they are parted. */
@@ -129,6 +133,6 @@ export function digitsOf(text: string): string {
   return text.replace(/\D+/g, '');
 }
 
-function endingOf(digits: string): number {
+export function endingOf(digits: string): number {
   return Number(digits.slice(-MIN_PHONE_DIGITS));
 }
