@@ -258,6 +258,12 @@ test('a sign-in that cannot be refreshed is marked until it can be again', async
   const [group] = await models.access.workloadModels();
   const resolve = () => models.access.resolve({ connection: 'ai:xai:1', modelId: group!.models[0]!.id });
 
+  const { fetch } = globalThis;
+  globalThis.fetch = () => Promise.reject(new TypeError('fetch failed', { cause: new Error('no network') }));
+  await assert.rejects(resolve, { kind: 'connection' });
+  globalThis.fetch = fetch;
+  assert.deepEqual(changes, [], 'without a network nothing is known of the sign-in');
+
   answers['/oauth2/token'] = { status: 400, body: { error: 'invalid_grant' } };
   const expired = 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.';
   await assert.rejects(resolve, { kind: 'sign-in', message: expired });

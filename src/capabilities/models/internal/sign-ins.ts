@@ -39,9 +39,10 @@ export class SignIns {
     } catch (error) {
       if (!isSignInFailure(error)) throw error;
       if (!isConnected(id)) throw notConnected(); // after a deletion of all data, a mark would hit the next account
+      const kind = refreshFailureKind(error);
       const reason = expiredText(connection);
-      this.#lose(id, { reason });
-      throw new ModelFailure(refreshFailureKind(error), reason, { cause: publicFailure(error) });
+      if (kind === 'sign-in') this.#lose(id, { reason }); // without a network, the same sign-in may do later
+      throw new ModelFailure(kind, reason, { cause: publicFailure(error) });
     }
     const credential = await store.read(id);
     if (!credential) throw notConnected(); // disconnected meanwhile
