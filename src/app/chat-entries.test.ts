@@ -7,6 +7,7 @@ import { test } from 'node:test';
 import { answer, scriptedModel } from '../capabilities/harness/testing.ts';
 import type { ChatService } from '../platform/chat/index.ts';
 import type { Entry, EntryCaller } from '../platform/registry/index.ts';
+import { Listeners } from '../shared/listeners.ts';
 import type { ConversationView } from '../shared/sdk/index.ts';
 import { chatEntries } from './chat-entries.ts';
 import { installChat } from './install-chat.ts';
@@ -89,16 +90,26 @@ test('an image comes whole, and nobody but the desktop calls any of the entries'
   }
 });
 
-test('the list of chats says when it leaves out older ones', () => {
+test('the list of chats says when it leaves out older ones, and is sent again only when it has changed', () => {
   for (const count of [100, 101]) {
+    let list = Array.from({ length: count }, (_, index) => ({ id: index }));
+    const changes = new Listeners();
     const chat = {
       mainId: () => 'main',
-      listWithMain: (limit: number) => Array.from({ length: Math.min(limit, count) }, (_, index) => ({ id: index })),
-      onChange: () => () => {},
+      listReader: (limit: number) => {
+        assert.ok(limit > 100);
+        return () => list;
+      },
+      onChange: (listener: () => void) => changes.listen(listener),
     };
-    const { initial } = call(chatEntries(chat as unknown as ChatService), 'conversations.watch') as {
-      initial: { conversations: unknown[]; hasMore?: true };
-    };
+    const entry = chatEntries(chat as unknown as ChatService).find(({ name }) => name === 'conversations.watch');
+    assert(entry?.kind === 'subscribe');
+    const sent: { conversations: unknown[]; hasMore?: true }[] = [];
+    const { initial } = entry.open({}, UI, (make) => sent.push(make()));
     assert.deepEqual([initial.conversations.length, initial.hasMore], [100, count > 100 || undefined]);
+    changes.emit();
+    list = [...list];
+    changes.emit();
+    assert.deepEqual(sent, [null, initial]);
   }
 });

@@ -3,7 +3,7 @@ import type { ChatService } from '../platform/chat/index.ts';
 import { scopedRequestKey } from '../platform/ingress/remote/index.ts';
 import { type Entry, EntryError, entryFactory, requireUserInterface } from '../platform/registry/index.ts';
 import type { PlatformEntries } from '../shared/bridge/platform-entries.ts';
-import { chatContracts as contracts } from '../shared/sdk/index.ts';
+import { type ConversationView, chatContracts as contracts } from '../shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../shared/workspace-contracts.ts';
 
 const LIST_LIMIT = 100;
@@ -22,12 +22,12 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
       owner,
       open(_args, caller, emit) {
         requireUserInterface(caller);
-        const list = () => {
-          const conversations = chat.listWithMain(LIST_LIMIT + 1); // the last one only shows that there are more
-          const hasMore = conversations.length > LIST_LIMIT && { hasMore: true as const };
-          return { mainId: chat.mainId(), conversations: conversations.slice(0, LIST_LIMIT), ...hasMore };
-        };
-        return { initial: list(), close: chat.onChange(() => emit(list)) };
+        const list = chat.listReader(LIST_LIMIT + 1); // the last one only shows that there are more
+        return follow(chat, emit, list, (conversations) => ({
+          mainId: chat.mainId(),
+          conversations: conversations.slice(0, LIST_LIMIT),
+          ...(conversations.length > LIST_LIMIT && { hasMore: true as const }),
+        }));
       },
     }),
     entry('conversations.get', {
@@ -38,8 +38,14 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
       owner,
       open({ conversationId }, caller, emit) {
         requireUserInterface(caller);
-        const initial = { conversation: chat.get(conversationId) };
-        return { initial, close: chat.onChange(() => emit(() => currentView(chat, conversationId))) };
+        const read = chat.reader(conversationId);
+        read(); // an unknown one refuses the watch
+        return follow(
+          chat,
+          emit,
+          () => unlessGone(read),
+          (conversation) => ({ conversation }),
+        );
       },
     }),
     entry('conversations.remove', {
@@ -92,12 +98,29 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
   ];
 }
 
-/** A chat that is gone shows as null; any other failure leaves out this one update. */
-function currentView(chat: ChatService, conversationId: string) {
+/** Tells of what `read` gives each time it is another. Where it gives nothing, that one update is left out. */
+function follow<Read, Value>(
+  chat: ChatService,
+  emit: (value: () => Value | null) => void,
+  read: () => Read | undefined,
+  shown: (read: Read) => Value,
+) {
+  let last = read() as Read;
+  const next = () => {
+    const now = read();
+    if (now === undefined || now === last) return null;
+    last = now;
+    return shown(now);
+  };
+  return { initial: shown(last), close: chat.onChange(() => emit(next)) };
+}
+
+/** A chat that is gone shows as null; any other failure gives nothing. */
+function unlessGone(read: () => ConversationView): ConversationView | null | undefined {
   try {
-    return { conversation: chat.get(conversationId) };
+    return read();
   } catch (error) {
-    return error instanceof EntryError && error.code === 'not_found' ? { conversation: null } : null;
+    return error instanceof EntryError && error.code === 'not_found' ? null : undefined;
   }
 }
 

@@ -177,6 +177,74 @@ test('Main goes on in a new session when its first run never reached an agent; o
   }
 });
 
+test('a reader sees every change, and what has not changed is not made again', async () => {
+  const { conversationId } = await send();
+  const image = { callId: 'a', width: 1, height: 1, jpeg: Buffer.alloc(1) };
+  const addImage = () => assert.ok(chat.addImage({ ...image, runId: runs.last }));
+  const call = { toolCallId: 'a', toolName: 'submit', isError: false };
+  const startCall = () => runs.tools.emit({ ...call, runId: runs.last, phase: 'start', input: '{}' });
+  startCall();
+  addImage();
+  runs.set(runs.last, { state: 'completed' });
+  const { conversationId: other } = await send({ text: 'Other' });
+  runs.set(runs.last, { state: 'completed' });
+
+  const read = chat.reader(conversationId);
+  const list = chat.listReader(100);
+  const ended = read().messages;
+  const line = list().find(({ id }) => id === other);
+  const steps: { name: string; step(): unknown; isSameList?: true }[] = [
+    { name: 'a new turn', step: () => send({ conversationId }) },
+    { name: 'a word', step: () => runs.set(runs.last, { output: 'Hel' }), isSameList: true },
+    { name: 'a tool call', step: startCall, isSameList: true },
+    {
+      name: 'a thought',
+      step: () => runs.thinking.emit({ runId: runs.last, text: 'Hm', complete: false }),
+      isSameList: true,
+    },
+    { name: 'a question', step: () => runs.set(runs.last, { pendingInteractions: ['question'] }) },
+    { name: 'an answer to it', step: () => runs.set(runs.last, { pendingInteractions: [] }) },
+    { name: 'an image', step: addImage },
+    { name: 'a failure', step: () => runs.set(runs.last, { state: 'failed' }) },
+  ];
+  for (const { name, step, isSameList } of steps) {
+    const before = list();
+    await step();
+    assert.deepEqual(read(), chat.get(conversationId), name);
+    assert.deepEqual(list(), chat.listWithMain(100), name);
+    assert.equal(read().messages[1], ended[1], name);
+    if (isSameList) assert.equal(list(), before, name);
+  }
+  assert.equal(read().state, 'error');
+  assert.equal(read(), read());
+  assert.deepEqual(
+    list().find(({ id }) => id === other),
+    line,
+  );
+
+  chat.remove(conversationId);
+  assert.throws(read, refusal('not_found'));
+  assert.deepEqual(list(), chat.listWithMain(100));
+  db.exec('DELETE FROM chat_conversations');
+  chat.announceChange();
+  assert.equal(list().length, 1);
+});
+
+test('a reader of a long conversation lets go of its oldest messages and images', async () => {
+  const { conversationId } = await send();
+  const read = chat.reader(conversationId);
+  for (let turn = 2; turn <= 52; turn++) {
+    const { last: runId } = runs;
+    runs.tools.emit({ runId, toolCallId: 'a', toolName: 'submit', isError: false, phase: 'start' });
+    assert.ok(chat.addImage({ runId, callId: 'a', width: 1, height: 1, jpeg: Buffer.alloc(1) }));
+    assert.deepEqual(read(), chat.get(conversationId));
+    runs.set(runId, { state: 'completed' });
+    await send({ conversationId });
+  }
+  const { messages, hasMore } = read();
+  assert.deepEqual([messages.length, messages.filter(({ images }) => images).length, hasMore], [100, 40, true]);
+});
+
 test('after a restart an answer ends as its run was left', async () => {
   const { conversationId } = await send();
   runs.tools.emit({ runId: runs.last, toolCallId: 'a', toolName: 'submit', isError: false, phase: 'start' });

@@ -3,22 +3,21 @@ import { errorMessage } from '../../../shared/error-message.ts';
 import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
-import type { ChatModelList, ConversationSummary, ConversationView, MessageView } from '../../../shared/sdk/index.ts';
+import type { ChatModelList, ConversationSummary, ConversationView } from '../../../shared/sdk/index.ts';
 import type { Connection } from '../../db/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { NoRuntimeError } from '../../tool-base/index.ts';
-import { ChatStore, type ConversationRow, type MessageRow } from './chat-store.ts';
+import { ChatStore, type ConversationRow } from './chat-store.ts';
+import { ChatViews, MAIN_TITLE } from './chat-views.ts';
 import { conversationTitle } from './conversation-title.ts';
 import { LiveAnswers } from './live-answers.ts';
 import type { ChatRunReceipt, ChatRunsPort, ChatTurn } from './runs-port.ts';
-import { toolRow } from './tool-row.ts';
 
 const SEND_BYTES = 16_384;
 const IMAGE_MAX_BYTES = 262_144;
 const IMAGE_MAX_SIDE = 1280;
 const IMAGE_CHUNK_BYTES = 24_576;
-const MAIN_TITLE = 'Main';
 const MESSAGE_WINDOW = 100;
 
 const log = createLogger('chat');
@@ -53,6 +52,7 @@ export class ChatService {
   readonly #runs: ChatRunsPort;
   readonly #now: () => number;
   readonly #live: LiveAnswers;
+  readonly #views: ChatViews;
   readonly #changed = new Listeners();
   readonly #beforeSend = new Listeners<string>();
   /** The conversation of each request key whose send is under way. */
@@ -63,6 +63,7 @@ export class ChatService {
     this.#runs = runs;
     this.#now = now;
     this.#live = new LiveAnswers({ store: this.#store, runs, now, changed: () => this.#changed.emit() });
+    this.#views = new ChatViews(this.#store, this.#live, now);
   }
 
   async send(message: ChatMessage): Promise<SentMessage> {
@@ -113,33 +114,27 @@ export class ChatService {
 
   /** The conversation with its newest messages. */
   get(conversationId: string, messageWindow: number = MESSAGE_WINDOW): ConversationView {
-    const row = this.#stored(conversationId);
-    if (!row) return { id: conversationId, title: MAIN_TITLE, state: 'idle', model: null, messages: [] };
-    const messages = this.#store.messages(row.id, messageWindow);
-    return {
-      id: row.id,
-      title: row.title,
-      state: this.#stateOf(row.id),
-      model: row.model,
-      messages: messages.map((message) => this.#view(message)),
-      ...(messages[0] && messages[0].seq > 1 && { hasMore: true }),
-    };
+    return this.#views.conversationReader(conversationId, messageWindow)();
+  }
+
+  /** For whoever reads the conversation at every change: gives the same object until it has changed. */
+  reader(conversationId: string): () => ConversationView {
+    return this.#views.conversationReader(conversationId, MESSAGE_WINDOW);
   }
 
   /** The last changed first. */
   list(limit: number): ConversationSummary[] {
-    return this.#store.conversations(limit).map((row) => this.#summary(row));
+    return this.#store.conversations(limit).map((row) => this.#views.summary(row));
   }
 
   /** The Main chat, then the others. */
   listWithMain(limit: number): ConversationSummary[] {
-    const { id, reservedAt } = this.#store.reserveMain(this.#now());
-    const row = this.#stored(id);
-    const main: ConversationSummary = row
-      ? this.#summary(row)
-      : { id, title: MAIN_TITLE, state: 'idle', updatedAt: reservedAt };
-    const others = this.#store.conversations(limit).filter((conversation) => conversation.id !== id);
-    return [main, ...others.slice(0, limit - 1).map((conversation) => this.#summary(conversation))];
+    return this.listReader(limit)();
+  }
+
+  /** For whoever reads the list with Main at every change: gives the same object until it has changed. */
+  listReader(limit: number): () => ConversationSummary[] {
+    return this.#views.listReader(limit);
   }
 
   mainId(): string {
@@ -182,8 +177,9 @@ export class ChatService {
     };
   }
 
-  /** Lets everybody read again what was changed behind the service's back, as by the deletion of all data. */
+  /** Lets everybody see what was removed behind the service's back, as by the deletion of all data. */
   announceChange(): void {
+    this.#store.forget();
     this.#changed.emit();
   }
 
@@ -217,15 +213,9 @@ export class ChatService {
     return { conversationId: message.conversation_id, messageId: message.id };
   }
 
-  /** The conversation's row. A new conversation has none yet, nor has Main before its first message. */
+  /** The conversation's row. A new conversation has none yet. */
   #stored(conversationId: string | null): ConversationRow | undefined {
-    if (conversationId === null) return undefined;
-    const isUnsentMain = this.#isMain(conversationId) && !this.#store.hasConversation(conversationId);
-    return isUnsentMain ? undefined : this.#store.conversation(conversationId);
-  }
-
-  #isMain(conversationId: string): boolean {
-    return this.#store.mainRow()?.id === conversationId;
+    return conversationId === null ? undefined : this.#store.begun(conversationId);
   }
 
   #isAnswering(conversationId: string): boolean {
@@ -253,7 +243,7 @@ export class ChatService {
       return await this.#runs.continue({ ...turn, sessionId: conversation.session_id });
     } catch (error) {
       // Main cannot be removed, so it would stay unusable for good.
-      if (error instanceof NoRuntimeError && this.#isMain(conversation.id)) return this.#runs.start(turn);
+      if (error instanceof NoRuntimeError && this.#store.isMain(conversation.id)) return this.#runs.start(turn);
       throw error;
     }
   }
@@ -268,7 +258,7 @@ export class ChatService {
         this.#store.setModel(conversationId, model);
         this.#store.setSession(conversationId, sessionId);
       } else {
-        const title = this.#isMain(conversationId) ? MAIN_TITLE : conversationTitle(text);
+        const title = this.#store.isMain(conversationId) ? MAIN_TITLE : conversationTitle(text);
         this.#store.createConversation({ id: conversationId, title, sessionId, model, time });
       }
       const sentText = this.#runs.input?.(runId);
@@ -278,44 +268,6 @@ export class ChatService {
     this.#live.follow({ runId, conversationId, messageId: turn.assistantMessageId, calls: [] });
     this.#changed.emit();
     return { conversationId, messageId: turn.userMessageId };
-  }
-
-  #summary({ id, title, updated_at: updatedAt }: ConversationRow): ConversationSummary {
-    return { id, title, state: this.#stateOf(id), updatedAt };
-  }
-
-  #stateOf(conversationId: string): ConversationSummary['state'] {
-    const answer = this.#live.ofConversation(conversationId);
-    if (answer) return this.#live.run(answer.runId)?.pendingInteractions.length ? 'waiting' : 'running';
-    return this.#store.lastAssistant(conversationId)?.error ? 'error' : 'idle';
-  }
-
-  #view(message: MessageRow): MessageView {
-    const { id, role, created_at: createdAt } = message;
-    if (role === 'user') {
-      const { text, sent_text: sent } = message;
-      const redacted = sent !== null && sent !== text && { redactedText: sent };
-      return { id, role, createdAt, text: text ?? '', ...redacted, tools: [], interactionIds: [], error: null };
-    }
-    const live = message.text === null && message.run_id ? this.#live.get(message.run_id) : undefined;
-    const run = live && this.#live.run(live.runId);
-    const calls = live?.calls ?? this.#store.calls(message);
-    const interactionIds = run?.pendingInteractions ?? [];
-    const images = this.#store.images(id).flatMap(({ call_id: callId, ...image }) => {
-      const index = calls.findIndex((call) => call.callId === callId);
-      return index < 0 ? [] : [{ ...image, tool: String(index + 1) }];
-    });
-    return {
-      id,
-      role,
-      createdAt,
-      text: (live ? run?.output : message.text) ?? '',
-      tools: calls.map((call, index) => toolRow(call, index, interactionIds.length > 0)),
-      interactionIds,
-      error: live ? null : message.error,
-      ...(message.thinking && { thinking: message.thinking }),
-      ...(images.length > 0 && { images }),
-    };
   }
 }
 

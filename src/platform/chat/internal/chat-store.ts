@@ -84,9 +84,23 @@ const IMAGE_LIMITS = { perMessage: 4, perConversation: 40 };
 /** The rows of the chat: conversations, their messages, the step images of answers, and the id of the Main chat. */
 export class ChatStore {
   readonly #db: Connection;
+  /** What `hasFailed` has found, until the conversation goes on. */
+  readonly #failed = new Map<string, boolean>();
+  #revision = 0;
 
   constructor(db: Connection) {
     this.#db = db;
+  }
+
+  /** Another number after every change, except to the calls and the thinking of a live answer. */
+  get revision(): number {
+    return this.#revision;
+  }
+
+  /** Somebody else has removed rows. */
+  forget(): void {
+    this.#failed.clear();
+    this.#revision += 1;
   }
 
   transaction<Result>(work: () => Result): Result {
@@ -116,6 +130,11 @@ export class ChatStore {
     return row;
   }
 
+  /** The conversation's row, which Main has only from its first message on. */
+  begun(id: string): ConversationRow | undefined {
+    return this.isMain(id) && !this.hasConversation(id) ? undefined : this.conversation(id);
+  }
+
   hasConversation(id: string): boolean {
     return this.#get('SELECT 1 FROM chat_conversations WHERE id = ?', [id]) !== undefined;
   }
@@ -127,6 +146,10 @@ export class ChatStore {
 
   mainRow(): MainRow | undefined {
     return this.#get<MainRow>('SELECT conversation_id AS id, reserved_at AS reservedAt FROM chat_main', []);
+  }
+
+  isMain(id: string): boolean {
+    return this.mainRow()?.id === id;
   }
 
   reserveMain(time: number): MainRow {
@@ -143,6 +166,7 @@ export class ChatStore {
       this.#run('DELETE FROM chat_messages WHERE conversation_id = ?', [id]);
       this.#run('DELETE FROM chat_conversations WHERE id = ?', [id]);
     });
+    this.#failed.delete(id);
   }
 
   /** The last changed first. */
@@ -155,11 +179,7 @@ export class ChatStore {
     const userMessageId = randomUUID();
     const assistantMessageId = randomUUID();
     this.transaction(() => {
-      const last = this.#get<{ seq: number }>(
-        'SELECT coalesce(max(seq), 0) AS seq FROM chat_messages WHERE conversation_id = ?',
-        [conversationId],
-      );
-      const seq = last?.seq ?? 0;
+      const seq = this.lastSeq(conversationId);
       const insert = `
         INSERT INTO chat_messages (id, conversation_id, seq, role, text, sent_text, run_id, request_key, created_at)
         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`;
@@ -169,6 +189,12 @@ export class ChatStore {
       this.touch(conversationId, time);
     });
     return { userMessageId, assistantMessageId };
+  }
+
+  /** The number of the newest message, which is also how many there are. */
+  lastSeq(conversationId: string): number {
+    const sql = 'SELECT coalesce(max(seq), 0) AS seq FROM chat_messages WHERE conversation_id = ?';
+    return this.#get<{ seq: number }>(sql, [conversationId])?.seq ?? 0;
   }
 
   messageByKey(requestKey: string): MessageRow | undefined {
@@ -187,6 +213,13 @@ export class ChatStore {
     return this.#get(sql, [conversationId]);
   }
 
+  /** Whether the newest answer of the conversation has. An answer can be large, so none is read twice for this. */
+  hasFailed(conversationId: string): boolean {
+    const hasFailed = this.#failed.get(conversationId) ?? Boolean(this.lastAssistant(conversationId)?.error);
+    this.#failed.set(conversationId, hasFailed);
+    return hasFailed;
+  }
+
   /** Answers whose run was live when they were last written, the oldest first. */
   openMessages(): MessageRow[] {
     const sql = `
@@ -200,11 +233,17 @@ export class ChatStore {
   }
 
   setCalls(messageId: string, calls: readonly ChatToolCall[]): void {
-    this.#run('UPDATE chat_messages SET tools_json = ? WHERE id = ?', [JSON.stringify(calls), messageId]);
+    this.#write('UPDATE chat_messages SET tools_json = ? WHERE id = ?', [JSON.stringify(calls), messageId]);
+  }
+
+  thinking(messageId: string): string {
+    return (
+      this.#get<{ thinking: string }>('SELECT thinking FROM chat_messages WHERE id = ?', [messageId])?.thinking ?? ''
+    );
   }
 
   setThinking(messageId: string, thinking: string): void {
-    this.#run('UPDATE chat_messages SET thinking = ? WHERE id = ?', [thinking, messageId]);
+    this.#write('UPDATE chat_messages SET thinking = ? WHERE id = ?', [thinking, messageId]);
   }
 
   finishMessage({ id, conversationId, text, error, calls, time }: FinishedMessage): void {
@@ -250,9 +289,15 @@ export class ChatStore {
 
   touch(conversationId: string, time: number): void {
     this.#run('UPDATE chat_conversations SET updated_at = ? WHERE id = ?', [time, conversationId]);
+    this.#failed.delete(conversationId);
   }
 
   #run(sql: string, values: unknown[]): void {
+    this.#write(sql, values);
+    this.#revision += 1;
+  }
+
+  #write(sql: string, values: unknown[]): void {
     keptStatement(this.#db, sql).run(...values);
   }
 

@@ -65,6 +65,10 @@ export class LiveAnswers {
     return this.#answers.get(runId);
   }
 
+  all(): Iterable<LiveAnswer> {
+    return this.#answers.values();
+  }
+
   ofConversation(conversationId: string): LiveAnswer | undefined {
     return this.#answers.values().find((answer) => answer.conversationId === conversationId);
   }

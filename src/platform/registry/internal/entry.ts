@@ -77,7 +77,11 @@ export interface SubscribeEntry<Args, Result> extends EntryBase<Args> {
   delivery?: 'latest';
   /** Only what is new in a value is sent. For large `latest` values of which no part changes once it is emitted. */
   changesOnly?: true;
-  /** `emit` takes a value or a function that makes it; the function runs only for a stream that is still open. */
+  /**
+   * `emit` takes a value or a function that makes it. The function runs only for a stream that is still open; with
+   * `latest`, only once its reader is ready, and not at all when another value has been emitted by then. So it gives what
+   * is true when it runs, or null when the reader has that already.
+   */
   open(args: Args, caller: EntryCaller, emit: (value: Result | (() => Result | null)) => void): OpenedStream<Result>;
 }
 

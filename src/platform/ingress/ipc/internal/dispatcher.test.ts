@@ -242,12 +242,19 @@ test('a slow reader gets the newest value after its acknowledgement, and none in
   const watch = { bridge: 'platform', name: 'a.values', id: 'w' } as const;
   const reply = await dispatcher.watch(7, watch, (event) => events.push(event));
   assert.deepEqual(reply, { ok: true, result: { text: '1' }, sequence: 1, generation: 0 });
-  for (const text of ['2', '3', '4']) opened.emit(() => ({ text }));
+  const made: string[] = [];
+  for (const text of ['2', '3', '4']) {
+    opened.emit(() => {
+      made.push(text);
+      return { text };
+    });
+  }
   opened.emit(null);
   dispatcher.acknowledge(7, 'w', 1, 5);
-  assert.deepEqual(events, []);
+  assert.deepEqual([events, made], [[], []]);
   dispatcher.acknowledge(7, 'w', 1, 0);
   assert.deepEqual(events, [{ id: 'w', data: { text: '4' }, sequence: 2, generation: 0 }]);
+  assert.deepEqual(made, ['4']); // the others were never needed
 
   dispatcher.closeOwner(7);
   opened.emit({ text: '5' });
