@@ -75,7 +75,10 @@ export interface SubscribeEntry<Args, Result> extends EntryBase<Args> {
   kind: 'subscribe';
   /** Every value is a whole snapshot, so a slow reader may miss the ones in between. */
   delivery?: 'latest';
-  /** Only what is new in a value is sent. For large `latest` values of which no part changes once it is emitted. */
+  /**
+   * Only what is new in a value is checked and sent. For large `latest` values of which no part changes once it is
+   * emitted, and whose schema says of a list only what its members are.
+   */
   changesOnly?: true;
   /**
    * `emit` takes a value or a function that makes it. The function runs only for a stream that is still open; with

@@ -264,6 +264,41 @@ test('a slow reader gets the newest value after its acknowledgement, and none in
   assert.equal(again.ok && again.generation, 1);
 });
 
+test('of a value whose changes are sent, all that is new is checked', async () => {
+  const item = { text: '1' };
+  const wrong: { name: string; list: unknown[] }[] = [
+    { name: 'a new member', list: [item, { text: 2 }] },
+    { name: 'a changed member', list: [{ text: 2 }] },
+    { name: 'a member that is no object', list: [item, item, null] },
+  ];
+  for (const { name, list } of wrong) {
+    const initial = { list: [item] };
+    const result = Type.Object({ list: Type.Array(Result) }, closed);
+    const open = (_args: unknown, _caller: unknown, emit: Emit) => {
+      opened.emit = emit;
+      return { initial, close() {} };
+    };
+    const { opened, entry } = source('a.list', { delivery: 'latest', changesOnly: true, result, open });
+    const handle = platform.register([entry]);
+    const events: StreamEvent[] = [];
+    await dispatcher.watch(7, { bridge: 'platform', name: 'a.list', id: 'w' }, (event) => events.push(event));
+    dispatcher.acknowledge(7, 'w', 1, 0);
+    opened.emit({ list: [item, item] });
+    dispatcher.acknowledge(7, 'w', 2, 0);
+    opened.emit({ list });
+    const changes = [[['list', '1'], item]];
+    assert.deepEqual(
+      events,
+      [
+        { id: 'w', changes, sequence: 2, generation: 0 },
+        { id: 'w', end: 'internal' },
+      ],
+      name,
+    );
+    handle.unregister();
+  }
+});
+
 test('a reader that never acknowledges is let go after 30 s', async () => {
   mock.timers.enable({ apis: ['setTimeout'] });
   const { opened, entry } = source('a.values', { delivery: 'latest' });

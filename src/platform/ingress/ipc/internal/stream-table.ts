@@ -1,7 +1,7 @@
 import type { ResultEnvelope, StreamEndReason, StreamEvent } from '../../../../shared/bridge/messages.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { Entry, EntryCaller, OpenedStream } from '../../../registry/index.ts';
-import { changesBetween } from './value-changes.ts';
+import { changesBetween, withoutKnownMembers } from './value-changes.ts';
 
 const MAX_LATEST_STREAMS_PER_OWNER = 16;
 const LATEST_ACK_TIMEOUT_MS = 30_000;
@@ -166,7 +166,9 @@ export class StreamTable {
     }
     const value = typeof emitted === 'function' ? emitted() : emitted;
     if (value === null || stream.ended) return;
-    if (!matchesSchema(stream.entry.result, value)) {
+    // What the reader has was checked before it was sent, and in a long chat that is nearly everything.
+    const unchecked = stream.entry.changesOnly ? withoutKnownMembers(stream.last, value) : value;
+    if (!matchesSchema(stream.entry.result, unchecked)) {
       this.#deps.warn(`${stream.entry.name}: event does not match its schema`);
       this.end(stream, 'internal');
     } else if (!this.#fitsBudget(stream, value)) this.end(stream, 'closed');

@@ -9,6 +9,13 @@ export function changesBetween(last: unknown, next: unknown, path: string[] = []
   return Object.keys(next).flatMap((key) => changesBetween(last[key], next[key], [...path, key]));
 }
 
+/** The next value without those members of its lists that the last one has at the same place. */
+export function withoutKnownMembers(last: unknown, next: unknown): unknown {
+  if (!isContainer(last) || !isContainer(next) || Array.isArray(last) !== Array.isArray(next)) return next;
+  if (Array.isArray(next)) return next.filter((member, index) => !Object.is(member, last[index]));
+  return Object.fromEntries(Object.entries(next).map(([key, part]) => [key, withoutKnownMembers(last[key], part)]));
+}
+
 function isContainer(value: unknown): value is Record<string, unknown> {
   return Array.isArray(value) || isPlainObject(value);
 }
