@@ -1,6 +1,8 @@
 import type { Confirm, DesktopDispatcher } from '../platform/ingress/ipc/index.ts';
 import type { Entry } from '../platform/registry/index.ts';
 import type { ModelTool, ToolContext } from '../platform/tool-base/index.ts';
+import type { WebsiteRecipe } from '../shared/sdk/index.ts';
+import { isWebUrlAllowed } from '../shared/web/web-url.ts';
 import { jsonResult } from './json-result.ts';
 
 /** Entries that a run calls as itself. Every other one it calls as the user interface would for its app. */
@@ -10,21 +12,37 @@ const CALLED_AS_RUN =
 /** Entries whose work may go on after the call was given up, unless its caller is gone too. */
 const ENDS_WITH_CALL = ['web.fetch', 'web.feed', 'resources.list'];
 
-/** Lets a model call a capability entry, under the same access control as every other caller. */
+/** Where an entry goes that reads a website. A recipe stays on its origin. */
+const WEBSITES: Readonly<Record<string, (args: never) => string>> = {
+  'browser.inspect': ({ url }: { url: string }) => url,
+  'browser.extract': ({ recipe }: { recipe: WebsiteRecipe }) => recipe.origin,
+  'browser.workflow': ({ recipe }: { recipe: WebsiteRecipe }) => recipe.origin,
+};
+
+/**
+ * Lets a model call a capability entry, under the same access control as every other caller. Unlike an app, whose author
+ * chose its addresses, the model opens no local page: a website could have sent it there.
+ */
 export function entryTool(
   { name, args: parameters }: Pick<Entry, 'name' | 'args'>,
   dispatcher: () => Pick<DesktopDispatcher, 'call'>,
+  allowLocal: boolean,
 ): ModelTool {
+  const toolName = name.replace('.', '_');
   return {
-    name: name.replace('.', '_'),
+    name: toolName,
     label: name,
     description: `Call ${name} with validated arguments and current Access.`,
     parameters,
     async execute(toolCallId, args, _onUpdate, toolContext, _invocation, { abortSignal }) {
-      const { appId, interactions } = toolContext;
+      const { appId, interactions, asksFirst } = toolContext;
       if (!appId) throw new Error('This tool has no app context.');
+      const website = WEBSITES[name]?.(args as never);
+      if (website !== undefined && !isWebUrlAllowed(website, { allowLocal })) {
+        throw new Error(`unsupported-url: ${toolName} opens only public http or https pages.`);
+      }
       const outcome = await dispatcher().call(
-        { bridge: 'cap', appId, name, args },
+        { bridge: 'cap', appId, name, args, ...(asksFirst && { asksFirst }) },
         approval(toolCallId, interactions),
         abortSignal,
         callerOf(name, toolContext, abortSignal),

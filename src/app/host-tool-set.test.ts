@@ -9,7 +9,10 @@ import { matchesSchema } from '../shared/sdk/index.ts';
 import { appTools } from './host-tool-set.ts';
 import { placeholderEntries } from './placeholder-entries.ts';
 
-const ARGS = Type.Object({ path: Type.Optional(Type.String()) }, { additionalProperties: false });
+const ARGS = Type.Object(
+  { path: Type.Optional(Type.String()), url: Type.Optional(Type.String()), recipe: Type.Optional(Type.Unknown()) },
+  { additionalProperties: false },
+);
 const FILES_READ = { access: { action: 'fs.read' } };
 
 let cap: EntryRegistry;
@@ -48,7 +51,8 @@ function register(name: string, rest: Partial<Entry>, answer: (args: { path?: st
   ]);
 }
 
-const tools = (recentRuns: (limit: number) => unknown[] = () => []) => appTools(cap, () => dispatcher, { recentRuns });
+const tools = (recentRuns: (limit: number) => unknown[] = () => [], allowLocalPages = false) =>
+  appTools(cap, () => dispatcher, { recentRuns }, { allowLocalPages });
 
 const noUpdate = () => assert.fail();
 
@@ -98,10 +102,11 @@ for (const { name, asRun } of [
 ]) {
   test(`${name} is called as ${asRun ? 'the run' : 'the user interface for its app'}, and as the script in its child run`, async () => {
     register(name, FILES_READ, ({ path }) => ({ path }));
+    const recipe = { origin: 'https://shop.example' };
     const tool = name.replace('.', '_');
-    assert.deepEqual(await call(tool, { path: '/a' }, RUN), { path: '/a' });
+    assert.deepEqual(await call(tool, { path: '/a', recipe }, RUN), { path: '/a' });
     assert.deepEqual([caller?.kind, (caller as { appId: string }).appId], [asRun ? 'app-view' : 'ui', 'notes']);
-    await call(tool, {}, { ...RUN, caller: script });
+    await call(tool, { recipe }, { ...RUN, caller: script });
     assert.equal(caller?.kind === 'app-script' && caller.runId, 'script');
   });
 }
@@ -147,6 +152,53 @@ test('an action at Ask waits for the approval of the run', async () => {
   }
   await assert.rejects(call('fs_read', {}, RUN), { message: 'denied' });
 });
+
+for (const { level: stored, outcome, asked, error } of [
+  { level: 'allow', outcome: 'approved', asked: 1, error: null },
+  { level: 'allow', outcome: 'denied', asked: 1, error: 'denied' },
+  { level: 'allow', outcome: undefined, asked: 0, error: 'denied' },
+  { level: 'ask', outcome: 'approved', asked: 1, error: null },
+  { level: 'off', outcome: 'approved', asked: 0, error: 'unauthorized' },
+] as const) {
+  const who = outcome ? `a user who would have it ${outcome}` : 'nobody';
+  test(`a call that asks first, at ${stored}, asks ${who} ${asked === 1 ? 'once' : 'nothing'}`, async () => {
+    level = stored;
+    register('web.fetch', FILES_READ);
+    let count = 0;
+    const approve = async () => {
+      count++;
+      return outcome!;
+    };
+    const context = {
+      ...RUN,
+      asksFirst: true,
+      ...(outcome && { interactions: { ask: assert.fail, approve } }),
+    } as const;
+    const made = call('web_fetch', {}, context);
+    await (error ? assert.rejects(made, { message: error }) : made);
+    assert.equal(count, asked);
+  });
+}
+
+for (const [name, toArgs] of [
+  ['browser.inspect', (origin: string) => ({ url: `${origin}/status` })],
+  ['browser.extract', (origin: string) => ({ recipe: { origin } })],
+  ['browser.workflow', (origin: string) => ({ recipe: { origin } })],
+] as const) {
+  test(`${name} opens no local page for a model, except in test mode`, async () => {
+    register(name, FILES_READ);
+    const tool = name.replace('.', '_');
+    const message = `unsupported-url: ${tool} opens only public http or https pages.`;
+    for (const context of [RUN, { ...RUN, caller: script }]) {
+      for (const origin of ['http://192.168.1.1', 'http://localhost:631']) {
+        await assert.rejects(call(tool, toArgs(origin), context), { message });
+      }
+      await call(tool, toArgs('https://shop.example'), context);
+    }
+    const inTestMode = tools(undefined, true).get(tool)!.tool;
+    await inTestMode.execute('call', toArgs('http://localhost'), noUpdate, RUN, undefined, { abortSignal: undefined });
+  });
+}
 
 test('a refusal reaches the model as its text, else as its code', async () => {
   register('fs.read', FILES_READ, () => {

@@ -74,9 +74,9 @@ export function appTools(
   registry: Pick<EntryRegistry, 'get'>,
   dispatcher: () => Pick<DesktopDispatcher, 'call'>,
   reads: { recentRuns(limit: number): unknown[] },
-  webSearchUrl?: string,
+  { webSearchUrl, allowLocalPages = false }: { webSearchUrl?: string | undefined; allowLocalPages?: boolean } = {},
 ): Map<string, HostTool> {
-  const ofEntries = entryTools(registry, dispatcher);
+  const ofEntries = entryTools(registry, dispatcher, allowLocalPages);
   const extract = ofEntries.find((it) => it.tool.name === 'browser_extract');
   const tools = [
     ...reportTools,
@@ -93,11 +93,17 @@ export function appTools(
   return new Map(tools.map((it) => [it.tool.name, it]));
 }
 
-function entryTools(registry: Pick<EntryRegistry, 'get'>, dispatcher: () => Pick<DesktopDispatcher, 'call'>) {
+function entryTools(
+  registry: Pick<EntryRegistry, 'get'>,
+  dispatcher: () => Pick<DesktopDispatcher, 'call'>,
+  allowLocalPages: boolean,
+) {
   return ENTRY_NAMES.flatMap((name): HostTool[] => {
     const entry = registry.get(name);
     if (!entry || isPlaceholder(entry) || entry.kind === 'subscribe') return [];
     if (!entry.access && !entry.appScoped) return [];
-    return [{ actions: entry.access ? [entry.access.action] : [], tool: entryTool(entry, dispatcher) }];
+    return [
+      { actions: entry.access ? [entry.access.action] : [], tool: entryTool(entry, dispatcher, allowLocalPages) },
+    ];
   });
 }

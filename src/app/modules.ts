@@ -187,10 +187,11 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
     userControl: live.isUserControlled,
   });
   const reads = new ShellReadSlot(access);
-  const searchPage = () => (registrar ? process.env.ZIVRA_TEST_WEB_SEARCH_URL : undefined);
+  const testPages = () =>
+    registrar ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
   const entryTools = () =>
     withShownPaths(
-      appTools(entries.cap, () => dispatcher, reads, searchPage()),
+      appTools(entries.cap, () => dispatcher, reads, testPages()),
       filesystem.service,
       (text) => redactor.redact(text),
     );

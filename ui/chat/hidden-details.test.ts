@@ -28,6 +28,13 @@ const cases: { name: string; texts: string[]; hidden: number; counts: Record<str
     counts: { Name: 1, 'School name': 1 },
   },
   { name: 'a part must be a whole word', texts: ['__PII_CAPACITY__'], hidden: 1, counts: { Capacity: 1 } },
+  {
+    name: 'values that follow each other closely are apart',
+    texts: ['__PII_EMAIL__to__PII_CITY__'],
+    hidden: 2,
+    counts: { Email: 1, Address: 1 },
+  },
+  { name: 'a label without Latin letters says nothing', texts: ['__PII___'], hidden: 1, counts: {} },
   { name: 'a text without placeholders hides nothing', texts: ['__PII__', 'PII_EMAIL'], hidden: 0, counts: {} },
 ];
 

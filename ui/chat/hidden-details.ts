@@ -1,5 +1,4 @@
-/** The placeholder that stands for a private value in every text that the AI may see. */
-export const PII_PLACEHOLDER_PATTERN = /__PII_[A-Za-z0-9_]+__/g;
+import { PII_TOKENS } from '../../src/shared/pii-token.ts';
 
 /** The beginning of a placeholder, at the end of a text that is no whole one. */
 const CUT_PLACEHOLDER = /(?!__PII_\w+__$)__P(?:I(?:I(?:_\w*)?)?)?$/;
@@ -24,15 +23,15 @@ export function countHiddenDetails(texts: string[]): number {
 export function hiddenDetailCounts(texts: string[]): { label: string; count: number }[] {
   const counts = new Map<string, number>();
   for (const token of placeholders(texts)) {
-    if (token === REDACTED) continue;
-    const label = labelOf(token);
+    const label = token !== REDACTED && labelOf(token);
+    if (!label) continue;
     counts.set(label, (counts.get(label) ?? 0) + 1);
   }
   return Array.from(counts, ([label, count]) => ({ label, count }));
 }
 
 function placeholders(texts: string[]): Set<string> {
-  return new Set(texts.flatMap((text) => text.match(PII_PLACEHOLDER_PATTERN) ?? []));
+  return new Set(texts.flatMap((text) => text.match(PII_TOKENS) ?? []));
 }
 
 function labelOf(token: string): string {

@@ -1,9 +1,9 @@
-import { PII_PLACEHOLDER_PATTERN } from './hidden-details.ts';
+import { PII_TOKENS } from '../../src/shared/pii-token.ts';
 import { inPlace } from './in-place.tsx';
 
 /** A text in which black bars stand for the values that the AI never saw. */
 export function PrivateText({ text }: { text: string }) {
-  const shown = text.split(PII_PLACEHOLDER_PATTERN);
+  const shown = text.split(PII_TOKENS);
   if (shown.length === 1) return text;
   return inPlace(shown, (piece, index) => (
     <>

@@ -84,12 +84,27 @@ const calls: {
   toolName?: string;
   args?: object;
   outcome?: ApprovalOutcome;
+  /** The call would send private values. */
+  sends?: boolean;
   /** Happens while the user decides. */
   meanwhile?(set: ReturnType<typeof gate>, abort: () => void): void;
   reason: string | undefined;
 }[] = [
   { name: 'a tool that access does not gate runs', toolName: 'free', reason: undefined },
   { name: 'an allowed call runs', levels: { work: 'allow' }, reason: undefined },
+  {
+    name: 'an allowed call that sends private values',
+    levels: { work: 'allow' },
+    sends: true,
+    outcome: 'approved',
+    reason: undefined,
+  },
+  {
+    name: 'an allowed call that sends private values, with nobody to ask',
+    levels: { work: 'allow' },
+    sends: true,
+    reason: 'This run cannot ask for confirmation',
+  },
   { name: 'the only connection needs no name', toolName: 'now', args: { connection: 'x' }, reason: undefined },
   { name: 'a connector without connections', toolName: 'print', reason: 'Printer has no connection' },
   {
@@ -134,7 +149,7 @@ const calls: {
   },
 ];
 
-for (const { name, levels, toolName = 'send', args = {}, outcome, meanwhile, reason } of calls) {
+for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome, meanwhile, reason } of calls) {
   test(`before a call: ${name}`, async () => {
     const set = gate(levels);
     const controller = new AbortController();
@@ -145,7 +160,12 @@ for (const { name, levels, toolName = 'send', args = {}, outcome, meanwhile, rea
       return outcome!;
     };
     const interactions = outcome && { approve, ask: () => assert.fail() };
-    const hook = accessHook({ appId: 'notes' }, { ...(interactions && { interactions }) }, set.access);
+    const hook = accessHook(
+      { appId: 'notes' },
+      { ...(interactions && { interactions }) },
+      set.access,
+      async () => sends,
+    );
     const decision = await hook({ toolCallId: 'call', toolName, args }, { abortSignal: controller.signal });
     assert.equal(decision?.block.reason, reason);
     assert.deepEqual(
@@ -160,7 +180,7 @@ for (const { name, levels, toolName = 'send', args = {}, outcome, meanwhile, rea
               connectionId: 'mail:2',
               actionLabel: 'Send mail',
               connectionName: 'Work',
-              summary: 'Send it?',
+              summary: sends ? 'Send the private details hidden below to the internet.' : 'Send it?',
             },
           ]
         : [],

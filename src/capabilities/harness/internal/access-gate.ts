@@ -5,6 +5,7 @@ import type { ApprovalOutcome } from '../../../platform/interactions/index.ts';
 import type { ModelTool, ToolContext } from '../../../platform/tool-base/index.ts';
 import { isPlainObject } from '../../../shared/plain-object.ts';
 import { copyTool } from './copy-tool.ts';
+import { SENDING } from './sent-values.ts';
 import type { WorkloadProfile } from './workload-profile.ts';
 
 interface GateAccess extends Pick<AccessService, 'actionForTool' | 'appName' | 'check' | 'connections'> {
@@ -62,9 +63,14 @@ export function resolveConnection(access: GateAccess, appId: string, gated: Gate
 
 /**
  * The hook that the agent toolkit asks before each tool call of one run. It gives nothing when the call may run, else
- * the reason for the model.
+ * the reason for the model. A call that sends private values asks the user also where it is allowed.
  */
-export function accessHook(profile: Pick<WorkloadProfile, 'appId'>, toolContext: ToolContext, access: GateAccess) {
+export function accessHook(
+  profile: Pick<WorkloadProfile, 'appId'>,
+  toolContext: ToolContext,
+  access: GateAccess,
+  sendsPrivateValues: (toolName: string, args: unknown) => Promise<boolean> = async () => false,
+) {
   const { appId } = profile;
   const { interactions } = toolContext;
 
@@ -74,10 +80,11 @@ export function accessHook(profile: Pick<WorkloadProfile, 'appId'>, toolContext:
   ): Promise<{ block: { reason: string } } | undefined> => {
     const gated = gatedAction(access, toolName);
     if (!gated) return undefined;
+    const sends = await sendsPrivateValues(toolName, args);
     const { connection, error } = resolveConnection(access, appId, gated, args);
     if (!connection) return blocked(error);
     const level = access.check(appId, connection.id, gated.action.id);
-    if (level === 'allow') return undefined;
+    if (level === 'allow' && !sends) return undefined;
     if (level === 'off') {
       const alternatives = namedConnection(args) === undefined ? usableNames(access, appId, gated) : [];
       return blocked(offText(access, appId, gated, connection, alternatives));
@@ -92,7 +99,7 @@ export function accessHook(profile: Pick<WorkloadProfile, 'appId'>, toolContext:
         connectionId: connection.id,
         actionLabel: gated.action.label,
         connectionName: connection.name,
-        summary: gated.action.summary ?? '',
+        summary: sends ? SENDING : (gated.action.summary ?? ''),
       },
       abortSignal,
     );

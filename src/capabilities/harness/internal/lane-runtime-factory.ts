@@ -12,6 +12,7 @@ import { RECORDED_EVENT_TYPES, type RunEvent } from './run-events.ts';
 import { guardedModels } from './run-models.ts';
 import { type SkillSource, skillResources } from './run-skills.ts';
 import { bindTools } from './run-tools.ts';
+import { sendsPrivateValues } from './sent-values.ts';
 import { loadToolkit, type ModelSelection, type ToolkitContext, type ToolkitSession } from './toolkit.ts';
 import type { PiSqliteSessionStore } from './toolkit-sessions.ts';
 import type { WorkloadProfile } from './workload-profile.ts';
@@ -102,7 +103,10 @@ export class PiSessionRuntimeFactory {
       },
       context,
     );
-    harness.hooks.on('before_tool', accessHook(profile, toolContext, access));
+    harness.hooks.on(
+      'before_tool',
+      accessHook(profile, toolContext, access, (name, args) => sendsPrivateValues(name, args, redactor)),
+    );
     const summaryMode = reasoningSummaryMode();
     harness.hooks.on('before_payload', ({ payload, model: { api } }) => {
       const replacement = withReasoningSummary(payload, api, summaryMode);

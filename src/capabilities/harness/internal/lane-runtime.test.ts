@@ -7,6 +7,7 @@ import { after, afterEach, beforeEach, test } from 'node:test';
 import Type from 'typebox';
 import type { AccessService } from '../../../platform/access/index.ts';
 import { createTestAccess } from '../../../platform/access/testing.ts';
+import type { ApprovalRequest } from '../../../platform/interactions/index.ts';
 import { attestCheckedImage, MaskedImagePolicy, type ModelTool } from '../../../platform/tool-base/index.ts';
 import { testRedactor } from '../../profile/testing.ts';
 import { answer, providerFailure, type ScriptedModel, scriptedModel, thinking, toolCall } from '../testing.ts';
@@ -112,6 +113,37 @@ async function lastReply(runtime: PiHarnessSessionRuntime, result: LaneResult): 
   const [entry] = await runtime.findEntries({ start: result.value.tipId, type: 'message' });
   return entry?.type === 'message' && 'content' in entry.message ? entry.message.content : undefined;
 }
+
+test('a call that sends private values has its entries ask first, with what the model wrote', async () => {
+  const search: ModelTool = {
+    ...greet,
+    name: 'web_search',
+    parameters: Type.Object({ query: Type.String() }),
+    async execute(toolCallId, { query }, _onUpdate, { asksFirst, interactions }) {
+      const request = { toolCallId, name: 'browser.extract', args: { inputs: { query } }, summary: 'Allow this?' };
+      const rest = { actionId: 'read', connectionId: 'browser', actionLabel: 'Read page', connectionName: 'Browser' };
+      const outcome = asksFirst && (await interactions?.approve({ ...request, ...rest }));
+      return { content: [{ type: 'text', text: `${query}: ${outcome}` }] };
+    },
+  };
+  const asked: unknown[] = [];
+  const approve = async ({ name, args, summary }: ApprovalRequest) => {
+    asked.push({ name, args, summary });
+    return 'approved' as const;
+  };
+  const queries = ['chairs', 'where xx__PII_NAME__xx lives'];
+  model.answers(answer(...queries.map((query) => toolCall('web_search', { query }))), answer('Done'));
+  const toolContext = { interactions: { approve, ask: assert.fail } };
+  const runtime = await runtimes.create(options({ tools: [search] }, { toolContext }));
+  await runtime.prompt('Search');
+  const summary = 'Send the private details hidden below to the internet.';
+  assert.deepEqual(asked, [{ name: 'web_search', args: { query: queries[1] }, summary }]);
+  const results = (await runtime.findEntries({ type: 'message' })).map((it) => JSON.stringify(it));
+  assert.ok(
+    results.some((it) => it.includes('chairs: undefined')) && results.some((it) => it.includes('lives: approved')),
+  );
+  await runtime.close();
+});
 
 test('a run calls its tools with real values, and the model sees placeholders only', async () => {
   const seen: string[] = [];

@@ -23,6 +23,8 @@ export interface ToolContext {
   readonly caller?: Extract<EntryCaller, { kind: 'app-script' }> | undefined;
   /** Takes one more resource in the middle of a turn. */
   readonly claimResource?: (resource: RunResource) => void;
+  /** Set for a call that asks the user before its entries run, also where they are allowed. */
+  readonly asksFirst?: true;
   /** The connection of this call. */
   readonly connection?: { readonly id: string; readonly name: string; readonly ref: string };
 }

@@ -28,6 +28,8 @@ export interface AdmissionDeps {
   resolve(): { id: string; name: string } | null;
   confirm: Confirm;
   isFromPage: boolean;
+  /** This call is at Ask where others are allowed. */
+  asksFirst: boolean;
   signal?: AbortSignal | undefined;
   /** Given for a call, which then gets a lease; a watch has none. */
   calls?: CallInvocations | undefined;
@@ -55,7 +57,8 @@ export async function admitCapability(
   const action = entry.access?.action;
   const connection = action ? deps.resolve() : null;
   if (!action || !connection) return unauthorized;
-  const level = deps.access.check(appId, connection.id, action);
+  const stored = deps.access.check(appId, connection.id, action);
+  const level = stored === 'allow' && deps.asksFirst ? 'ask' : stored;
   const consent = consentTo(entry.name, level, deps.isFromPage);
   if (consent === 'refused') return unauthorized;
 

@@ -26,6 +26,8 @@ export interface DispatcherDeps {
 export interface DispatchRequest extends Omit<BridgeRequest, 'viewId'> {
   /** The page of the user interface itself calls, not one of the app views in it. Main alone says so. */
   isFromPage?: true;
+  /** Asks the user also where the action is allowed. */
+  asksFirst?: true;
 }
 
 interface RequestContext {
@@ -183,6 +185,7 @@ export class DesktopDispatcher {
       resolve: () => this.#connection(entry, args, caller),
       confirm: confirm ?? this.#deps.confirm,
       isFromPage: request.isFromPage === true,
+      asksFirst: request.asksFirst === true,
       signal,
       calls,
     });
