@@ -153,3 +153,18 @@ test('instructions keep the names of tools, and nothing else', () => {
     `${PAGE}: call open_page, then reopen_${PAGE} or ${PAGE} for ${AVERY}.`,
   );
 });
+
+test('a tool that repeats what it was given does not tell the model a value that stood against a letter', async () => {
+  const fresh = new ProfilePiiContentRedactor(testRedactor());
+  const sent = {
+    step: 'xx__PII_EMAIL__xx',
+    names: '__PII_FIRST_NAME____PII_LAST_NAME__',
+    url: 'https://a.example/?e=x__PII_EMAIL__x',
+  };
+  const received = await fresh.restoreValue(sent);
+  assert.equal(received.step, 'xxavery.lindgrove@example.comxx');
+  assert.deepEqual(await fresh.value(received), sent);
+  assert.equal(await fresh.value(JSON.stringify(received)), JSON.stringify(sent));
+  const scrubbed = { ...received, step: testRedactor().redact(received.step) };
+  assert.deepEqual(await fresh.value(scrubbed), sent);
+});

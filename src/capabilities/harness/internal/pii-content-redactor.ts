@@ -2,6 +2,7 @@ import { setImmediate } from 'node:timers/promises';
 import { MaskedImagePolicy, redactJsonText, restoreJsonText } from '../../../platform/tool-base/index.ts';
 import { isPlainObject } from '../../../shared/plain-object.ts';
 import type { ContentRedactor } from './content-redactor.ts';
+import { GluedValues } from './glued-values.ts';
 import { redactedCopier } from './redacted-copy.ts';
 import { redactedMessage } from './redacted-message.ts';
 import type { ToolkitMessage } from './toolkit.ts';
@@ -19,7 +20,8 @@ const TURN_MS = 5;
 export class ProfilePiiContentRedactor implements ContentRedactor {
   readonly #pii: PiiRedactor;
   readonly #images: MaskedImagePolicy;
-  readonly #redact = (text: string) => redactJsonText(text, (it) => this.#pii.redact(it));
+  readonly #glued = new GluedValues();
+  readonly #redact = (text: string) => redactJsonText(text, (it) => this.name(it));
   #previous: Promise<unknown> = Promise.resolve();
   #turnEnds = 0;
 
@@ -29,11 +31,11 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   }
 
   name(value: string): string {
-    return this.#pii.redact(value);
+    return this.#pii.redact(this.#glued.hide(value));
   }
 
   async text(value: string): Promise<string> {
-    return this.#pii.redact(value);
+    return this.name(value);
   }
 
   message(value: ToolkitMessage): Promise<ToolkitMessage> {
@@ -45,7 +47,10 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   }
 
   async restoreValue<T>(value: T): Promise<T> {
-    return restored(value, (text) => restoreJsonText(text, (it) => this.#pii.restore(it))) as T;
+    return restored(value, (text) => {
+      this.#glued.note(text, this.#pii);
+      return restoreJsonText(text, (it) => this.#pii.restore(it));
+    }) as T;
   }
 
   #copier() {

@@ -1,0 +1,40 @@
+import { PII_TOKENS } from '../../../shared/pii-token.ts';
+import type { PiiRedactor } from './pii-content-redactor.ts';
+
+/** Shorter ones stand in too many words, and say little. */
+const MIN_LENGTH = 3;
+const WORD = /[\p{L}\p{N}_]/u;
+
+/**
+ * The values whose placeholders the model has written against a letter. A redactor looks for whole words, so a tool that
+ * repeats what it was given would tell the model the value.
+ */
+export class GluedValues {
+  readonly #tokens = new Map<string, string>();
+  #pattern: RegExp | null = null;
+
+  /** Takes a text of the model before its values are put back. */
+  note(text: string, pii: PiiRedactor): void {
+    for (const { 0: token, index } of text.matchAll(PII_TOKENS)) {
+      if (![text[index - 1], text[index + token.length]].some((it) => it && WORD.test(it))) continue;
+      const value = pii.restore(token);
+      if (value === token || value.length < MIN_LENGTH || this.#tokens.has(value)) continue;
+      this.#tokens.set(value, token);
+      this.#tokens.set(pii.redact(`x${value}x`).slice(1, -1), token); // as who redacted it before has left it
+      this.#pattern = patternOf([...this.#tokens.keys()]);
+    }
+  }
+
+  hide(text: string): string {
+    return this.#pattern ? text.replace(this.#pattern, (value) => this.#tokens.get(value)!) : text;
+  }
+}
+
+/** The longest value first. One that stands alone is left to the redactor, which knows more. */
+function patternOf(values: string[]): RegExp {
+  const any = values
+    .toSorted((a, b) => b.length - a.length)
+    .map((value) => RegExp.escape(value))
+    .join('|');
+  return new RegExp(`(?<=${WORD.source})(?:${any})|(?:${any})(?=${WORD.source})`, 'gu');
+}
