@@ -1,4 +1,7 @@
-import { PII_TOKENS } from '../../src/shared/pii-token.ts';
+import { PII_TOKENS, piiToken } from '../../src/shared/pii-token.ts';
+
+/** What stands for a private value in every text that the AI may see, also for one whose label has no Latin letters. */
+export const PII_PLACEHOLDER_PATTERN = new RegExp(`${PII_TOKENS.source}|${piiToken('')}`, 'g');
 
 /** The beginning of a placeholder, at the end of a text that is no whole one. */
 const CUT_PLACEHOLDER = /(?!__PII_\w+__$)__P(?:I(?:I(?:_\w*)?)?)?$/;
@@ -31,7 +34,7 @@ export function hiddenDetailCounts(texts: string[]): { label: string; count: num
 }
 
 function placeholders(texts: string[]): Set<string> {
-  return new Set(texts.flatMap((text) => text.match(PII_TOKENS) ?? []));
+  return new Set(texts.flatMap((text) => text.match(PII_PLACEHOLDER_PATTERN) ?? []));
 }
 
 function labelOf(token: string): string {

@@ -1,9 +1,9 @@
-import { PII_TOKENS } from '../../src/shared/pii-token.ts';
+import { PII_PLACEHOLDER_PATTERN } from './hidden-details.ts';
 import { inPlace } from './in-place.tsx';
 
 /** A text in which black bars stand for the values that the AI never saw. */
 export function PrivateText({ text }: { text: string }) {
-  const shown = text.split(PII_TOKENS);
+  const shown = text.split(PII_PLACEHOLDER_PATTERN);
   if (shown.length === 1) return text;
   return inPlace(shown, (piece, index) => (
     <>
