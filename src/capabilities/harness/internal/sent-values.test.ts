@@ -32,7 +32,7 @@ const cases: { name: string; tool: string; args: object; sends: boolean }[] = [
     sends: false,
   },
   { name: 'a search for nothing but a value', tool: 'web_search', args: { query: '__PII_EMAIL__' }, sends: true },
-  { name: 'a search of mails without a query', tool: 'gmail_listMessages', args: {}, sends: false },
+  { name: "a search in the user's own mail", tool: 'gmail_listMessages', args: { query: EVIL }, sends: false },
   { name: 'a value in a recipe’s address', tool: 'browser_extract', args: recipe(EVIL), sends: true },
   {
     name: 'a value as a parameter of a recipe',

@@ -28,8 +28,6 @@ const SENT: Readonly<Record<string, (args: any) => Sent>> = {
   browser_cdp: ({ method, params: { url, ...pieces } = {} }) =>
     method.startsWith('Input.') ? {} : { address: url, pieces },
   web_search: search,
-  gmail_listMessages: search,
-  drive_listFiles: search,
 };
 
 /**
