@@ -7,7 +7,7 @@ test('the window opens a form, reads what was filled in, and closes it with a re
   const ui = await app.view('http://localhost:');
   const invoke = <Answer>(...values: string[]) => ui.evaluate<Answer>(`api.invoke(...${JSON.stringify(values)})`);
 
-  const form = new URL('../ui/public/fixtures/greenhouse-datastack.html', import.meta.url);
+  const form = new URL('../ui/build/fixtures/greenhouse-datastack.html', import.meta.url);
   const { tabId } = await invoke<{ tabId: string }>('test:create_browser_tab', form.href);
   await invoke('eval_in_tab', tabId, `first_name.value = 'Avery', auth.value = auth.options[1].value`);
   const fields = await invoke<{ name: string; value: string | null }[]>('get_post_fill_snapshot', tabId);

@@ -427,6 +427,7 @@ export interface PasskeyRequest {
 
 export interface Session {
   readonly partition: string;
+  /** For what the program opens, and for the pages that come from there. No site reaches it. */
   handleScheme(scheme: string, handler: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): Undo;
   /** Without a handler every permission is refused. */
   onPermissionRequest(handler: (request: PermissionRequest) => boolean): void;

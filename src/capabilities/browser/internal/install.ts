@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { AccessService } from '../../../platform/access/index.ts';
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import type { AppWindow, Shell } from '../../../shell/types.ts';
@@ -16,7 +17,7 @@ import { WebsiteBrowser } from './website-service.ts';
 export interface BrowserInstallDeps
   extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,
     Pick<PaneEntriesDeps, 'getHosts' | 'toWindow' | 'testMocks'> {
-  shell: Pick<Shell, 'boxes' | 'createView' | 'keepViewReady' | 'popupMenu' | 'clipboard' | 'power' | 'session'>;
+  shell: Pick<Shell, 'app' | 'boxes' | 'createView' | 'keepViewReady' | 'popupMenu' | 'clipboard' | 'power' | 'session'>;
   window: AppWindow;
   access: AccessService;
   onTabClosed(tabId: string): void;
@@ -42,7 +43,7 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
 
   const holds = createAgentHolds(shell.power);
   if (testMode) {
-    serveFiles(shell.session(TAB_WEB_PREFERENCES.partition));
+    serveFiles(shell.session(TAB_WEB_PREFERENCES.partition), join(shell.app.root, 'ui', 'build', 'fixtures'));
     testMode.onReset(() => debugging.reset());
     testMode.onReset(() => websites.close());
     setupBrowserTestMode(testMode, { tabs, holds });

@@ -94,6 +94,7 @@ export class ChromiumPage implements Page {
       events: this.#events,
       questions: this.#questions,
       openView: bridge || !openView ? null : (opened) => this.#openWindow(openView(opened)),
+      reaches: (url) => this.#reaches(url),
       writeMail: (url) => this.#writeMail(url),
     });
     this.#target = this.#open(ipc, bridge || null);
@@ -490,6 +491,8 @@ export class ChromiumPage implements Page {
     const url = fromEngine(request.url);
     const isPrivate = privateScheme(url) !== null;
     const isMainDocument = resourceType === 'Document' && frameId === (await this.#target).targetId;
+    const isOwnGoal = isMainDocument && !held.redirectedRequestId && this.#navigation!.isOwnGoal(request.url);
+    if (!isOwnGoal && !this.#reaches(url)) return answer('Fetch.failRequest', { errorReason: 'AddressUnreachable' });
     if (isMainDocument && request.url === AWAY_URL) {
       await this.#navigation!.stay(frameId, held.networkId);
       return answer('Fetch.failRequest', { errorReason: 'Aborted' });
@@ -515,6 +518,11 @@ export class ChromiumPage implements Page {
     const response = await this.#session.serve(asked).catch(() => null);
     if (response) return answer('Fetch.fulfillRequest', response);
     return answer('Fetch.failRequest', { errorReason: 'AddressUnreachable' });
+  }
+
+  /** What is under a private scheme is for the program, which opens it, and for the pages that come from there. */
+  #reaches(url: string): boolean {
+    return privateScheme(url) === null || this.#ownOrigin !== '';
   }
 
   /** The program's own pages may write to the clipboard, as every page of a browser may after a click. */

@@ -78,6 +78,32 @@ test('a view shows a file where the program serves one', async () => {
   const url = 'file:///folder/page.html';
   await page.load(url);
   assert.deepEqual([page.url, await evaluate(page, 'document.body.textContent')], [url, url]);
+  const link = `${url}?next`;
+  await evaluate(page, `location.href = '?next'`);
+  await until(async () => (await evaluate(page, 'document.body?.textContent')) === link);
+  page.close();
+});
+
+test('a site reaches nothing that the program serves', async () => {
+  const asked: string[] = [];
+  shell.session('reached').handleScheme('file', ({ url }) => {
+    asked.push(url);
+    return { status: 200, headers: { ...html, 'access-control-allow-origin': '*' }, body: 'secret' };
+  });
+  const page = shell.openPage({ partition: 'reached' });
+  await page.load(`${shell.site}/`);
+  page.on('windowRequested', ({ url }) => asked.push(url));
+  await evaluate(
+    page,
+    `new Promise((resolve) => {
+      const address = 'http://none.file.localhost/etc/passwd';
+      const frame = Object.assign(document.createElement('iframe'), { src: address });
+      frame.onload = () => fetch(address).catch(() => open(address)).then(() => (location.href = address)).then(resolve);
+      document.body.append(frame);
+    })`,
+  );
+  await until(() => page.url.startsWith('file:'));
+  assert.deepEqual(asked, []);
   page.close();
 });
 

@@ -12,6 +12,8 @@ export interface WindowsParts {
   questions: Questions;
   /** Null for the program's own pages. They are trusted, and what they open never becomes a view. */
   openView: ((place: PagePlace) => View) | null;
+  /** Whether the page may open this address at all. */
+  reaches(url: string): boolean;
   writeMail(url: string): Promise<void>;
 }
 
@@ -45,11 +47,11 @@ export class Windows {
   async offer(window: NewWindow): Promise<void> {
     const isAsked = this.#asked > 0;
     if (isAsked) this.#asked--;
-    const { openView, questions, writeMail } = this.#parts;
+    const { openView, questions, reaches, writeMail } = this.#parts;
     const url = openView && isAsked ? await window.address(questions.isSeen) : openView ? null : window.url;
     let isTaken = false;
     if (openView && url?.startsWith('mailto:')) await writeMail(url);
-    else if (url) isTaken = this.#tell(window, url);
+    else if (url && reaches(fromEngine(url))) isTaken = this.#tell(window, url);
     if (!isTaken) await window.place.close();
   }
 
