@@ -130,6 +130,10 @@ export interface PagePlace {
    * Ctrl, Alt or Meta. Other keys are not reported, since what the user types is nobody's business.
    */
   onKey(listener: (key: KeyPress) => void): Undo;
+  /** The user has pressed a key that the page got. Which one is nobody's business. */
+  onTyping(listener: () => void): Undo;
+  /** The page has got the whole screen, or has left it. */
+  onFullScreen(listener: (isOn: boolean) => void): Undo;
   /** The user has turned from it to another view. */
   onLeave(listener: () => void): Undo;
 }

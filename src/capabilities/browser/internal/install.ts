@@ -17,7 +17,10 @@ import { WebsiteBrowser } from './website-service.ts';
 export interface BrowserInstallDeps
   extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,
     Pick<PaneEntriesDeps, 'getHosts' | 'toWindow' | 'testMocks'> {
-  shell: Pick<Shell, 'app' | 'boxes' | 'createView' | 'keepViewReady' | 'popupMenu' | 'clipboard' | 'power' | 'session'>;
+  shell: Pick<
+    Shell,
+    'app' | 'boxes' | 'createView' | 'keepViewReady' | 'popupMenu' | 'clipboard' | 'power' | 'session'
+  >;
   window: AppWindow;
   access: AccessService;
   onTabClosed(tabId: string): void;

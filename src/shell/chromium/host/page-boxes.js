@@ -86,8 +86,27 @@
     view.style.anchorName = `--${viewId}`;
     Object.assign(layer.style, { positionAnchor: `--${viewId}`, zIndex, borderRadius });
     stage.append(layer);
+    if (view === document.fullscreenElement) raise(layer);
     return layer;
   }
+
+  /** What has the whole screen lies above all else, except for what comes to the top after it. */
+  function raise(layer) {
+    layer.popover = 'manual';
+    layer.showPopover();
+  }
+
+  let full = null;
+  // For a view, the engine has no other event.
+  document.addEventListener('webkitfullscreenchange', () => {
+    const next = document.fullscreenElement;
+    if (next === full) return;
+    for (const layer of full ? layersOf(full.id) : []) layer.popover = null;
+    for (const layer of next ? layersOf(next.id) : []) raise(layer);
+    if (full) host.report('viewFullScreen', full.id, false);
+    if (next) host.report('viewFullScreen', next.id, true);
+    full = next;
+  });
 
   function latestOf(viewId) {
     return [...open.values()].findLast((it) => it.viewId === viewId);

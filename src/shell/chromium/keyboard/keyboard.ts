@@ -50,6 +50,8 @@ export interface KeyboardView {
   readonly isTrusted: boolean;
   /** True when somebody took the key, so that the page does not get it. */
   offerKey(key: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>): boolean;
+  /** The user has pressed a key that the page got. */
+  typed(): void;
   /** The user has turned from it to another view. */
   leave(): void;
 }
@@ -139,6 +141,7 @@ export class Keyboard {
       guard: null,
       isTrusted: true,
       offerKey: () => false,
+      typed() {},
       leave() {},
     };
     host.on('seen', (id: string, isSeen: boolean) => {
@@ -294,6 +297,7 @@ export class Keyboard {
   #hear(view: KeyboardView, guard: KeyGuard, report: GuardReport): void {
     if (report.isStuck) return void guard.cancelDrag().catch(() => {}); // the page is gone
     const { caught, hasTyped, isComposing, isPressed, isReleased, at = Date.now() } = report;
+    if (hasTyped) view.typed();
     if (!view.isTrusted) {
       if (caught) this.#turn(); // in case the keyboard is there indeed
       return;

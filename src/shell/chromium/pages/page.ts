@@ -9,6 +9,7 @@ import { openExternal } from '../desktop/external.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
 import { Downloads } from './downloads.ts';
+import { FullScreen } from './full-screen.ts';
 import { type LoginRequest, Logins } from './logins.ts';
 import { Navigation } from './navigation.ts';
 import { PRINT_SCRIPT } from './printing.ts';
@@ -320,6 +321,7 @@ export class ChromiumPage implements Page {
       this.#session.add(member, target.sessionId),
       this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
       this.#place.onKey((key) => this.#offerKey(key)),
+      ...(bridge ? [] : this.#watchFullScreen()),
       this.#place.onLeave(() => this.#events.emit('left', undefined)),
       this.#place.onPermissionRequest((permission, url) => this.#grants(permission, url)),
       this.#place.onWindow((window) => void this.#windows.offer(window).catch(() => {})), // it is closed
@@ -337,6 +339,15 @@ export class ChromiumPage implements Page {
     const { firstUrl } = this.#place;
     if (firstUrl) this.#navigation.begin(firstUrl).catch(() => {}); // the page is closed
     return target;
+  }
+
+  #watchFullScreen(): Undo[] {
+    const fullScreen = new FullScreen(this.#place, () => this.url);
+    return [
+      this.#place.onFullScreen((isOn) => fullScreen.set(isOn)),
+      this.#place.onTyping(() => fullScreen.typed()),
+      () => fullScreen.set(false),
+    ];
   }
 
   /** Sets up a session before anything of its page, frame or worker runs. */

@@ -315,6 +315,27 @@ test('only a seen page fills the screen', { skip }, async () => {
   }
 });
 
+test('a page that fills the screen is named, and again when the user begins to type', { skip }, async () => {
+  const { page } = await open();
+  const notice = () => inHost(`document.querySelector('.notices:popover-open')?.textContent`);
+  const isNamed = async () => String(await notice()).startsWith(`${new URL(shell.site).host} fills the screen.`);
+  await until(async () => {
+    await evaluate(page, 'document.documentElement.requestFullscreen().catch(() => {}).then(() => 0)');
+    return isNamed();
+  });
+  await until(async () => !(await notice()));
+  await until(async () => {
+    await display.input('type', 'secret');
+    return isNamed();
+  });
+  await until(async () => {
+    await display.input('key', 'Escape');
+    return (
+      (await inHost(`document.querySelector('.notices') === null`)) && !(await inHost('document.fullscreenElement'))
+    );
+  });
+});
+
 test('a seen page is printed, by itself and by a key', { skip }, async () => {
   const { page } = await open();
   const { protocol } = shell;

@@ -37,6 +37,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   readonly #engine: Engine;
   readonly #options: WindowPlaceOptions;
   readonly #keyListeners = new Set<(key: KeyPress) => void>();
+  readonly #typingListeners = new Set<() => void>();
   readonly #leaveListeners = new Set<() => void>();
   #opened: Promise<Target> | null = null;
   #targetId = '';
@@ -261,6 +262,20 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const own = (key: KeyPress) => listener(key);
     this.#keyListeners.add(own);
     return () => this.#keyListeners.delete(own);
+  }
+
+  onTyping(listener: () => void): Undo {
+    const own = () => listener();
+    this.#typingListeners.add(own);
+    return () => this.#typingListeners.delete(own);
+  }
+
+  typed(): void {
+    for (const listener of [...this.#typingListeners]) listener();
+  }
+
+  onFullScreen(listener: (isOn: boolean) => void): Undo {
+    return this.#engine.host.on('viewFullScreen', (id: string, isOn: boolean) => id === this.id && listener(isOn));
   }
 
   onLeave(listener: () => void): Undo {
