@@ -10,7 +10,8 @@ const WORD = /[\p{L}\p{N}_]/u;
  * repeats what it was given would tell the model the value.
  */
 export class GluedValues {
-  readonly #tokens = new Map<string, string>();
+  /** By what stands in a text. */
+  readonly #known = new Map<string, { token: string; value: string }>();
   #pattern: RegExp | null = null;
 
   /** Takes a text of the model before its values are put back. */
@@ -18,15 +19,24 @@ export class GluedValues {
     for (const { 0: token, index } of text.matchAll(PII_TOKENS)) {
       if (![text[index - 1], text[index + token.length]].some((it) => it && WORD.test(it))) continue;
       const value = pii.restore(token);
-      if (value === token || value.length < MIN_LENGTH || this.#tokens.has(value)) continue;
-      this.#tokens.set(value, token);
-      this.#tokens.set(pii.redact(`x${value}x`).slice(1, -1), token); // as who redacted it before has left it
-      this.#pattern = patternOf([...this.#tokens.keys()]);
+      if (value === token || value.length < MIN_LENGTH || this.#known.has(value)) continue;
+      this.#known.set(value, { token, value });
+      this.#known.set(pii.redact(`x${value}x`).slice(1, -1), { token, value }); // as who redacted it before has left it
+      this.#pattern = patternOf([...this.#known.keys()]);
     }
   }
 
-  hide(text: string): string {
-    return this.#pattern ? text.replace(this.#pattern, (value) => this.#tokens.get(value)!) : text;
+  hide(text: string, pii: PiiRedactor): string {
+    if (!this.#pattern || text.search(this.#pattern) < 0) return text;
+    this.#forgetChanged(pii);
+    return this.#pattern ? text.replace(this.#pattern, (found) => this.#known.get(found)!.token) : text;
+  }
+
+  /** A placeholder whose value the user has changed since would come back as another word. */
+  #forgetChanged(pii: PiiRedactor): void {
+    const { size } = this.#known;
+    for (const [found, { token, value }] of this.#known) if (pii.restore(token) !== value) this.#known.delete(found);
+    if (this.#known.size < size) this.#pattern = this.#known.size > 0 ? patternOf([...this.#known.keys()]) : null;
   }
 }
 

@@ -168,3 +168,15 @@ test('a tool that repeats what it was given does not tell the model a value that
   const scrubbed = { ...received, step: testRedactor().redact(received.step) };
   assert.deepEqual(await fresh.value(scrubbed), sent);
 });
+
+test('a value that stood against a letter is an ordinary word again once the user has changed it', async () => {
+  let current = testRedactor({ 'Last Name': 'Berlin' });
+  const fresh = new ProfilePiiContentRedactor({
+    redact: (text) => current.redact(text),
+    restore: (text) => current.restore(text),
+  });
+  assert.equal(await fresh.restoreValue(`x${PAGE}`), 'xBerlin');
+  assert.equal(await fresh.text('Berliner'), `${PAGE}er`);
+  current = testRedactor({ 'Last Name': 'Hamburg' });
+  assert.equal(await fresh.restoreValue(await fresh.text('Berliner')), 'Berliner');
+});

@@ -31,7 +31,7 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   }
 
   name(value: string): string {
-    return this.#pii.redact(this.#glued.hide(value));
+    return this.#pii.redact(this.#glued.hide(value, this.#pii));
   }
 
   async text(value: string): Promise<string> {
