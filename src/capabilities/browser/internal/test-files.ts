@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { relative, sep } from 'node:path';
+import { isAbsolute, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Session } from '../../../shell/types.ts';
 
@@ -8,7 +8,8 @@ export function serveFiles(session: Session, folder: string): void {
   session.handleScheme('file', async ({ url }) => {
     try {
       const path = fileURLToPath(url);
-      if (relative(folder, path).split(sep)[0] === '..') return { status: 404 };
+      const inside = relative(folder, path);
+      if (inside.startsWith('..') || isAbsolute(inside)) return { status: 404 }; // absolute on another drive
       return { status: 200, body: await readFile(path) };
     } catch {
       return { status: 404 };
