@@ -260,7 +260,7 @@ test('a sign-in that cannot be refreshed is marked until it can be again', async
 
   const { fetch } = globalThis;
   globalThis.fetch = () => Promise.reject(new TypeError('fetch failed', { cause: new Error('no network') }));
-  await assert.rejects(resolve, { kind: 'connection' });
+  await assert.rejects(resolve, { kind: 'connection', message: /^The provider could not be reached/ });
   globalThis.fetch = fetch;
   assert.deepEqual(changes, [], 'without a network nothing is known of the sign-in');
 

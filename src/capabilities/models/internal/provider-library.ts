@@ -12,6 +12,8 @@ const MAX_FAILURE_LENGTH = 300;
 /** A run's failure is read by the program as well, which looks for signs in it. */
 const MAX_ANSWER_FAILURE_LENGTH = 1_000;
 
+export const UNREACHED = 'The provider could not be reached. Check your connection, then try again.';
+
 /** Only what the user has saved counts: no key in the environment or in a file ever takes effect. */
 const NOTHING_AROUND: AuthContext = {
   env: async () => undefined,
@@ -60,7 +62,7 @@ export function publicFailure(error: unknown): unknown {
   if (codeOf(error) === 'auth' && error instanceof Error && error.cause) return publicFailure(error.cause);
   // What `fetch` fails with when nobody answers; its own text says only that it failed.
   if (error instanceof TypeError && error.cause) {
-    return new Error('The provider could not be reached. Check your connection, then try again.');
+    return new Error(UNREACHED);
   }
   if (codeOf(error) === 'EADDRINUSE') {
     return new Error('Another program holds the port that this sign-in needs. Close it, then try again.');

@@ -3,7 +3,7 @@ import { type AiConnection, aiConnectionLabel } from '../../../shared/models/ai-
 import { ModelFailure, refreshFailureKind } from '../../../shared/models/model-failure.ts';
 import { type ConnectionModels, notConnected } from './connection-models.ts';
 import type { CredentialStore } from './credential-store.ts';
-import { isSignInFailure, publicFailure } from './provider-library.ts';
+import { isSignInFailure, publicFailure, UNREACHED } from './provider-library.ts';
 
 export interface SignInsDeps {
   models: ConnectionModels;
@@ -39,10 +39,12 @@ export class SignIns {
     } catch (error) {
       if (!isSignInFailure(error)) throw error;
       if (!isConnected(id)) throw notConnected(); // after a deletion of all data, a mark would hit the next account
+      const cause = publicFailure(error);
       const kind = refreshFailureKind(error);
+      if (kind !== 'sign-in') throw new ModelFailure(kind, UNREACHED, { cause }); // the same sign-in may do later
       const reason = expiredText(connection);
-      if (kind === 'sign-in') this.#lose(id, { reason }); // without a network, the same sign-in may do later
-      throw new ModelFailure(kind, reason, { cause: publicFailure(error) });
+      this.#lose(id, { reason });
+      throw new ModelFailure(kind, reason, { cause });
     }
     const credential = await store.read(id);
     if (!credential) throw notConnected(); // disconnected meanwhile
