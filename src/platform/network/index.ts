@@ -1,3 +1,4 @@
+export { HttpWatch } from './internal/http-watch.ts';
 export {
   bodyKind,
   checkedAddress,

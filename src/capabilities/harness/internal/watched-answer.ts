@@ -1,4 +1,5 @@
 import type { Api, AssistantMessageEvent, Model, SimpleStreamOptions } from '@earendil-works/pi-ai';
+import { HttpWatch } from '../../../platform/network/index.ts';
 import type { ModelFailureKind } from '../../../shared/models/model-failure.ts';
 import { failureKind } from './failure-kind.ts';
 
@@ -26,13 +27,11 @@ export async function* watchedAnswer(
   const gaveUp = new AbortController();
   const signal = options?.signal ? AbortSignal.any([options.signal, gaveUp.signal]) : gaveUp.signal;
   const http = new HttpWatch();
-  // The library's adapter for this protocol takes no other `fetch`, but leaves the status in its error.
-  const transport = model.api === 'google-generative-ai' ? {} : { fetch: http.fetch };
   const giveUpAfter = (ms: number) => setTimeout(() => gaveUp.abort(), ms);
   let heardAt = performance.now();
   let timer = giveUpAfter(patience.otherwiseMs);
   try {
-    for await (const event of send({ ...options, ...transport, signal })) {
+    for await (const event of send({ ...options, ...http.options(model.api), signal })) {
       clearTimeout(timer);
       if (event.type === 'error' && !options?.signal?.aborted) {
         // `fetch` itself gives up after some minutes without a byte, and the library would begin anew.
@@ -50,22 +49,4 @@ export async function* watchedAnswer(
   } finally {
     clearTimeout(timer);
   }
-}
-
-/** What became of the newest HTTP request. The library's errors do not always tell. */
-class HttpWatch {
-  /** The status of a refusal. */
-  failure: number | 'unreached' | undefined;
-
-  readonly fetch: typeof globalThis.fetch = async (input, init) => {
-    this.failure = undefined;
-    try {
-      const response = await fetch(input, init);
-      if (!response.ok) this.failure = response.status;
-      return response;
-    } catch (error) {
-      if (error instanceof TypeError) this.failure = 'unreached';
-      throw error;
-    }
-  };
 }

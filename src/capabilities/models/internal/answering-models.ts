@@ -1,5 +1,6 @@
 import type { Api, AssistantMessageEvent, Model, Models } from '@earendil-works/pi-ai';
 import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
+import { HttpWatch } from '../../../platform/network/index.ts';
 import { withoutSecrets } from './provider-library.ts';
 
 /** The sign-in behind the models. */
@@ -20,16 +21,11 @@ export function answeringModels(models: Models, signIn: AnsweringSignIn): Models
   const streamSimple: Models['streamSimple'] = (model, context, options) =>
     lazyStream(model, async () => {
       const ask = async () => {
-        let status = 0; // of the newest answer; the texts of some failures lack it
-        const watched: typeof fetch = async (...request) => {
-          const response = await (options?.fetch ?? fetch)(...request);
-          status = response.status;
-          return response;
-        };
-        const transport = model.api === 'google-generative-ai' ? {} : { fetch: watched }; // that adapter takes none
-        const events = models.streamSimple(model, context, { ...options, ...transport })[Symbol.asyncIterator]();
+        const http = new HttpWatch(options?.fetch);
+        const watched = { ...options, ...http.options(model.api) };
+        const events = models.streamSimple(model, context, watched)[Symbol.asyncIterator]();
         const { value: first } = await events.next();
-        return { first, events, isRefused: first?.type === 'error' && status === 401 };
+        return { first, events, isRefused: first?.type === 'error' && http.failure === 401 };
       };
       let secret = await signIn.secret(options?.signal);
       let answer = await ask();
