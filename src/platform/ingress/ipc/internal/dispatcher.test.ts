@@ -421,7 +421,11 @@ test('a source that refuses or ends while it opens leaves no stream, and its ear
 
 test('an app view holds at most 32 MiB of unread values', async () => {
   const text = 'x'.repeat(8 * 1024 * 1024 - '{"text":""}'.length);
-  const open = () => ({ initial: { text }, close() {} });
+  const emits: Emit[] = [];
+  const open = (_args: unknown, _caller: unknown, emit: Emit) => {
+    emits.push(emit);
+    return { initial: { text }, close() {} };
+  };
   const rest = { kind: 'subscribe', delivery: 'latest', sandbox: ['app-view'], open };
   platform.register([{ ...base, name: 'a.large', ...rest } as Entry]);
   const watch = async (id: string) => {
@@ -430,7 +434,8 @@ test('an app view holds at most 32 MiB of unread values', async () => {
   };
   // Each counts twice: one value on its way and one held back.
   assert.deepEqual([await watch('a'), await watch('b'), await watch('c')], [true, true, false]);
-  dispatcher.acknowledge(-1, 'a', 1, 0);
+  emits[0]!({ text });
+  dispatcher.acknowledge(-1, 'a', 1, 0); // what was held back has had its share already
   assert.equal(await watch('c'), true);
 });
 

@@ -29,8 +29,8 @@ export interface BridgeStream extends StreamRequest {
   generation: number;
   /** A value of a `latest` stream that the reader has not acknowledged. */
   outstanding: boolean;
-  /** What makes the newest value held back meanwhile. */
-  held: (() => unknown) | undefined;
+  /** Sends the newest value held back meanwhile. */
+  held: (() => void) | undefined;
   /** The value that the reader has, where the next is sent as what changes in it. */
   last: unknown;
   timer: NodeJS.Timeout | undefined;
@@ -116,7 +116,7 @@ export class StreamTable {
     stream.budget = 0;
     const { held } = stream;
     stream.held = undefined;
-    if (held) this.#emit(stream, held);
+    if (held) this.#attempt(stream, held);
   }
 
   close(owner: number, id: string): void {
@@ -161,7 +161,7 @@ export class StreamTable {
       return;
     }
     if (typeof emitted === 'function' && stream.outstanding) {
-      stream.held = () => emitted();
+      stream.held = () => this.#deliver(stream, emitted);
       return;
     }
     const value = typeof emitted === 'function' ? emitted() : emitted;
@@ -173,7 +173,7 @@ export class StreamTable {
       this.end(stream, 'internal');
     } else if (!this.#fitsBudget(stream, value)) this.end(stream, 'closed');
     else if (stream.entry.delivery !== 'latest') stream.send({ id: stream.id, data: value });
-    else if (stream.outstanding) stream.held = () => value;
+    else if (stream.outstanding) stream.held = () => this.#sendLatest(stream, value);
     else this.#sendLatest(stream, value);
   }
 
