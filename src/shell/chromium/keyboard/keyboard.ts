@@ -468,7 +468,7 @@ export class Keyboard {
     this.#isWorking = true;
     try {
       while (true) {
-        const loan = this.#loans.find(({ view }) => !this.#hanging.has(view));
+        const loan = this.#nextLoan();
         const pause = loan ? this.#pauseBefore(loan) : 0;
         if (this.#isSettled) for (const tell of this.#awaiting.splice(0)) tell();
         if (!this.#isSettled) await this.#give();
@@ -479,6 +479,10 @@ export class Keyboard {
     } finally {
       this.#isWorking = false;
     }
+  }
+
+  #nextLoan(): Loan | undefined {
+    return this.#loans.find(({ view }) => !this.#hanging.has(view));
   }
 
   #pauseBefore({ kind, since }: Loan): number {
@@ -500,24 +504,42 @@ export class Keyboard {
 
   async #lend(loan: Loan): Promise<void> {
     const { view, kind } = loan;
-    const use = async () => {
-      const place = this.#loans.indexOf(loan);
-      if (place < 0) return; // it has waited for too long
-      this.#loans.splice(place, 1);
-      await loan.use();
-    };
-    if (kind === 'other') return use();
+    if (kind === 'other') return this.#use(loan);
     if (!(await this.#isAnswered(view, view.guard?.answer()))) return;
-    if (view === this.#owner) return use();
+    if (view === this.#owner) return this.#use(loan);
     this.#composing = null; // whoever was not done by now has lost it
     await this.#closeGuard(); // before the user's next key arrives there
-    if (kind === 'typing' || kind === 'release') await this.#settled(this.#hostView, this.#reach(view));
+    let next: Loan | undefined = loan;
+    while (next) {
+      const isAnswered = await this.#lendOnce(next);
+      // Whoever types on need not wait until the owner's guard is open in between, unless the user did something.
+      const following = this.#nextLoan();
+      const goesOn = isAnswered && this.#isSettled && following?.view === view && isOfKeys(following);
+      next = goesOn && this.#pauseBefore(following) <= 0 ? following : undefined;
+    }
+    this.#isSettled = false;
+  }
+
+  /** True when the page has had the input by the end. */
+  async #lendOnce(loan: Loan): Promise<boolean> {
+    const { view, kind } = loan;
+    if (isOfKeys(loan)) await this.#settled(this.#hostView, this.#reach(view));
     // Both in one go: the engine turns the keyboard as it passes the input on, and a page may take its time with that.
-    await use();
+    await this.#use(loan);
     // After a press, one more event of the pointer would end the drag that may have begun.
     const told = kind === 'press' ? view.guard?.answer() : view.guard?.tellAll();
-    await Promise.all([this.#turnBack(), this.#settled(view, told, TELL_LIMIT_MS)]);
-    this.#isSettled = false;
+    const [, isTold] = await Promise.all([this.#turnBack(), this.#settled(view, told, TELL_LIMIT_MS)]);
+    return isTold;
+  }
+
+  /** A key has its release with it, and whatever else waits to be typed there. */
+  async #use(loan: Loan): Promise<void> {
+    if (!this.#loans.includes(loan)) return; // it has waited for too long
+    const own = this.#loans.filter(({ view }) => view === loan.view);
+    const end = own.findIndex((it) => !isOfKeys(it));
+    const used = isOfKeys(loan) ? own.slice(0, end < 0 ? undefined : end) : [loan];
+    this.#loans = this.#loans.filter((it) => !used.includes(it));
+    for (const { use } of used) await use();
   }
 
   /** False for a page that hangs. It gets no keyboard until it answers, and its inputs wait. */
@@ -582,6 +604,10 @@ export class Keyboard {
       view === this.#hostView && this.#host.call('takeKeyboard', this.#isHostInFront ? undefined : this.#choice?.id);
     await Promise.all([turned, taken]);
   }
+}
+
+function isOfKeys({ kind }: Loan): boolean {
+  return kind === 'typing' || kind === 'release';
 }
 
 function keyOf(caught: CaughtKey): Pick<WaitingKey, 'event' | 'shortcut'> {

@@ -93,10 +93,10 @@ test('what makes the page ask the user something is done, and ends once the user
   };
   await input.press('Enter');
   await input.mouseClick(1, 1);
-  assert.equal(sent().length, 3);
+  assert.equal(sent().length, 4);
   answered.resolve();
   await new Promise(setImmediate);
-  assert.equal(sent().length, 2);
+  assert.equal(sent().length, 1);
 });
 
 test('a key that is asked about cannot be changed', () => {

@@ -25,8 +25,9 @@ export class DebuggerInput {
 
   async up(key: string): Promise<void> {
     const descriptor = keyDescriptor(key);
-    await this.#dispatchKey('keyUp', descriptor);
-    this.#modifiers &= ~bitsOf(descriptor);
+    const sent = this.#dispatchKey('keyUp', descriptor);
+    this.#modifiers &= ~bitsOf(descriptor); // also if it fails, or whatever is typed later would be lost
+    await sent;
   }
 
   /** A key, or a modifier and a key such as `Control+a`. */
@@ -61,15 +62,9 @@ export class DebuggerInput {
     await this.#dispatchMouse({ type: 'mouseWheel', x, y, deltaX, deltaY });
   }
 
+  /** All at once, since the page has to be given the keyboard for each part that comes alone. */
   async #stroke(keys: string[]): Promise<void> {
-    const held = this.#modifiers;
-    try {
-      for (const it of keys) await this.down(it);
-      for (const it of keys.toReversed()) await this.up(it);
-    } catch (error) {
-      this.#modifiers = held; // whatever is typed later would be lost
-      throw error;
-    }
+    await Promise.all([...keys.map((it) => this.down(it)), ...keys.toReversed().map((it) => this.up(it))]);
   }
 
   async #click(x: number, y: number): Promise<void> {
