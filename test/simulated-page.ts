@@ -28,7 +28,7 @@ export class SimulatedPage {
     this.#random = random;
     const protocol: Protocol = {
       isClosed: false,
-      closed: new Promise(() => {}),
+      onClose: () => () => {},
       listen: () => () => {},
       send: (method, params) => this.#command(method, params as Record<string, unknown>),
     };

@@ -9,8 +9,8 @@ export interface Protocol {
   // biome-ignore lint/suspicious/noExplicitAny: as above
   listen(sessionId: string | undefined, listener: (method: string, params: any) => void): Undo;
   readonly isClosed: boolean;
-  /** Settles when the engine is gone. Every pending `send` has rejected by then. */
-  readonly closed: Promise<void>;
+  /** Calls the listener when the engine is gone, also if it is already. Every pending `send` has rejected by then. */
+  onClose(listener: () => void): Undo;
 }
 
 /** The small page of ours that arranges the views and draws boxes and menus above them. */

@@ -20,7 +20,7 @@ export async function findHostPage(
     const { type, url, targetId } = params.targetInfo;
     if (['page', 'app'].includes(type) && url.startsWith(identity.origin)) resolve(targetId);
   });
-  void protocol.closed.then(() => resolve(null));
+  const stopWaiting = protocol.onClose(() => resolve(null));
   await protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
   const asking = setInterval(async () => {
     if (!headless) return; // the question would open a window of the browser
@@ -33,6 +33,7 @@ export async function findHostPage(
   clearInterval(asking);
   if (impatient) clearTimeout(impatient);
   stop();
+  stopWaiting();
   if (!targetId) return null;
   const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
   return { targetId, sessionId };

@@ -57,11 +57,15 @@ test('an answer comes as text to who asks for that, unless it is a refusal', asy
 
 test('whoever waits for a page or an engine that is gone is told', async () => {
   const { input, protocol, say } = openPipe();
+  const told: string[] = [];
+  protocol.onClose(() => told.push('before'));
+  protocol.onClose(() => told.push('never'))();
   const [ofPage, ofEngine] = [protocol.send('A.a', {}, 'page'), protocol.send('A.b')];
   say('{"method":"Target.detachedFromTarget","params":{"sessionId":"page"}}');
   await assert.rejects(ofPage, /the page is gone/);
   input.end();
   await assert.rejects(ofEngine, /the engine is gone/);
-  await protocol.closed;
+  await new Promise<void>((resolve) => protocol.onClose(resolve));
+  assert.deepEqual(told, ['before']);
   await assert.rejects(protocol.send('A.c'), /the engine is gone/);
 });

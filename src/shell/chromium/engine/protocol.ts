@@ -39,12 +39,11 @@ interface Incoming {
 
 /** Messages on the pipe are JSON texts, each ended by a zero byte. */
 export class PipeProtocol implements Protocol {
-  readonly closed: Promise<void>;
   readonly #output: Writable;
   readonly #pending = new Map<number, Pending>();
   readonly #listeners = new Map<string | undefined, Set<Listener>>();
   readonly #messageLimit: number;
-  #settleClosed: () => void = () => {};
+  readonly #closeListeners = new Set<() => void>();
   #isClosed = false;
   #lastId = 0;
   #parts: Buffer[] = [];
@@ -53,9 +52,6 @@ export class PipeProtocol implements Protocol {
   constructor(input: Readable, output: Writable, messageLimit = MESSAGE_LIMIT_BYTES) {
     this.#output = output;
     this.#messageLimit = messageLimit;
-    this.closed = new Promise((resolve) => {
-      this.#settleClosed = resolve;
-    });
     input.on('data', (data: Buffer) => this.#read(data));
     for (const stream of [input, output]) {
       stream.on('error', () => this.close());
@@ -93,6 +89,13 @@ export class PipeProtocol implements Protocol {
     };
   }
 
+  onClose(listener: () => void): Undo {
+    const own = () => listener();
+    if (this.#isClosed) queueMicrotask(own);
+    else this.#closeListeners.add(own);
+    return () => this.#closeListeners.delete(own);
+  }
+
   /** Lets go of the pipe, which also ends the engine. */
   close(): void {
     if (this.#isClosed) return;
@@ -101,7 +104,8 @@ export class PipeProtocol implements Protocol {
     this.#output.destroy();
     this.#rejectPending(() => true, 'the engine is gone');
     this.#listeners.clear();
-    this.#settleClosed();
+    for (const listener of this.#closeListeners) queueMicrotask(listener);
+    this.#closeListeners.clear();
   }
 
   #read(data: Buffer): void {

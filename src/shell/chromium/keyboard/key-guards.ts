@@ -100,11 +100,20 @@ export interface GuardListener {
 export async function guardFrames(protocol: Protocol, sessionId: string, listener: GuardListener): Promise<void> {
   const send = (method: string, params: object = {}) => protocol.send(method, params, sessionId);
   const guards = new Map<number, KeyGuard>();
+  /** The context of each frame, once it is known. */
+  const frames = new Map<string, number | null>();
+  const forget = (frameId: string) => {
+    guards.delete(frames.get(frameId) ?? 0);
+    frames.delete(frameId);
+  };
   const connect = async (frame: { id: string; parentId?: string }) => {
+    if (!frames.has(frame.id)) frames.set(frame.id, null);
     const [{ executionContextId: contextId }] = await Promise.all([
       send('Page.createIsolatedWorld', { frameId: frame.id, worldName: WORLD }), // gives the one that is there
       send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
     ]);
+    if (!frames.has(frame.id)) return; // it has been removed
+    frames.set(frame.id, contextId);
     const guard = guards.get(contextId) ?? new KeyGuard(protocol, sessionId, contextId);
     guards.set(contextId, guard);
     const { result } = await send('Runtime.evaluate', {
@@ -122,8 +131,13 @@ export async function guardFrames(protocol: Protocol, sessionId: string, listene
     if (/^Page\.javascriptDialog/.test(method) && params.type !== 'beforeunload') {
       listener.onDialog(method === 'Page.javascriptDialogOpening');
     }
+    if (method === 'Page.frameDetached') forget(params.frameId); // for the host page, every new view is one
+    if (method === 'Page.frameNavigated') forget(params.frame.id);
     // In another process, the engine counts its contexts from the start.
-    if (method === 'Page.frameNavigated' && params.frame.id === frameTree.frame.id) guards.clear();
+    if (method === 'Page.frameNavigated' && params.frame.id === frameTree.frame.id) {
+      guards.clear();
+      frames.clear();
+    }
     if (method === 'Page.frameNavigated' || method === 'Page.documentOpened') {
       connect(params.frame).catch(() => {}); // the frame has gone on
     } else if (method === 'Runtime.bindingCalled' && params.name === BINDING) {

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { queryObjects } from 'node:v8';
 import type { HostPage, Target } from '../contract.ts';
 import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
 import type { WindowPlace } from '../window/places.ts';
 import { sendKey } from './key-events.ts';
-import type { KeyGuard } from './key-guards.ts';
+import { KeyGuard } from './key-guards.ts';
 import { Keyboard } from './keyboard.ts';
 
 let engine: TestEngine;
@@ -21,6 +22,8 @@ interface Field {
   value(): Promise<unknown>;
   /** One key of the program's own. */
   press(key: string): Promise<unknown>;
+  /** The same, with its release in one go. */
+  stroke(key: string): Promise<unknown>;
 }
 
 /** A view with a text field that has the focus within the page and notes what the page hears of the focus. */
@@ -49,6 +52,11 @@ async function openField(partition?: string): Promise<Field> {
       await place.input('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key }, sessionId);
       await place.input('Input.dispatchKeyEvent', { type: 'keyUp', key }, sessionId);
     },
+    stroke: (key) =>
+      Promise.all([
+        place.input('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key }, sessionId),
+        place.input('Input.dispatchKeyEvent', { type: 'keyUp', key }, sessionId),
+      ]),
   };
 }
 
@@ -185,7 +193,7 @@ test('a key that a page did not get in time is reported, and never comes later',
     send: async () => ({}),
     listen: () => () => {},
     isClosed: false,
-    closed: new Promise<void>(() => {}),
+    onClose: () => () => {},
   };
   const keyboard = new Keyboard(
     protocol,
@@ -208,6 +216,36 @@ test('a key that a page did not get in time is reported, and never comes later',
   answer(true);
   await new Promise(setImmediate);
   assert.deepEqual(sent, ['release']);
+});
+
+test('a page has the keyboard once for a key and its release, and the owner is asked once for a word', async () => {
+  const [user, program] = [await openField(), await openField()];
+  await user.place.focus();
+  const { protocol } = engine;
+  const { send } = protocol;
+  const counts = { turns: 0, closed: 0 };
+  protocol.send = (method, params: { type?: string; expression?: string } = {}, sessionId, asText) => {
+    if (params.type === 'mousePressed' && sessionId === program.target.sessionId) counts.turns++;
+    if (params.expression === 'closeKeyGuard()') counts.closed++;
+    return send.call(protocol, method, params, sessionId, asText);
+  };
+  try {
+    for (const key of 'word') await program.stroke(key);
+  } finally {
+    protocol.send = send;
+  }
+  assert.equal(await program.value(), 'word');
+  assert.equal(counts.turns, 4);
+  assert.ok(counts.closed < 4); // a busy machine may bring a pause
+});
+
+test('a view that is closed leaves no guard behind', async () => {
+  const count = () => queryObjects(KeyGuard);
+  const openAndClose = async () => (await openField()).place.close();
+  await openAndClose();
+  const before = count();
+  for (let round = 0; round < 5; round++) await openAndClose();
+  await until(() => count() <= before);
 });
 
 test('a page that moves its focus about sends no key of the program on to the user', async () => {

@@ -70,7 +70,7 @@ export class ChromiumSession implements Session {
     this.partition = partition;
     this.#protocol = protocol;
     this.#openPlace = openPlace;
-    void protocol.closed.then(() => {
+    protocol.onClose(() => {
       for (const page of [...this.#pages.keys()]) page.end();
     });
   }

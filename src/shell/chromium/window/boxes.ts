@@ -18,7 +18,7 @@ export class HostBoxes implements Boxes {
     engine.then(
       ({ host, protocol }) => {
         host.on('boxAnswered', (id: string, button: number) => this.#open.get(id)?.answer(button));
-        void protocol.closed.then(() => {
+        protocol.onClose(() => {
           for (const { answer, cancelId } of this.#open.values()) answer(cancelId);
         });
       },

@@ -41,7 +41,7 @@ export class HostMenus {
       ({ host, protocol }) => {
         host.on('menuClosed', (id: string, path: string | null) => this.#open.get(id)?.(path));
         host.on('shortcut', (key: MenuKey) => this.takeKey(key)); // while no view has the focus
-        void protocol.closed.then(() => {
+        protocol.onClose(() => {
           for (const close of this.#open.values()) close(null);
         });
       },

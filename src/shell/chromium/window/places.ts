@@ -90,16 +90,18 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const { partition, transparent = false, startPage } = this.#options;
     const url = `${startPage ?? 'about:blank'}#${this.id}`;
     const { promise: found, resolve } = Promise.withResolvers<string>();
+    const stopWaiting = protocol.onClose(() => resolve('')); // what follows reports it
     const stop = protocol.listen(undefined, (method, { targetInfo }) => {
       if (method === 'Target.targetInfoChanged' && targetInfo.url === url && targetInfo.type !== 'tab') {
         resolve(targetInfo.targetId);
       }
     });
     await host.call('addView', this.id, url, { partition, transparent, isForSites: !startPage });
-    const targetId = await Promise.race([found, protocol.closed]);
+    const targetId = await found;
     stop();
+    stopWaiting();
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
-    return { targetId: targetId!, sessionId };
+    return { targetId, sessionId };
   }
 
   async close(): Promise<void> {

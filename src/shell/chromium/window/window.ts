@@ -42,7 +42,7 @@ export class ChromiumWindow implements AppWindow {
     protocol.listen(undefined, (method, { targetId }) => {
       if (method === 'Target.targetDestroyed' && targetId === hostTarget.targetId) this.#end();
     });
-    void protocol.closed.then(() => this.#end());
+    protocol.onClose(() => this.#end());
     host.call('openWindow', options.title).catch(() => {});
     const { width, height } = options;
     if (width !== host.outerSize.width || height !== host.outerSize.height) this.#setBounds({ width, height });
