@@ -14,30 +14,50 @@ const shell = await startTestPages((_, response) => {
   response.end(HTML);
 });
 
-async function openBare(): Promise<{ targetId: string; sessionId: string }> {
-  const { targetId } = await shell.protocol.send('Target.createTarget', { url: 'about:blank', hidden: true });
+interface Target {
+  targetId: string;
+  sessionId: string;
+}
+
+/** In a window of its own, since a hidden one would paint nothing, unlike a page in which the agent works. */
+async function openEmpty(): Promise<Target> {
+  const { targetId } = await shell.protocol.send('Target.createTarget', { url: 'about:blank', newWindow: true });
   const { sessionId } = await shell.protocol.send('Target.attachToTarget', { targetId, flatten: true });
+  return { targetId, sessionId };
+}
+
+async function loadBare({ sessionId }: Target): Promise<void> {
   await shell.protocol.send('Page.enable', {}, sessionId);
   const loaded = new Promise<void>((resolve) => {
     shell.protocol.listen(sessionId, (method) => method === 'Page.loadEventFired' && resolve());
   });
   await shell.protocol.send('Page.navigate', { url: shell.site }, sessionId);
   await loaded;
-  return { targetId, sessionId };
 }
 
+async function openPlace() {
+  const place = shell.openPlace();
+  await place.open();
+  return place;
+}
+
+// The program keeps an empty place ready for the next tab, so both begin with one.
+let readyPlace = await openPlace();
+let readyTarget = await openEmpty();
 await compare(
   'a tab with its page',
   async (time) => {
-    const tab = shell.openPage();
+    const tab = shell.openPage({}, readyPlace);
     await tab.load(shell.site);
     time();
     tab.close();
+    readyPlace = await openPlace();
   },
   async (time) => {
-    const { targetId } = await openBare();
+    await loadBare(readyTarget);
     time();
-    await shell.protocol.send('Target.closeTarget', { targetId });
+    await shell.protocol.send('Target.closeTarget', { targetId: readyTarget.targetId });
+    readyTarget = await openEmpty();
   },
   { rounds: ROUNDS },
 );
@@ -45,18 +65,25 @@ await compare(
 const page = shell.openPage();
 await page.load(shell.site);
 const bridge = await openTestBridge(page);
-const bare = await openBare();
+const bare = await openEmpty();
+await loadBare(bare);
 const send = (method: string, params: object) => shell.protocol.send(method, params, bare.sessionId);
-const place = async (selector: string) => {
-  const expression = `(() => { const { x, y } = document.querySelector('${selector}').getBoundingClientRect(); return { x: x + 5, y: y + 5 }; })()`;
-  return (await send('Runtime.evaluate', { expression, returnByValue: true })).result.value;
-};
 
+/** Finds the element, shows it, waits until it is at rest and clicks its middle, as the agent does. */
 async function clickBare(selector: string): Promise<void> {
-  const point = await place(selector);
-  for (const type of ['mousePressed', 'mouseReleased']) {
-    await send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 });
-  }
+  const { result } = await send('Runtime.evaluate', { expression: `document.querySelector('${selector}')` });
+  const { objectId } = result;
+  await send('DOM.scrollIntoViewIfNeeded', { objectId });
+  const [{ model }] = await Promise.all([
+    send('DOM.getBoxModel', { objectId }),
+    send('DOM.getContentQuads', { objectId }),
+  ]);
+  await send('Runtime.evaluate', { expression: 'document.getAnimations().length' });
+  const [x, y] = [(model.content[0] + model.content[4]) / 2, (model.content[1] + model.content[5]) / 2];
+  const point = (type: string, button = {}) => send('Input.dispatchMouseEvent', { type, x, y, ...button });
+  const left = { button: 'left', clickCount: 1 };
+  await Promise.all([point('mouseMoved'), point('mousePressed', left)]);
+  await point('mouseReleased', left);
 }
 
 await compare(
@@ -65,11 +92,14 @@ await compare(
   () => clickBare('button'),
   { rounds: ROUNDS },
 );
+await bridge.clickByCss('#name');
+await clickBare('#name');
 await compare(
-  `typing ${TEXT.length} characters`,
-  () => bridge.fillByCss('#name', TEXT),
+  `pressing ${TEXT.length} keys`,
   async () => {
-    await clickBare('#name');
+    for (const key of TEXT) await bridge.press(key);
+  },
+  async () => {
     for (const text of TEXT) {
       await send('Input.dispatchKeyEvent', { type: 'keyDown', text });
       await send('Input.dispatchKeyEvent', { type: 'keyUp' });

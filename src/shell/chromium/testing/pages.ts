@@ -15,8 +15,8 @@ export interface TestPages extends TestEngine {
   /** `http://127.0.0.1:PORT`. Other origins: the same port under `localhost` and its subdomains. */
   readonly site: string;
   session(partition?: string): ChromiumSession;
-  /** One that nobody sees and that is awake all the same. */
-  openPage(options?: ViewOptions): ChromiumPage;
+  /** One that nobody sees and that is awake all the same. The place may be open already. */
+  openPage(options?: ViewOptions, place?: WindowPlace): ChromiumPage;
   /** One that the user sees, once it has its bounds and order. */
   openView(options?: ViewOptions): ChromiumView;
 }
@@ -48,8 +48,8 @@ export async function startTestPages(
     ipc,
     site: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     session,
-    openPage(options = {}) {
-      const page = openIn(openPlace(options.partition), options);
+    openPage(options = {}, place = openPlace(options.partition)) {
+      const page = openIn(place, options);
       page.setThrottling(false);
       return page;
     },
