@@ -23,6 +23,8 @@ try {
   await setUp({ userInterface: name !== 'dev', tests: name === 'test' });
   // Node strips the types of every source file and compiles it; kept from one start to the next, this saves a third.
   process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules/.cache/node');
+  // On Linux, each of the program's many threads would otherwise keep freed memory in pools of its own.
+  process.env.MALLOC_ARENA_MAX ??= '2';
   const { code, signal } = await run(packagedNode, [...command, ...rest]);
   if (signal) process.kill(process.pid, signal);
   else process.exitCode = code ?? 1;

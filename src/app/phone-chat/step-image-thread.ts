@@ -5,6 +5,10 @@ const MAX_SIDE = 1280;
 const MAX_BYTES = 262_144;
 const QUALITIES = [70, 50];
 
+// No image comes twice, and each thread that the library starts keeps memory for good.
+sharp.cache(false);
+sharp.concurrency(1);
+
 /** A JPEG with its size. */
 export interface EncodedImage {
   width: number;

@@ -1,3 +1,4 @@
+import { getHeapSpaceStatistics } from 'node:v8';
 import { EntryError } from '../../registry/index.ts';
 import { doJobs } from './work-thread.ts';
 
@@ -18,5 +19,12 @@ export const testingJobs = {
       });
     }),
   abandoned: () => abandoned,
+  /** How many megabytes the thread holds for new objects, after making many. */
+  litter: () => {
+    const kept: object[] = [];
+    for (let count = 0; count < 5_000_000; count++) kept[count % 300_000] = { count };
+    const space = getHeapSpaceStatistics().find((it) => it.space_name === 'new_space');
+    return space!.space_size / 1024 / 1024;
+  },
 };
 doJobs(testingJobs);

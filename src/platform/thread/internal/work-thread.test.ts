@@ -21,3 +21,8 @@ test('nobody waits for a thread that cannot work', async () => {
     await assert.rejects(thread.run('any', null), { message: 'The broken thread ended.' });
   }
 });
+
+test('a thread keeps little memory for new objects', async () => {
+  const thread = new WorkThread<typeof testingJobs>('test', new URL('./testing-jobs.ts', import.meta.url));
+  assert.ok((await thread.run('litter', undefined)) <= 16);
+});

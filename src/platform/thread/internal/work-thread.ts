@@ -10,6 +10,9 @@ export type Jobs = Record<string, (work: any, signal: AbortSignal) => unknown>;
 
 type Outcome = { result: unknown } | { refusal: EntryErrorCode; text: string | undefined } | { fault: string };
 
+/** The engine keeps the memory of new objects for later ones, by default some hundred megabytes for each thread. */
+const YOUNG_LIMIT_MB = 12;
+
 const log = createLogger('thread');
 
 /** Does in a thread of its own what would hold up the program. It starts with its first job, and again after a fault. */
@@ -52,7 +55,7 @@ export class WorkThread<Known extends Jobs> {
   }
 
   #start(): Worker {
-    const thread = new Worker(this.#script);
+    const thread = new Worker(this.#script, { resourceLimits: { maxYoungGenerationSizeMb: YOUNG_LIMIT_MB } });
     thread.unref(); // the program may end at any time
     thread.on('error', (error) => {
       log.warn(`${this.#name} thread ended:`, errorMessage(error));
