@@ -1,7 +1,7 @@
 import { PII_TOKENS } from '../../../shared/pii-token.ts';
 
 /** A part of an address in which characters are encoded, behind what sets it off from the part before it. */
-const ENCODED_PART = /[/?&=#][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
+const ENCODED_PART = /[/?&=#:][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
 const ADDRESS = /(https?:\/\/[^\s"'<>/?#]+)([/?#][^\s"'<>]*)/gi;
 /** Between parts, so that one call does for all links of a page. */
 const END = '\0';

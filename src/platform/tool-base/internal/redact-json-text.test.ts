@@ -7,6 +7,7 @@ const pii = testRedactor({
   'Last Name': 'Title',
   'GitHub URL': 'Bob "Bee" Ray',
   Email: 'avery+jobs@example.com',
+  'LinkedIn URL': 'https://a.example/Zoë',
   'Notice Period': '5',
   'Salary Expectation': '12345',
 });
@@ -55,6 +56,22 @@ const cases: { name: string; text: string; redacted?: string }[] = [
   },
   { name: 'an address with half a character', text: '?q=Avery+\ud83d', redacted: '?q=__PII_FIRST_NAME__+\ud83d' },
   { name: 'code like an address', text: 'x=Math.avery(1,2)+1', redacted: 'x=Math.__PII_FIRST_NAME__(1,2)+1' },
+  {
+    name: 'an address in a link for mail',
+    text: 'mailto:avery%2Bjobs%40example.com?subject=a%20b',
+    redacted: 'mailto:__PII_EMAIL__?subject=a%20b',
+  },
+  {
+    name: 'a value with characters of HTML',
+    text: '{"page":"<p alt=\\"&quot;\\">&lt;b&gt;</p><p>&copy; avery&#43;jobs&#x40;example.com, https://a.example/Zo&euml;, &lt;</p>"}',
+    redacted:
+      '{"page":"<p alt=\\"&quot;\\">&lt;b&gt;</p><p>&copy; __PII_EMAIL__, __PII_LINKEDIN_URL__, &lt;</p>"}',
+  },
+  {
+    name: 'a value with escapes in half a JSON text',
+    text: '[{"n":"\\u00e9\\n"},{"url":"https:\\/\\/a.example\\/Zo\\u00eb","n":"\\u00e9',
+    redacted: '[{"n":"\\u00e9\\n"},{"url":"__PII_LINKEDIN_URL__","n":"\\u00e9',
+  },
   { name: 'what only begins like JSON', text: '[Avery] {', redacted: '[__PII_FIRST_NAME__] {' },
   {
     name: 'JSON of any depth, with any escapes',
@@ -86,5 +103,13 @@ for (const [name, content] of Object.entries(contents)) {
       restoreJsonText(JSON.parse(shown).content, (it) => pii.restore(it)),
       content,
     );
+  });
+}
+
+for (const part of ['&amp;', '&', '\\\\', '\\\\u00e9', '<&#39;']) {
+  test(`a long text of ${part} takes one pass`, () => {
+    const start = performance.now();
+    redactJsonText(part.repeat(200_000), (it) => pii.redact(it));
+    assert.ok(performance.now() - start < 10_000); // a moment on a busy machine, minutes if it read the text over and over
   });
 }

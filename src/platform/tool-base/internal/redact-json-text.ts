@@ -1,6 +1,7 @@
 import { PII_PREFIX } from '../../../shared/pii-token.ts';
 import { isFixedName } from './fixed-names.ts';
 import { redactWithAddresses, restoreInAddresses } from './redact-addresses.ts';
+import { redactEscapes } from './redact-escapes.ts';
 
 /** Shorter numbers are counts and versions, longer ones may be a phone number or a postal code. */
 const MIN_PRIVATE_DIGITS = 6;
@@ -17,10 +18,10 @@ const QUOTED = /".*?(?<!\\)(?:\\\\)*"/gs;
  * meaning it had. Any other text is redacted as a whole.
  */
 export function redactJsonText(text: string, redact: (text: string) => string): string {
-  if (!isJson(text)) return redactWithAddresses(text, redact);
+  if (!isJson(text)) return redactPlain(text, redact);
   let isChanged = false;
   const hide = (value: string) => {
-    const hidden = redactWithAddresses(isJson(value) ? redactEscaped(value, redact) : value, redact);
+    const hidden = redactPlain(isJson(value) ? redactEscaped(value, redact) : value, redact);
     isChanged ||= hidden !== value;
     return hidden;
   };
@@ -37,6 +38,10 @@ export function redactJsonText(text: string, redact: (text: string) => string): 
     return hidden === token ? token : JSON.stringify(hidden);
   });
   return isChanged ? compact : text;
+}
+
+function redactPlain(text: string, redact: (text: string) => string): string {
+  return redactWithAddresses(redactEscapes(text, redact), redact);
 }
 
 /** Of the content of a JSON file, or its beginning: the texts in which a value may not look like itself. */
