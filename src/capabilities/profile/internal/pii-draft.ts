@@ -26,14 +26,13 @@ export class PiiDraft {
     });
   }
 
-  /** Replaces the value where it is a whole word; `starts` are all its places, in order. Says whether it did. */
-  replaceAtWordBoundaries(starts: readonly number[], { original, replacement }: PiiEntry): boolean {
+  /** Replaces the value where it is a whole word; `places` are all that it has, in order. Says whether it did. */
+  replaceAtWordBoundaries(places: readonly Span[], { replacement }: PiiEntry): boolean {
     let next = 0;
     return this.#replace((piece, words) => {
       let free = piece.start;
-      for (; next < starts.length && starts[next]! < piece.end; next++) {
-        const start = starts[next]!;
-        const end = start + original.length;
+      for (; next < places.length && places[next]!.start < piece.end; next++) {
+        const { start, end } = places[next]!;
         if (start < free || end > piece.end) continue;
         if (start > piece.start && isLetterOrDigit(this.#text.charCodeAt(start - 1))) continue;
         if (end < piece.end && isLetterOrDigit(this.#text.charCodeAt(end))) continue;

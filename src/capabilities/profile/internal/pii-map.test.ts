@@ -96,6 +96,11 @@ const cases = [
     text: "Jean–Luc\u00a0O’Neill, Jean-Luc O'Neill",
     redacted: '__PII_WRITER__, __PII_WRITER__',
   },
+  {
+    name: 'a value over two lines, or with more spaces',
+    text: "Ann\nLee, JEAN–LUC\r\n  O’Neill, Jean-Luc O'Neill, Jean-Luc\tO'Neills",
+    redacted: "__PII_FIRST_NAME__\n__PII_LAST_NAME__, __PII_WRITER__, __PII_WRITER__, Jean-Luc\tO'Neills",
+  },
   { name: 'a phone and a time', text: '(212) 555-0142 12:30', redacted: '(__PII_PHONE__ 12:30' },
   { name: 'a phone between numbers', text: '7 +1 (212) 555-0142 12', redacted: '7 __PII_PHONE__ 12' },
   { name: 'a phone behind a number', text: '2024 212.555.0142 9', redacted: '2024 __PII_PHONE__ 9' },
@@ -190,11 +195,12 @@ const PHONES = [
   'Ann 212 555 0142',
 ];
 const NOISE = ['x', 'a b a b', '1', '0142', '2024', 'Annie', '__PII_', '__PII_FOO__'];
-const SEPARATORS = [' ', ' ', ' ', ', ', '', '-', '_', '\n', '(', '+', 'é', '  '];
+const ONE_SPACE = [' ', ' ', ' ', ', ', '', '-', '_', '(', '+', 'é'];
+const SEPARATORS = [...ONE_SPACE, '\n', '  '];
 
 test('a random text comes out as if each entry had read all of it', () => {
   const random = randomSource();
-  for (let round = 0; round < 300; round++) {
+  for (let round = 0; round < 30000; round++) {
     const fields = Array.from({ length: 1 + random(8) }, (_, index) => {
       return field(`Field ${index}`, pick(random, ['name', 'phone']), pick(random, [...VALUES, ...PHONES, 'ANN']));
     });
@@ -209,14 +215,14 @@ test('a random text comes out as if each entry had read all of it', () => {
 
 test('what is written as in the profile comes back as it was', () => {
   const random = randomSource();
-  for (let round = 0; round < 300; round++) {
+  for (let round = 0; round < 30000; round++) {
     const texts = VALUES.filter(() => random(2) === 0).map((value, index) => field(`Field ${index}`, 'name', value));
     const map = mapOf([...texts, phone, city]);
     for (const alone of [...VALUES, '+1212 555 0142', '212 555 0142', ' 212 555 0142 ', 'Berlin']) {
       assert.equal(map.restore(map.redact(alone)), alone);
     }
     for (let count = 0; count < 20; count++) {
-      const text = randomText(random, [...VALUES, ...NOISE, '+1212 555 0142', 'Berlin']);
+      const text = randomText(random, [...VALUES, ...NOISE, '+1212 555 0142', 'Berlin'], ONE_SPACE);
       assert.equal(map.restore(map.redact(text)), text);
     }
   }
@@ -263,6 +269,12 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   result = result.replace(/\+?\d(?:[\d\s().-]*\d)?/g, (run, at, all) => {
     return replaceAmongNumbers(run, [all[at - 1], all[at + run.length]], phones, names, mark);
   });
+  for (const { original, replacement } of ordered.filter((it) => it.original.includes(' '))) {
+    const words = original.split(' ').map(RegExp.escape).join('\\s+');
+    result = result.replace(RegExp(`(?<![a-z0-9])${words}(?![a-z0-9])`, 'gi'), (it) => {
+      return /[^\S ]|\s\s/.test(it) ? mark(replacement) : it;
+    });
+  }
   return result.replace(/[\ue000-\uf8ff]/g, (it) => tokens[it.charCodeAt(0) - 0xe000]!);
 }
 
@@ -324,8 +336,8 @@ for (const part of hostile) {
   });
 }
 
-function randomText(random: Random, parts: readonly string[]): string {
-  return Array.from({ length: 1 + random(10) }, () => pick(random, parts) + pick(random, SEPARATORS)).join('');
+function randomText(random: Random, parts: readonly string[], separators = SEPARATORS): string {
+  return Array.from({ length: 1 + random(10) }, () => pick(random, parts) + pick(random, separators)).join('');
 }
 
 function pick<Value>(random: Random, values: readonly Value[]): Value {

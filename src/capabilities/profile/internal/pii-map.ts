@@ -1,12 +1,16 @@
 import type { Connection } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { PII_PREFIX } from '../../../shared/pii-token.ts';
+import { withPlainCharacters } from '../../../shared/plain-characters.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
 import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
 import { digitsOf, endingOf, PhoneSearch } from './pii-phone-search.ts';
 import { saveEntries } from './pii-store.ts';
 import { ValueSearch } from './pii-value-search.ts';
+
+/** Other than one space between two words. */
+const OTHER_SPACES = /\S(?:[^\S ]|\s\s)/;
 
 const log = createLogger('profile');
 
@@ -18,6 +22,7 @@ export class PiiMap {
   /** With composed accents, the longest value first: a full name must go before the first name in it. */
   #ordered: PiiEntry[] = [];
   #values = new ValueSearch([]);
+  #hasSpaces = false;
   #phones = new PhoneSearch([]);
   #byValue = new Map<string, PiiEntry>();
   #byToken = new Map<string, PiiEntry>();
@@ -30,6 +35,7 @@ export class PiiMap {
     const sought = hidden.map((it) => ({ ...it, original: it.original.normalize() }));
     this.#ordered = sought.toSorted((a, b) => b.original.length - a.original.length);
     this.#values = new ValueSearch(this.#ordered.map((it) => it.original));
+    this.#hasSpaces = this.#ordered.some((it) => it.original.includes(' '));
     this.#phones = new PhoneSearch(this.#ordered.filter(isPhone));
     // Of entries with the same value or placeholder the first one counts.
     this.#byValue = new Map(sought.toReversed().map((it) => [it.original, it]));
@@ -78,15 +84,17 @@ export class PiiMap {
     }
 
     const places = this.#values.find(text);
+    const spaced = this.#findSpaced(text, places);
     const { stretches: numbers, endings } = this.#phones.find(text);
-    if (places.size === 0 && numbers.length === 0) return { result: text, changed: [] };
+    if (places.size === 0 && numbers.length === 0 && spaced.length === 0) return { result: text, changed: [] };
     const phones = this.#phones.withoutRare(text, numbers);
     const rare = numbers.filter((it) => it.hasRare).flatMap((it) => this.#phones.amongNumbers(text, it));
     const asStored = [...places].filter(([index]) => isPhone(this.#ordered[index]!));
     const draft = new PiiDraft(text);
     const changed = this.#ordered.filter((entry, index) => {
       const starts = places.get(index);
-      const hasWords = starts !== undefined && draft.replaceAtWordBoundaries(starts, entry);
+      const spans = starts?.map((start) => ({ start, end: start + entry.original.length }));
+      const hasWords = spans !== undefined && draft.replaceAtWordBoundaries(spans, entry);
       const hasVariants =
         isPhone(entry) &&
         endings.size > 0 &&
@@ -95,7 +103,23 @@ export class PiiMap {
       return hasWords || hasVariants;
     });
     const others = draft.replaceOtherPhones(numbers, this.#phones);
+    // Last, so that names of which each stands on a line of its own are not made one.
+    for (const { entry, spans } of spaced) if (draft.replaceAtWordBoundaries(spans, entry)) others.add(entry);
     return { result: draft.toString(), changed: [...new Set(changed).union(others)] };
+  }
+
+  /** Values with line breaks or more spaces in them than in the profile, besides the places that are known. */
+  #findSpaced(text: string, known: ReadonlyMap<number, number[]>): { entry: PiiEntry; spans: Span[] }[] {
+    if (!this.#hasSpaces || !OTHER_SPACES.test(text)) return [];
+    const places = [...this.#values.find(text.replace(/\s+/g, ' '))].toSorted(([a], [b]) => a - b);
+    const plain = places.length > 0 ? withPlainCharacters(text) : '';
+    return places.flatMap(([index, starts]) => {
+      const entry = this.#ordered[index]!;
+      if (!entry.original.includes(' ') || starts.length === known.get(index)?.length) return [];
+      const words = withPlainCharacters(entry.original).split(/\s+/).map(RegExp.escape);
+      const found = [...plain.matchAll(RegExp(words.join('\\s+'), 'gi'))].filter(([it]) => OTHER_SPACES.test(it));
+      return { entry, spans: found.map(({ 0: it, index: start }) => ({ start, end: start + it.length })) };
+    });
   }
 
   /** Of phones that are replaced later, as they stand in the profile or with rare punctuation: of each end, the start. */
@@ -104,7 +128,7 @@ export class PiiMap {
     for (const [other, starts] of asStored) {
       if (other <= index) continue;
       const { length } = this.#ordered[other]!.original;
-      for (const start of starts) startOf.set(start + length, start);
+      for (const start of starts) startOf.set(start + length, Math.min(start, startOf.get(start + length) ?? start));
     }
     return startOf;
   }
