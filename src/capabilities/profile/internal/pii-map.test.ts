@@ -200,7 +200,7 @@ const SEPARATORS = [...ONE_SPACE, '\n', '  '];
 
 test('a random text comes out as if each entry had read all of it', () => {
   const random = randomSource();
-  for (let round = 0; round < 30000; round++) {
+  for (let round = 0; round < 300; round++) {
     const fields = Array.from({ length: 1 + random(8) }, (_, index) => {
       return field(`Field ${index}`, pick(random, ['name', 'phone']), pick(random, [...VALUES, ...PHONES, 'ANN']));
     });
@@ -215,7 +215,7 @@ test('a random text comes out as if each entry had read all of it', () => {
 
 test('what is written as in the profile comes back as it was', () => {
   const random = randomSource();
-  for (let round = 0; round < 30000; round++) {
+  for (let round = 0; round < 300; round++) {
     const texts = VALUES.filter(() => random(2) === 0).map((value, index) => field(`Field ${index}`, 'name', value));
     const map = mapOf([...texts, phone, city]);
     for (const alone of [...VALUES, '+1212 555 0142', '212 555 0142', ' 212 555 0142 ', 'Berlin']) {

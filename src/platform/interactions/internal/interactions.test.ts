@@ -125,6 +125,7 @@ const spellings = [
   { name: 'with blanks around it', typed: ' Rex ', text: 'Rex' },
   { name: 'with another apostrophe', typed: "Moira O'Dea", text: 'Moira O’Dea' },
   { name: 'with an accent of its own', typed: 'Zoe\u0308', text: 'Zoë' },
+  { name: 'over two lines', typed: 'Elm Street 5', text: 'Elm\nStreet 5' },
   { name: 'in a file name of a Mac', typed: 'Zoë', text: 'Zoe\u0308' },
   { name: 'with a value of the profile and a dash', typed: 'Mia–Ann', text: 'Mia-__PII_NAME__' },
 ];

@@ -64,7 +64,7 @@ export class PrivateAnswers {
     return answers.map((answer, index) => {
       const mixed = redacted[index]!;
       const isMixed = mixed !== answer && /[\p{L}\p{N}]/u.test(mixed.replace(PII_TOKENS, ''));
-      return isMixed ? withPlainCharacters(mixed) : null;
+      return isMixed ? searchable(mixed) : null;
     });
   }
 
@@ -80,7 +80,7 @@ export class PrivateAnswers {
     const all = 'SELECT token, value FROM interaction_private_values ORDER BY rowid';
     this.#stored = this.#db.prepare<[], StoredAnswer>(all).all();
     this.#sought = this.#stored
-      .map(({ token, value }) => ({ token, value: withPlainCharacters(value.normalize()).trim() }))
+      .map(({ token, value }) => ({ token, value: searchable(value.normalize()).trim() }))
       .toSorted((a, b) => b.value.length - a.value.length);
   }
 }
@@ -94,7 +94,7 @@ class Draft {
 
   constructor(text: string) {
     this.text = text;
-    this.#plain = withPlainCharacters(text);
+    this.#plain = searchable(text);
   }
 
   replace(value: string, token: string): void {
@@ -111,14 +111,14 @@ class Draft {
   #change(text: string): void {
     if (text === this.text) return;
     this.text = text;
-    this.#plain = withPlainCharacters(text);
+    this.#plain = searchable(text);
     this.isChanged = true;
   }
 }
 
 /** Only where no letter or digit touches the value: the answer "No" must not change the word "Note". */
 function replaceWhole(text: string, value: string, token: string): string {
-  const plain = withPlainCharacters(text);
+  const plain = searchable(text);
   let result = '';
   let copied = 0;
   for (let at = plain.indexOf(value); at >= 0; at = plain.indexOf(value, at)) {
@@ -132,6 +132,11 @@ function replaceWhole(text: string, value: string, token: string): string {
     at = end;
   }
   return result + text.slice(copied);
+}
+
+/** A line may break in an answer. All places in the text stay the same. */
+function searchable(text: string): string {
+  return withPlainCharacters(text).replace(/\s/g, ' ');
 }
 
 function isLetterOrDigit(character: string | undefined): boolean {
