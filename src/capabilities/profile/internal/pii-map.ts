@@ -117,8 +117,9 @@ export class PiiMap {
       const entry = this.#ordered[index]!;
       if (!entry.original.includes(' ') || starts.length === known.get(index)?.length) return [];
       const words = withPlainCharacters(entry.original).split(/\s+/).map(RegExp.escape);
-      const found = [...plain.matchAll(RegExp(words.join('\\s+'), 'gi'))].filter(([it]) => OTHER_SPACES.test(it));
-      return { entry, spans: found.map(({ 0: it, index: start }) => ({ start, end: start + it.length })) };
+      const anywhere = RegExp(`(?=(${words.join('\\s+')}))`, 'gi'); // also where two of them overlap
+      const found = [...plain.matchAll(anywhere)].filter(([, it]) => OTHER_SPACES.test(it!));
+      return { entry, spans: found.map(({ 1: it, index: start }) => ({ start, end: start + it!.length })) };
     });
   }
 

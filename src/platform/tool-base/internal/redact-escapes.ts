@@ -16,7 +16,7 @@ const ACCENTS: Record<string, string> = {
 };
 const ACCENTED = RegExp(`^([a-z])(${Object.keys(ACCENTS).join('|')})$`, 'i');
 /** Without its escape, such a character would end or change the text that it stands in. */
-const NEEDS_ESCAPE = /[\0-\x1f"<>\\]/;
+const NEEDS_ESCAPE = /[\p{Cc}"<>\\]/u;
 /** What lies between them is read on its own, so that all else in a text stays as it is. */
 const BORDERS = /([<>"\n]+)/;
 /** Between pieces, so that one call does for all. */
@@ -42,14 +42,14 @@ export function redactEscapes(text: string, redact: (text: string) => string): s
   return pieces.join('');
 }
 
-function character(escape: string, decimal?: string, hex?: string, name?: string, unit?: string): string {
+function character(written: string, decimal?: string, hex?: string, name?: string, unit?: string): string {
   const code = decimal ? Number(decimal) : Number.parseInt(hex ?? unit ?? '', 16);
   const [, letter, accent] = ACCENTED.exec(name ?? '') ?? [];
   if (letter) return (letter + ACCENTS[accent!.toLowerCase()]).normalize();
-  if (name) return NAMED[name.toLowerCase()] ?? escape;
+  if (name) return NAMED[name.toLowerCase()] ?? written;
   if (Number.isNaN(code)) return '/';
-  const plain = code <= 0x10ffff ? String.fromCodePoint(code) : escape;
-  return NEEDS_ESCAPE.test(plain) ? escape : plain;
+  const plain = code <= 0x10ffff ? String.fromCodePoint(code) : written;
+  return NEEDS_ESCAPE.test(plain) ? written : plain;
 }
 
 function visibleLength(text: string): number {

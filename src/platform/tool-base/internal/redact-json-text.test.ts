@@ -64,8 +64,7 @@ const cases: { name: string; text: string; redacted?: string }[] = [
   {
     name: 'a value with characters of HTML',
     text: '{"page":"<p alt=\\"&quot;\\">&lt;b&gt;</p><p>&copy; avery&#43;jobs&#x40;example.com, https://a.example/Zo&euml;, &lt;</p>"}',
-    redacted:
-      '{"page":"<p alt=\\"&quot;\\">&lt;b&gt;</p><p>&copy; __PII_EMAIL__, __PII_LINKEDIN_URL__, &lt;</p>"}',
+    redacted: '{"page":"<p alt=\\"&quot;\\">&lt;b&gt;</p><p>&copy; __PII_EMAIL__, __PII_LINKEDIN_URL__, &lt;</p>"}',
   },
   {
     name: 'a value with escapes in half a JSON text',
