@@ -230,6 +230,21 @@ test('a reader sees every change, and what has not changed is not made again', a
   assert.equal(list().length, 1);
 });
 
+test('a reader shows no deleted message when an answer begins during the deletion of all data', async () => {
+  const { conversationId } = await send();
+  runs.set(runs.last, { state: 'completed' });
+  const read = chat.reader(conversationId);
+  read();
+  const { continue: begin } = runs;
+  runs.continue = async (turn) => {
+    db.exec('DELETE FROM chat_messages; DELETE FROM chat_conversations');
+    chat.announceChange();
+    return begin(turn);
+  };
+  await send({ conversationId, text: 'New' });
+  assert.deepEqual(read(), chat.get(conversationId));
+});
+
 test('a reader of a long conversation lets go of its oldest messages and images', async () => {
   const { conversationId } = await send();
   const read = chat.reader(conversationId);

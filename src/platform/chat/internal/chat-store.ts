@@ -87,6 +87,7 @@ export class ChatStore {
   /** What `hasFailed` has found, until the conversation goes on. */
   readonly #failed = new Map<string, boolean>();
   #revision = 0;
+  #wipes = 0;
 
   constructor(db: Connection) {
     this.#db = db;
@@ -97,9 +98,15 @@ export class ChatStore {
     return this.#revision;
   }
 
+  /** How often somebody else has removed rows: a message that was read before may be gone, and its place taken. */
+  get wipes(): number {
+    return this.#wipes;
+  }
+
   /** Somebody else has removed rows. */
   forget(): void {
     this.#failed.clear();
+    this.#wipes += 1;
     this.#revision += 1;
   }
 

@@ -24,7 +24,13 @@ export class ChatViews {
   conversationReader(id: string, messageWindow: number): () => ConversationView {
     let ended: MessageView[] = [];
     let endedSeq = 0;
+    let { wipes } = this.#store;
     const stored = this.#keptWhileStored(() => {
+      if (wipes !== this.#store.wipes) {
+        ({ wipes } = this.#store);
+        ended = [];
+        endedSeq = 0;
+      }
       const row = this.#store.begun(id);
       if (!row) return { view: { id, title: MAIN_TITLE, state: 'idle' as const, model: null, messages: [] } };
       const lastSeq = this.#store.lastSeq(id);
