@@ -111,11 +111,12 @@ export class PiiMap {
   /** Values with line breaks or more spaces in them than in the profile, besides the places that are known. */
   #findSpaced(text: string, known: ReadonlyMap<number, number[]>): { entry: PiiEntry; spans: Span[] }[] {
     if (!this.#hasSpaces || !OTHER_SPACES.test(text)) return [];
-    const places = [...this.#values.find(text.replace(/\s+/g, ' '))].toSorted(([a], [b]) => a - b);
-    const plain = places.length > 0 ? withPlainCharacters(text) : '';
-    return places.flatMap(([index, starts]) => {
+    const counts = [...this.#values.countSpaced(text)].toSorted(([a], [b]) => a - b);
+    let plain: string | undefined;
+    return counts.flatMap(([index, count]) => {
       const entry = this.#ordered[index]!;
-      if (!entry.original.includes(' ') || starts.length === known.get(index)?.length) return [];
+      if (!entry.original.includes(' ') || count === known.get(index)?.length) return [];
+      plain ??= withPlainCharacters(text);
       const words = withPlainCharacters(entry.original).split(/\s+/).map(RegExp.escape);
       const anywhere = RegExp(`(?=(${words.join('\\s+')}))`, 'gi'); // also where two of them overlap
       const found = [...plain.matchAll(anywhere)].filter(([, it]) => OTHER_SPACES.test(it!));

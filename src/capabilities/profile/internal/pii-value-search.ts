@@ -12,6 +12,8 @@ const TABLE_SIZE = 2 ** 19;
  * letters that take two units keep their case.
  */
 const LOWER = lowerCaseUnits();
+const BLANK = 0x20;
+const SPACES = Uint8Array.from(LOWER, (_, unit) => Number(/\s/.test(String.fromCharCode(unit))));
 
 /**
  * Finds all values in one pass over a text, in any case, and in the same time whatever the text holds (the algorithm of
@@ -63,6 +65,30 @@ export class ValueSearch {
       }
     }
     return found;
+  }
+
+  /**
+   * How often the beginning of each value stands in the text when all space between two words counts as one blank. Tells
+   * where a closer look is worth its time.
+   */
+  countSpaced(text: string): Map<number, number> {
+    const counts = new Map<number, number>();
+    const columns = this.#columns;
+    const next = this.#next;
+    const blank = columns[BLANK]!;
+    let state = 0;
+    let isSpace = false;
+    for (let at = 0; at < text.length; at++) {
+      const unit = text.charCodeAt(at);
+      const wasSpace = isSpace;
+      isSpace = SPACES[unit] === 1;
+      if (isSpace && wasSpace) continue;
+      state = next[state + (isSpace ? blank : columns[unit]!)]!;
+      if (state >= 0) continue;
+      state = -state;
+      for (const value of this.#ending.get(state)!) counts.set(value, (counts.get(value) ?? 0) + 1);
+    }
+    return counts;
   }
 
   #addValues(): void {
