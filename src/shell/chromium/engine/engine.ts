@@ -27,7 +27,14 @@ const OLDEST_VERSION = 138;
 /** The folder in the profile for what pages download. Complete files leave it, so at the start only lost ones are there. */
 const ARRIVALS = 'Arrivals';
 
-const FEATURES = ['IsolatedWebApps', 'IsolatedWebAppDevMode', 'ControlledFrame', 'UnframedIwa'];
+const FEATURES = [
+  'IsolatedWebApps',
+  'IsolatedWebAppDevMode',
+  'ControlledFrame',
+  'UnframedIwa',
+  // No process begins for a document that the program still holds. One is kept ready for the next.
+  'DeferSpeculativeRFHCreation:create_speculative_rfh_delay_ms/60000/warmup_spare_process/true',
+];
 /** Parts of a browser that would ask servers of its maker, or the user, about things that are not this program's. */
 const UNWANTED = ['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication'];
 

@@ -9,6 +9,7 @@ import { openExternal } from '../desktop/external.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
 import { Downloads } from './downloads.ts';
+import { FrameQueue } from './frame-queue.ts';
 import { FullScreen } from './full-screen.ts';
 import { type LoginRequest, Logins } from './logins.ts';
 import { Navigation } from './navigation.ts';
@@ -73,6 +74,7 @@ export class ChromiumPage implements Page {
   #lastMail = Number.NEGATIVE_INFINITY;
   /** The user has opened it from a page that they see, and waits for what it loads first. */
   #isAwaited = false;
+  #frames = this.#queueFrames();
 
   constructor({ protocol, place, session, ipc, options = {}, openView }: PageParts) {
     this.session = session;
@@ -520,15 +522,24 @@ export class ChromiumPage implements Page {
       if (!mayGo) return answer('Fetch.failRequest', { errorReason: 'Aborted' });
     }
     if (isMainDocument) {
+      this.#frames = this.#queueFrames(); // nothing waits for those of the page before
       this.#ownOrigin = isPrivate ? privateOrigin(url) : '';
       if (this.#hasBridge && !this.#session.isCutOff) await this.#allowCopying(new URL(request.url).origin);
     }
     const asked: HeldRequest = { ...request, url, resourceType, pageOrigin: this.#ownOrigin };
     if (!this.#session.allows(asked)) return answer('Fetch.failRequest', { errorReason: 'BlockedByClient' });
+    if (resourceType === 'Document' && !isMainDocument) {
+      await this.#frames.turn();
+      if (this.#isDestroyed) return; // a page on its way out opens no more
+    }
     if (!isPrivate) return answer('Fetch.continueRequest');
     const response = await this.#session.serve(asked).catch(() => null);
     if (response) return answer('Fetch.fulfillRequest', response);
     return answer('Fetch.failRequest', { errorReason: 'AddressUnreachable' });
+  }
+
+  #queueFrames(): FrameQueue {
+    return new FrameQueue(() => this.#protocol.send('Browser.getVersion'));
   }
 
   /** What is under a private scheme is for the program, which opens it, and for the pages that come from there. */
