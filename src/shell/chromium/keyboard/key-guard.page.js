@@ -174,7 +174,11 @@
   function dropEarly(event) {
     if (!event.isTrusted) return;
     if (event.type === 'pointerdown') {
-      isTooEarly = isSeen && performance.now() < UNDRAWN_MS && performance.getEntriesByName('first-paint').length === 0;
+      isTooEarly =
+        isSeen &&
+        window === top &&
+        performance.now() < UNDRAWN_MS &&
+        performance.getEntriesByName('first-paint').length === 0;
     }
     if (isTooEarly) stop(event);
   }
