@@ -3,7 +3,7 @@
  * it. The app's revision grows when the page calls `app.enable`, and every other call is printed.
  */
 import { registerHooks } from 'node:module';
-import { placeholderEntries as refusing } from '../src/app/placeholder-entries.ts';
+import { placeholderEntries as refusing } from '../src/app/start/placeholder-entries.ts';
 import type { Entry } from '../src/platform/registry/index.ts';
 import type { AppSummary } from '../src/shared/platform-contracts/apps.ts';
 
@@ -12,7 +12,7 @@ registerHooks({
     specifier === './placeholder-entries.ts' ? { url: import.meta.url, shortCircuit: true } : next(specifier, context),
 });
 
-export { isPlaceholder } from '../src/app/placeholder-entries.ts';
+export { isPlaceholder } from '../src/app/start/placeholder-entries.ts';
 
 export function placeholderEntries(...args: Parameters<typeof refusing>): Entry[] {
   return refusing(...args).map((entry) => ({ ...entry, ...played[entry.name] }) as Entry);

@@ -10,11 +10,11 @@ import { CAP_ENTRY_NAMES } from '../shared/bridge/cap-entries.ts';
 import { PLATFORM_ENTRY_NAMES } from '../shared/bridge/platform-entries.ts';
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
-import { CLOSE_LIMIT_MS, Composition, INSTALL_ORDER } from './composition.ts';
-import { endFailedStart } from './failed-start.ts';
 import { installModules } from './modules.ts';
-import { prepareWindowPlatform, startLogging, wirePlatform } from './platform-wiring.ts';
-import { guardQuit } from './quit-guard.ts';
+import { CLOSE_LIMIT_MS, Composition, INSTALL_ORDER } from './start/composition.ts';
+import { endFailedStart } from './start/failed-start.ts';
+import { prepareWindowPlatform, startLogging, wirePlatform } from './start/platform-wiring.ts';
+import { guardQuit } from './start/quit-guard.ts';
 
 export interface BootOptions {
   shell: Shell;

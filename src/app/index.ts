@@ -1,2 +1,2 @@
-export { peerConnectionSwitches, testModeFromEnv } from './boot.ts';
 export { compose } from './compose.ts';
+export { peerConnectionSwitches, testModeFromEnv } from './start/boot.ts';

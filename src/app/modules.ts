@@ -25,27 +25,27 @@ import { install as installUpdates } from '../platform/updates/index.ts';
 import { errorMessage } from '../shared/error-message.ts';
 import type { Shell } from '../shell/types.ts';
 import { ACCESS_REGISTRATION } from './access-registration.ts';
-import { appControlWorkspace } from './app-control-workspace.ts';
-import { appPlatformEntries } from './app-entries.ts';
-import { chatEntries } from './chat-entries.ts';
-import type { Composition } from './composition.ts';
-import { appTools } from './host-tool-set.ts';
-import { installImageCheck } from './image-check.ts';
-import { installAccount } from './install-account.ts';
-import { installChat } from './install-chat.ts';
-import { installInterface } from './install-interface.ts';
-import { installPersonalCapabilities } from './install-personal-capabilities.ts';
-import { installWorkspaceWithTabs } from './install-workspace.ts';
-import { PhoneChat } from './phone-chat/phone-chat.ts';
-import { placeholders } from './placeholders.ts';
-import type { PlatformWiring, StartedLogging } from './platform-wiring.ts';
-import { profileRecord } from './profile-record.ts';
-import { runAll } from './run-all.ts';
-import { getAllSettings } from './settings.ts';
-import { ShellReadSlot } from './shell-read-slot.ts';
-import { withShownPaths } from './shown-paths.ts';
-import { type AppViews, closeSourceViewsWithDocument, installSourceApps } from './source-apps.ts';
-import type { TestMocks } from './testing/app-test-mode.ts';
+import { installAccount } from './account/install-account.ts';
+import { type AppViews, closeSourceViewsWithDocument, installSourceApps } from './apps/source-apps.ts';
+import { chatEntries } from './chat/chat-entries.ts';
+import { installImageCheck } from './chat/image-check.ts';
+import { installChat } from './chat/install-chat.ts';
+import { appTools } from './chat-tools/host-tool-set.ts';
+import { PhoneChat } from './chat-tools/phone-chat/phone-chat.ts';
+import { ShellReadSlot } from './chat-tools/shell-read-slot.ts';
+import { withShownPaths } from './chat-tools/shown-paths.ts';
+import { installPersonalCapabilities } from './personal/install-personal-capabilities.ts';
+import { profileRecord } from './personal/profile-record.ts';
+import { appPlatformEntries } from './settings/app-entries.ts';
+import { getAllSettings } from './settings/settings.ts';
+import type { Composition } from './start/composition.ts';
+import { placeholders } from './start/placeholders.ts';
+import type { PlatformWiring, StartedLogging } from './start/platform-wiring.ts';
+import { runAll } from './start/run-all.ts';
+import type { TestMocks } from './test-mode/app-test-mode.ts';
+import { installInterface } from './window/install-interface.ts';
+import { appControlWorkspace } from './workspace/app-control-workspace.ts';
+import { installWorkspaceWithTabs } from './workspace/install-workspace.ts';
 
 export interface ModulesDeps {
   shell: Shell;
@@ -119,7 +119,7 @@ export async function installModules(deps: ModulesDeps): Promise<void> {
   );
   const skills = new VfsSkillSource(access);
   const registrar = composition.appTesting();
-  const testing = registrar && { registrar, ...(await import('./testing/index.ts')) };
+  const testing = registrar && { registrar, ...(await import('./test-mode/index.ts')) };
   const harness = await composition.install(
     'harness',
     (ctx) =>

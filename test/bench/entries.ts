@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import Database from 'better-sqlite3-multiple-ciphers';
 import Type from 'typebox';
 import { migrator, ZIVRA_SCHEMA } from '../../src/app/schema/index.ts';
-import { settingsEntries } from '../../src/app/settings.ts';
+import { settingsEntries } from '../../src/app/settings/settings.ts';
 import {
   BRIDGE_SCRIPT_ENTRY,
   DesktopDispatcher,

@@ -1,6 +1,6 @@
 import type { DbConnection } from '../../platform/db/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
-import { type DatabaseName, wirePlatform } from '../platform-wiring.ts';
+import { type DatabaseName, wirePlatform } from '../start/platform-wiring.ts';
 
 /** Opens and migrates the three files in a folder, as a start of the program does. */
 export function openDatabases(

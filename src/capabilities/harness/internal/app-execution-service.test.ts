@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
-import { ASK_TOOL, hasEnded, openExecution, type TestExecution, until } from '../../../app/testing-execution.ts';
+import { ASK_TOOL, hasEnded, openExecution, type TestExecution, until } from '../../../app/start/testing-execution.ts';
 import { setFileWriter } from '../../../platform/logging/index.ts';
 import { NoRuntimeError } from '../../../platform/tool-base/index.ts';
 import { formatModelRef } from '../../../shared/models/model-ref.ts';

@@ -1,0 +1,186 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR } from '../../capabilities/filesystem/index.ts';
+import { createTestAccess } from '../../platform/access/testing.ts';
+import type { ModuleContext } from '../../platform/context/index.ts';
+import { clearAllTables } from '../../platform/db/index.ts';
+import { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
+import { EntryRegistry } from '../../platform/registry/index.ts';
+import { createTestDisk } from '../../platform/vfs/testing.ts';
+import type { AppSourceReview, LoadedApp } from '../../shared/sdk/index.ts';
+import { createMemoryShell } from '../../shell/memory/index.ts';
+import { closeSourceViewsWithDocument, installSourceApps, type PackageSnapshot } from './source-apps.ts';
+
+const REVIEW: AppSourceReview = {
+  token: 't',
+  path: '/apps/hello',
+  sourceRevision: 's',
+  installedRevision: null,
+  expiresAt: 0,
+  id: 'hello',
+  name: 'Hello',
+  revision: 'r',
+  byteLength: 1,
+  actions: [],
+  views: [],
+  schedules: [],
+};
+const APP: LoadedApp = {
+  id: 'hello',
+  name: 'Hello',
+  revision: 'r',
+  source: 'imported',
+  desiredState: 'enabled',
+  state: 'ready',
+  error: null,
+  views: [],
+};
+
+/** The installed disk with an app in /apps/hello. A package's revision names its files. */
+function start(sourcePackage?: Parameters<typeof installSourceApps>[2]) {
+  const { access } = createTestAccess({
+    connectors: [FILESYSTEM_CONNECTOR],
+    connections: FILESYSTEM_CONNECTIONS,
+    apps: [{ id: 'notes', name: 'Notes', description: '', connectors: ['fs'] }],
+  });
+  access.setConnectionLevel('notes', 'fs:mount:apps', 'allow');
+  const { db } = createTestDisk();
+  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
+  const ctx = { db: { apps: { get: () => db } }, entries, testMode: null } as unknown as ModuleContext;
+  const filesystem = installSourceApps(ctx, access, sourcePackage);
+  const { service } = filesystem;
+  service.mkdir('test', { path: '/apps/hello/assets', parents: true, requestKey: randomUUID() });
+  for (const path of ['/apps/hello/manifest.json', '/apps/hello/assets/logo.png']) {
+    service.write('test', { path, content: '{}', expectedRevision: null, requestKey: randomUUID() });
+  }
+  const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: assert.fail, warn: assert.fail });
+  return {
+    ...filesystem,
+    access,
+    db,
+    revision: service.stat('/apps/hello')!.revision,
+    call: (name: string, args: Record<string, unknown> = {}) =>
+      dispatcher.call({ bridge: 'cap', name, args, appId: 'notes' }),
+  };
+}
+
+const namedAfterFiles = (files: { key: string }[]): PackageSnapshot => ({
+  revision: files
+    .map(({ key }) => key)
+    .sort()
+    .join(),
+});
+
+test('an app has source reviewed, installed and updated at exactly one revision', async () => {
+  const { attach, call, revision } = start(namedAfterFiles);
+  const source = { path: '/apps//hello/', expectedRevision: revision };
+  const update = { ...source, appId: 'hello', expectedInstalledRevision: 'r' };
+  assert.deepEqual(await call('apps.load', source), { ok: false, code: 'unavailable' });
+
+  const taken: unknown[][] = [];
+  const take = <Result>(result: Result) => {
+    return (...args: unknown[]) => {
+      taken.push(args);
+      return result;
+    };
+  };
+  attach({
+    sources: { review: take(REVIEW) },
+    catalog: { installSnapshot: take(Promise.resolve(APP)), updateSnapshot: take(Promise.resolve(APP)) },
+  });
+  assert.deepEqual(await call('apps.preview', source), { ok: true, result: REVIEW });
+  assert.deepEqual(await call('apps.load', source), { ok: true, result: APP });
+  assert.deepEqual(await call('apps.update', update), { ok: true, result: APP });
+  const snapshot = { revision: 'assets/logo.png,manifest.json' };
+  assert.deepEqual(taken, [[snapshot, '/apps/hello', revision, 'notes'], [snapshot], ['hello', snapshot, 'r']]);
+
+  assert.deepEqual(await call('apps.load', { ...source, expectedRevision: 'old' }), {
+    ok: false,
+    code: 'invalid_args',
+    message: 'Source changed. Read its current directory revision.',
+  });
+});
+
+test('source is reviewed by the right to read its mount, and installed by the right to load apps from it', async () => {
+  const { access, attach, call, revision } = start(namedAfterFiles);
+  attach({
+    sources: { review: () => REVIEW },
+    catalog: { installSnapshot: async () => APP, updateSnapshot: async () => APP },
+  });
+  const source = { path: '/apps/hello', expectedRevision: revision };
+  access.setLevel('notes', 'fs:mount:apps', 'fs.read', 'off');
+  assert.deepEqual(await call('apps.preview', source), { ok: false, code: 'unauthorized' });
+  assert.equal((await call('apps.load', source)).ok, true);
+  access.setLevel('notes', 'fs:mount:apps', 'fs.loadApp', 'off');
+  assert.deepEqual(await call('apps.load', source), { ok: false, code: 'unauthorized' });
+  assert.equal((await call('apps.describe')).ok, true);
+  access.disableApp('notes');
+  assert.deepEqual(await call('apps.describe'), { ok: false, code: 'unauthorized' });
+});
+
+test('the source of a folder is read as it is now or at the given revision', () => {
+  const { readSource, revision } = start(namedAfterFiles);
+  const read = { snapshot: { revision: 'assets/logo.png,manifest.json' }, path: '/apps/hello', revision };
+  assert.deepEqual(readSource('/apps/hello/'), read);
+  assert.deepEqual(readSource('/apps/hello', revision), read);
+  assert.throws(() => readSource('/apps/none'), { code: 'not_found' });
+  assert.throws(() => readSource('/apps/none', revision), { code: 'not_found' });
+  for (const path of ['/apps', '/apps/hello/manifest.json']) {
+    assert.throws(() => readSource(path), { userMessage: 'Select an app directory within a mount.' });
+  }
+  assert.throws(() => start().readSource('/apps/hello'), { code: 'unavailable' }, 'nothing makes packages yet');
+});
+
+test('a disk whose data was deleted gets its mounts and guides again', () => {
+  const { db, seed, service } = start();
+  clearAllTables(db);
+  seed();
+  assert.deepEqual(
+    service.mounts().map(({ path }) => path),
+    ['/apps', '/references', '/skills'],
+  );
+  assert(service.stat('/references/developers/README.md'));
+  assert.equal(service.stat('/apps/hello'), null);
+});
+
+test('source views end with the document that shows them, not with a move within it', async () => {
+  const shell = createMemoryShell();
+  const { page } = shell.createView({});
+  let closed = 0;
+  const views = {
+    async documentClosed() {
+      closed += 1;
+      throw new Error('gone');
+    },
+  };
+  closeSourceViewsWithDocument(undefined, () => views);
+  closeSourceViewsWithDocument(page, () => (closed < 3 ? views : undefined));
+  const { events } = shell.page(page);
+  const heard = (happens: () => void) => {
+    const before = closed;
+    happens();
+    return closed - before;
+  };
+  const url = 'https://a.example/';
+  assert.equal(
+    heard(() => events.emit('navigatedWithinDocument', { url, isMainFrame: true })),
+    0,
+  );
+  assert.equal(
+    heard(() => events.emit('navigationStarted', { url, isMainFrame: false })),
+    0,
+  );
+  assert.equal(
+    heard(() => events.emit('navigationStarted', { url, isMainFrame: true })),
+    1,
+  );
+  assert.equal(
+    heard(() => events.emit('rendererGone', { reason: 'crashed', exitCode: 1 })),
+    1,
+  );
+  assert.equal(
+    heard(() => page.close()),
+    1,
+  );
+});

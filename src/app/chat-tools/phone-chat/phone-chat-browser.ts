@@ -1,0 +1,81 @@
+import type { DebuggerBridge, TabManager } from '../../../capabilities/browser/index.ts';
+import type { DrivenTab, TabSource } from '../../../capabilities/forms/index.ts';
+import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
+import type { WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
+import type { Page } from '../../../shell/types.ts';
+
+const NO_PAGE = "No page or app preview is open in this chat's workspace. Use open_page or apps_open_preview first.";
+export const USER_HAS_CONTROL = 'The user controls this page from the phone.';
+
+export interface PhoneChatPages {
+  workspace: Pick<WorkspaceService, 'snapshot'>;
+  tabs: Pick<TabManager, 'getTabPage'>;
+  /** The live preview behind a resource of the workspace. */
+  preview(key: string, resourceId: string): { viewId: string; page: Page } | undefined;
+  /** Whether a phone controls the page of this workspace. */
+  userControl(key: string): boolean;
+  buildBridge(page: Page): Promise<DebuggerBridge>;
+}
+
+/** The pages of one chat's workspace, as one run drives them. */
+export class PhoneChatBrowser implements TabSource {
+  readonly #key: string;
+  readonly #pages: PhoneChatPages;
+  /** By the id of the tab, or of the view of a preview. */
+  readonly #bridges = new Map<string, Promise<DebuggerBridge>>();
+  #isClosed = false;
+
+  constructor(key: string, pages: PhoneChatPages) {
+    this.#key = key;
+    this.#pages = pages;
+  }
+
+  async current(): Promise<DrivenTab> {
+    if (this.#isClosed) throw new Error('This run has ended.'); // or a late capture would hold its page for ever
+    if (this.#pages.userControl(this.#key)) throw new Error(USER_HAS_CONTROL);
+    const { tabId, page } = this.#currentPage();
+    return { tabId, bridge: await this.#bridgeOf(tabId, page) };
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    const bridges = [...this.#bridges.values()];
+    this.#bridges.clear();
+    await Promise.allSettled(bridges.map(async (bridge) => (await bridge).close()));
+  }
+
+  #currentPage(): { tabId: string; page: Page } {
+    const { workspace, tabs, preview } = this.#pages;
+    const target = currentChatTab(workspace.snapshot(this.#key));
+    if (target?.kind === 'preview') {
+      const open = preview(this.#key, target.resourceId);
+      if (open) return { tabId: open.viewId, page: open.page };
+    }
+    const page = target?.kind === 'tab' && tabs.getTabPage(target.tabId);
+    if (!page) throw new Error(NO_PAGE);
+    return { tabId: target.tabId, page };
+  }
+
+  #bridgeOf(tabId: string, page: Page): Promise<DebuggerBridge> {
+    const known = this.#bridges.get(tabId);
+    if (known) return known;
+    const bridge = this.#pages.buildBridge(page);
+    this.#bridges.set(tabId, bridge);
+    bridge.catch(() => this.#bridges.delete(tabId)); // the next call tries again
+    return bridge;
+  }
+}
+
+/** The page that a chat is about: the selected one, else the last that was opened and still is. */
+export function currentChatTab({
+  panel,
+  resources,
+}: Pick<WorkspaceSnapshot, 'panel' | 'resources'>):
+  | { kind: 'preview'; resourceId: string }
+  | { kind: 'tab'; tabId: string }
+  | null {
+  const selected = resources.find(({ id }) => id === panel.selectedResourceId);
+  if (selected?.kind === 'app-preview') return { kind: 'preview', resourceId: selected.id };
+  const live = selected?.live ?? resources.findLast((it) => it.live)?.live;
+  return live ? { kind: 'tab', tabId: live.tabId } : null;
+}

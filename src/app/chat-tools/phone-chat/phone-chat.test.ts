@@ -1,0 +1,236 @@
+import assert from 'node:assert/strict';
+import { beforeEach, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import sharp from 'sharp';
+import type { DebuggerBridge } from '../../../capabilities/browser/index.ts';
+import { ResourceBusyError } from '../../../capabilities/harness/index.ts';
+import { CHAT_DEFINITION, type StepImage } from '../../../platform/chat/index.ts';
+import type { RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
+import type { WorkspaceResource, WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
+import type { Page } from '../../../shell/types.ts';
+import { PhoneChat, type PhoneChatDeps } from './phone-chat.ts';
+import { currentChatTab } from './phone-chat-browser.ts';
+
+const NO_PAGE = "No page or app preview is open in this chat's workspace. Use open_page or apps_open_preview first.";
+
+/** What was done with the bridges of pages, by the page. */
+let done: string[];
+let images: StepImage[];
+let snapshot: Pick<WorkspaceSnapshot, 'panel' | 'resources'>;
+let userControls: string[];
+
+const phoneChat = new PhoneChat({
+  workspace: { snapshot: () => snapshot },
+  tabs: { getTabPage: (tabId: string) => (tabId === 'gone' ? null : (tabId as unknown as Page)) },
+  preview: (_key: string, id: string) => (id === 'preview' ? { viewId: 'view', page: 'view' } : undefined),
+  userControl: (key: string) => userControls.includes(key),
+  buildBridge: async (of: unknown) => createBridge(String(of)),
+  appControl: { runRequest: (workspaceKey: string) => ({ key: 'app-control', context: { workspaceKey } }) },
+  profile: () => ({}),
+  generatedFiles: async () => [{ jobId: 'job', kinds: ['resume'] }],
+  redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
+} as unknown as PhoneChatDeps);
+phoneChat.bindChat({
+  conversationOfRequest: (requestKey) => (requestKey === 'unknown' ? undefined : requestKey),
+  addImage: (image) => images.push(image) > 0,
+});
+
+beforeEach(() => {
+  done = [];
+  images = [];
+  userControls = [];
+  snapshot = { panel: { selectedResourceId: null }, resources: [page('first'), page('second')] };
+});
+
+function page(id: string, rest: Partial<WorkspaceResource> = {}): WorkspaceResource {
+  return { id, kind: 'browser', live: { tabId: id, loading: false }, ...rest } as WorkspaceResource;
+}
+
+function createBridge(id: string): DebuggerBridge {
+  done.push(`${id} opened`);
+  const bridge = {
+    init: async () => {},
+    async keyboardPress(key: string) {
+      done.push(`${id} ${key}`);
+      if (key === 'never') await new Promise(() => {});
+    },
+    close: async () => void done.push(`${id} closed`),
+  };
+  return bridge as unknown as DebuggerBridge;
+}
+
+interface Run {
+  context: ToolContext;
+  resources: RunResource[];
+}
+
+/** A run of the chat in the conversation, whose pictures are all of this size. */
+async function start(conversation = 'one', claimResource = (_: RunResource) => {}, width = 1000): Promise<Run> {
+  const png = await sharp({ create: { width, height: 800, channels: 3, background: '#fff' } })
+    .png()
+    .toBuffer();
+  const signal = new AbortController().signal;
+  const run = { appId: 'chat', runId: `run of ${conversation}`, requestKey: conversation, signal };
+  const resources = phoneChat.runResources(run);
+  const context: ToolContext = Object.assign({ appId: 'chat', claimResource }, ...resources.map((it) => it.context));
+  const phone = context.phoneChat as object | undefined;
+  const privacy = { maskImage: async () => png.toString('base64') };
+  return { context: { ...context, phoneChat: phone && { ...phone, privacy } }, resources };
+}
+
+async function call(name: string, { context }: Run, args: object = {}, abortSignal?: AbortSignal): Promise<unknown> {
+  const { tool } = phoneChat.tools().get(name)!;
+  const { content } = await tool.execute('call', args, () => {}, context, undefined, { abortSignal });
+  return JSON.parse((content[0] as { text: string }).text);
+}
+
+const press = (run: Run, key = 'Tab') => call('press_key', run, { key });
+
+test('the chat selects every tool that it has, under actions that it declares', () => {
+  const { actions, profiles } = CHAT_DEFINITION;
+  for (const [name, tool] of phoneChat.tools()) {
+    assert.equal(tool.appId, 'chat', name);
+    assert.ok(profiles[0]!.tools.includes(name), name);
+    assert.ok(tool.actions.length > 0 && tool.actions.every((action) => actions.includes(action)), name);
+  }
+});
+
+test('a step goes to the page of its conversation, and its picture is kept with it', async () => {
+  const run = await start('one', undefined, 3000);
+  assert.deepEqual(await press(run), { ok: true });
+  assert.deepEqual(await press(run, 'Enter'), { ok: true });
+  assert.deepEqual(done, ['second opened', 'second Tab', 'second Enter']);
+  while (images.length === 0) await press(run); // the first one may come too late
+  const [{ jpeg, ...image }] = images as [StepImage];
+  assert.deepEqual(image, { runId: 'run of one', callId: 'call', width: 1280, height: 341 });
+  assert.equal((await sharp(jpeg).metadata()).format, 'jpeg');
+
+  await run.resources.at(-1)!.dispose!();
+  assert.equal(done.at(-1), 'second closed');
+  await assert.rejects(press(run), { message: 'This run has ended.' });
+});
+
+test('a step that throws leaves no picture, nor does one that changes no page', async () => {
+  const run = await start();
+  snapshot = { ...snapshot, resources: [] };
+  await assert.rejects(press(run), { message: NO_PAGE });
+  assert.deepEqual(await call('list_files', run), { files: [{ jobId: 'job', kinds: ['resume'] }] });
+  assert.deepEqual(images, []);
+});
+
+test('a picture that cannot be made changes nothing of the result', async () => {
+  const run = await start();
+  const lost = { ...(run.context.phoneChat as object), privacy: { maskImage: () => Promise.reject(new Error('x')) } };
+  assert.deepEqual(await press({ ...run, context: { ...run.context, phoneChat: lost } }), { ok: true });
+  assert.deepEqual(images, []);
+});
+
+test('a cancelled step does not wait for the picture of a page that hangs', async (t) => {
+  const run = await start();
+  t.mock.timers.enable({ apis: ['setTimeout'] }); // the limit of the picture never comes
+  const cancel = new AbortController();
+  const maskImage = () => {
+    cancel.abort();
+    return new Promise(() => {});
+  };
+  const hung = { ...run.context, phoneChat: { ...(run.context.phoneChat as object), privacy: { maskImage } } };
+  assert.deepEqual(await call('press_key', { ...run, context: hung }, { key: 'Tab' }, cancel.signal), { ok: true });
+});
+
+test('a cancelled step does not wait for a page that never answers', async () => {
+  const run = await start();
+  const cancel = new AbortController();
+  const step = call('press_key', run, { key: 'never' }, cancel.signal);
+  while (!done.includes('second never')) await setImmediate();
+  cancel.abort(new Error('stopped'));
+  await assert.rejects(step, { message: 'stopped' });
+});
+
+test('while the user controls the page from the phone, no step reaches it', async () => {
+  const run = await start();
+  userControls = ['chat/one'];
+  await assert.rejects(press(run), { message: 'The user controls this page from the phone.' });
+  assert.deepEqual(await press(await start('two')), { ok: true });
+});
+
+test('one run at a time has the pages of a chat', async () => {
+  const claimed: RunResource[] = [];
+  await press(await start('one', (resource) => claimed.push(resource)));
+  assert.deepEqual(claimed, [{ key: 'chat-browser:chat/one' }]);
+  const refuse = (error: Error) => () => {
+    throw error;
+  };
+  const busy = await start('one', refuse(new ResourceBusyError()));
+  await assert.rejects(press(busy), { message: "This chat's browser is busy with another run." });
+  const ended = await start('one', refuse(new Error('Workload run is no longer active')));
+  await assert.rejects(press(ended), { message: 'Workload run is no longer active' });
+});
+
+test('a run without a conversation gets no workspace, and one of another app nothing of the chat', async () => {
+  const lost = await start('unknown');
+  assert.deepEqual(lost.resources, []);
+  await assert.rejects(press(lost), { message: 'This run cannot claim the Chat browser.' });
+  const signal = new AbortController().signal;
+  assert.deepEqual(phoneChat.runResources({ appId: 'notes', runId: 'run', requestKey: 'one', signal }), []);
+  const foreign = { context: { ...(await start()).context, appId: 'notes' }, resources: [] };
+  await assert.rejects(press(foreign), { message: 'This tool is for Chat only.' });
+});
+
+test('texts of the app keep their form without the values of the user', async () => {
+  const privacy = phoneChat.privacy();
+  assert.equal(privacy.redactText('{"title":"Ada","count":2}'), '{"title":"__PII_FIRST_NAME__","count":2}');
+  await assert.rejects(privacy.maskImage(''), { message: 'No image masking in this run' });
+});
+
+const record = page('record', { kind: 'record', live: null });
+const preview = page('preview', { kind: 'app-preview', live: null });
+const closed = page('closed', { live: null });
+const currentPages: {
+  name: string;
+  selected: string | null;
+  resources: WorkspaceResource[];
+  current: object | null;
+}[] = [
+  {
+    name: 'the selected page',
+    selected: 'first',
+    resources: [page('first'), page('second')],
+    current: { kind: 'tab', tabId: 'first' },
+  },
+  {
+    name: 'the last page beside a card',
+    selected: 'record',
+    resources: [page('first'), page('second'), record],
+    current: { kind: 'tab', tabId: 'second' },
+  },
+  {
+    name: 'the last live page where the selected one is closed',
+    selected: 'closed',
+    resources: [page('first'), closed],
+    current: { kind: 'tab', tabId: 'first' },
+  },
+  {
+    name: 'the selected preview',
+    selected: 'preview',
+    resources: [page('first'), preview],
+    current: { kind: 'preview', resourceId: 'preview' },
+  },
+  { name: 'none', selected: null, resources: [closed, record, preview], current: null },
+];
+for (const { name, selected, resources, current } of currentPages) {
+  test(`the page of a chat: ${name}`, () => {
+    assert.deepEqual(currentChatTab({ panel: { selectedResourceId: selected }, resources }), current);
+  });
+}
+
+test('a step in a preview goes to its view, until that is gone', async () => {
+  const run = await start();
+  snapshot = { panel: { selectedResourceId: 'preview' }, resources: [page('first'), preview] };
+  await press(run);
+  assert.deepEqual(done, ['view opened', 'view Tab']);
+  const other = page('other', { kind: 'app-preview', live: null });
+  for (const [id, resource] of Object.entries({ other, gone: page('gone') })) {
+    snapshot = { panel: { selectedResourceId: id }, resources: [resource] };
+    await assert.rejects(press(run), { message: NO_PAGE });
+  }
+});

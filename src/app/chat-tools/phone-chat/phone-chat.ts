@@ -1,0 +1,229 @@
+import { join } from 'node:path';
+import { APP_CONTROL_TOOLS, type install as installAppControl } from '../../../capabilities/app-control/index.ts';
+import type { CollectionService } from '../../../capabilities/database/index.ts';
+import { createTabFillRun, FILL_TOOLS, PageChangedError } from '../../../capabilities/forms/index.ts';
+import type { HostTool } from '../../../capabilities/harness/index.ts';
+import { ResourceBusyError } from '../../../capabilities/harness/index.ts';
+import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
+import type { AccessService } from '../../../platform/access/index.ts';
+import { CHAT_APP_ID, type ChatService } from '../../../platform/chat/index.ts';
+import { createLogger } from '../../../platform/logging/index.ts';
+import { untilAborted } from '../../../platform/network/index.ts';
+import { WorkThread } from '../../../platform/thread/index.ts';
+import {
+  type ModelTool,
+  type RunPrivacy,
+  type RunResource,
+  redactJsonText,
+  type ToolContext,
+} from '../../../platform/tool-base/index.ts';
+import { chatWorkspaceKey } from '../../../shared/workspace-contracts.ts';
+import { assertChat } from '../chat-only.ts';
+import { chatRead } from '../chat-read.ts';
+import { ChatRecords } from './chat-records.ts';
+import { type ChatRun, chatRunOf } from './chat-run.ts';
+import { PhoneChatBrowser, type PhoneChatPages } from './phone-chat-browser.ts';
+import type { imageJobs } from './step-image-thread.ts';
+
+const IMAGE_THREAD = join(import.meta.dirname, 'step-image-thread.ts');
+
+/** The action under which each tool stands in the chat's access. */
+const CONTROL_ACTIONS: Readonly<Record<string, string>> = {
+  read_settings: 'zivra.read_settings',
+  change_setting: 'zivra.change_setting',
+  read_screen: 'zivra.read_screen',
+  read_resource: 'zivra.read_screen',
+  set_workspace_open: 'zivra.workspace',
+  switch_tab: 'zivra.switch_tab',
+  close_tab: 'zivra.close_tab',
+  go_to_app: 'zivra.go_to_app',
+  open_item: 'zivra.open_item',
+  set_app_nav: 'zivra.app_nav',
+  set_sidebar: 'zivra.sidebar',
+};
+const BROWSER_ACTIONS: Readonly<Record<string, string>> = {
+  open_page: 'browser.open',
+  open_url: 'browser.open',
+  snapshot: 'browser.read',
+  scan_form: 'browser.read',
+  get_options: 'browser.read',
+  detect_form_frame: 'browser.read',
+  screenshot: 'browser.screenshot',
+  click: 'browser.interact',
+  press_key: 'browser.interact',
+  scroll_to: 'browser.interact',
+  fill_field: 'browser.fill',
+  choose: 'browser.fill',
+  upload_files: 'browser.upload',
+  submit: 'browser.submit',
+};
+/** The steps after which a phone wants to see the page. */
+const CAPTURE_AFTER = [
+  'open_page',
+  'open_url',
+  'click',
+  'press_key',
+  'scroll_to',
+  'fill_field',
+  'choose',
+  'upload_files',
+  'submit',
+  'screenshot',
+];
+const CAPTURE_MS = 3_000;
+
+const log = createLogger('phone-chat');
+
+export interface PhoneChatDeps extends PhoneChatPages {
+  access: AccessService;
+  collections: CollectionService;
+  appControl: ReturnType<typeof installAppControl>;
+  workspace: WorkspaceService;
+  /** Replaces the values of the user's profile. */
+  redact(text: string): string;
+  /** Of each label in the user's profile, the value. */
+  profile(): Record<string, unknown>;
+  /** What the program has made for the user, without names or paths. */
+  generatedFiles(): Promise<unknown[]>;
+}
+
+interface RunIdentity {
+  appId: string;
+  runId: string;
+  requestKey: string;
+  signal: AbortSignal;
+}
+
+/** The tools that only the chat has, and what each of its runs works with: the pages of its own conversation. */
+export class PhoneChat {
+  readonly #deps: PhoneChatDeps;
+  readonly #records: ChatRecords;
+  readonly #images = new WorkThread<typeof imageJobs>('step image', IMAGE_THREAD);
+  #chat: Pick<ChatService, 'addImage' | 'conversationOfRequest'> | undefined;
+
+  constructor(deps: PhoneChatDeps) {
+    this.#deps = deps;
+    this.#records = new ChatRecords(deps);
+  }
+
+  bindChat(chat: Pick<ChatService, 'addImage' | 'conversationOfRequest'>): void {
+    this.#chat = chat;
+  }
+
+  tools(): Map<string, HostTool> {
+    const files = chatRead(
+      'list_files',
+      'files.list',
+      'List the resumes and cover letters that Zivra made: the job id and the file kinds. No paths or file names.',
+      async () => ({ files: await this.#deps.generatedFiles() }),
+    );
+    const tools = [
+      ...this.#records.tools().values(),
+      ...chatTools(APP_CONTROL_TOOLS, CONTROL_ACTIONS),
+      ...chatTools([...APP_CONTROL_TOOLS, ...FILL_TOOLS], BROWSER_ACTIONS, (tool) => this.#driving(tool)),
+      files,
+    ];
+    return new Map(tools.map((it) => [it.tool.name, it]));
+  }
+
+  /** A call beside another could type a value into the page while its picture is taken. */
+  sequentialTools(appId: string): boolean {
+    return appId === CHAT_APP_ID;
+  }
+
+  runResources({ appId, runId, requestKey, signal }: RunIdentity): RunResource[] {
+    if (appId !== CHAT_APP_ID) return [];
+    const conversationId = this.#chat?.conversationOfRequest(requestKey);
+    if (!conversationId) {
+      log.warn(`chat run has no conversation (run=${runId})`); // it must not get the workspace of another
+      return [];
+    }
+    const workspaceKey = chatWorkspaceKey(conversationId);
+    const browser = new PhoneChatBrowser(workspaceKey, this.#deps);
+    const { fill, privacy } = createTabFillRun({ source: browser, profile: this.#deps.profile(), signal });
+    const phoneChat: ChatRun = { runId, workspaceKey, browser, privacy };
+    return [
+      this.#deps.appControl.runRequest(workspaceKey, this.privacy(), signal, runId),
+      {
+        key: `phone-chat-fill:${runId}`,
+        exclusive: false,
+        context: { fill, fillPrivacy: privacy, phoneChat },
+        dispose: () => browser.close(),
+      },
+    ];
+  }
+
+  /** For tools that answer with texts only. */
+  privacy(): RunPrivacy {
+    return {
+      redactText: (text) => redactJsonText(text, this.#deps.redact),
+      scrubDetails: (value) => value,
+      maskImage: () => Promise.reject(new Error('No image masking in this run')),
+    };
+  }
+
+  /** Keeps a picture of the run's page beside the tool call, unless that is cancelled. Never fails. */
+  async capture({ runId, privacy }: ChatRun, callId: string, cancelled?: AbortSignal): Promise<void> {
+    const chat = this.#chat;
+    if (!chat) return;
+    const limit = new AbortController();
+    const late = new Error('The step image capture timed out.');
+    const timer = setTimeout(() => limit.abort(late), CAPTURE_MS);
+    const signal = cancelled ? AbortSignal.any([limit.signal, cancelled]) : limit.signal;
+    try {
+      const png = await untilAborted(signal, () => privacy.maskImage(''));
+      const image = await this.#images.run('encode', png, signal);
+      if (image) chat.addImage({ runId, callId, ...image });
+    } catch (error) {
+      const isLate = limit.signal.aborted;
+      const code = isLate ? 'timeout' : error instanceof PageChangedError ? 'changed' : 'failed';
+      log.debug(`step image not kept (${code})`); // the message may hold text of the page
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  /** The tool, which first takes the chat's page for its run, and shows afterwards what it has changed. */
+  #driving(tool: ModelTool): ModelTool {
+    const { name, label, description, parameters } = tool;
+    return {
+      ...{ name, label, description, parameters },
+      execute: async (callId, params, onUpdate, context, invocation, options) => {
+        assertChat(context.appId);
+        const run = claimBrowser(context);
+        const isShown = CAPTURE_AFTER.includes(name);
+        if (isShown) this.#images.prepare();
+        const { abortSignal } = options;
+        const act = () => tool.execute(callId, params, onUpdate, context, invocation, options);
+        const result = await (abortSignal ? untilAborted(abortSignal, act) : act()); // the page may load for long, or hang
+        if (isShown) await this.capture(run, callId, abortSignal);
+        return result;
+      },
+    };
+  }
+}
+
+/** Those of the tools that have an action, for the chat alone. */
+function chatTools(
+  tools: readonly ModelTool[],
+  actions: Readonly<Record<string, string>>,
+  wrap = (tool: ModelTool) => tool,
+): HostTool[] {
+  return tools.flatMap((tool) => {
+    const action = actions[tool.name];
+    return action ? [{ appId: CHAT_APP_ID, actions: [action], tool: wrap(tool) }] : [];
+  });
+}
+
+/** Until the run ends no other run drives the pages of its chat. */
+function claimBrowser(context: ToolContext): ChatRun {
+  const run = chatRunOf(context);
+  if (!context.claimResource || !run) throw new Error('This run cannot claim the Chat browser.');
+  try {
+    context.claimResource({ key: `chat-browser:${run.workspaceKey}` });
+    return run;
+  } catch (error) {
+    if (!(error instanceof ResourceBusyError)) throw error;
+    throw new Error("This chat's browser is busy with another run.", { cause: error });
+  }
+}

@@ -1,0 +1,52 @@
+import type { HostTool } from '../../capabilities/harness/index.ts';
+import { EntryError } from '../../platform/registry/index.ts';
+import { redactJsonText } from '../../platform/tool-base/index.ts';
+import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
+
+type Files = Pick<VirtualFileSystem, 'stat' | 'list'>;
+type Redact = (text: string) => string;
+
+/** Lets the tools for files take paths as `pathOnDisk` does. */
+export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {
+  return new Map(
+    [...tools].map(([name, { tool, ...host }]) => {
+      if (!/^(fs|apps)_/.test(name)) return [name, { tool, ...host }];
+      const execute: typeof tool.execute = (callId, args, ...rest) => {
+        const { path } = args;
+        return tool.execute(callId, path ? { ...args, path: pathOnDisk(path, files, redact) } : args, ...rest);
+      };
+      return [name, { tool: { ...tool, execute }, ...host }];
+    }),
+  );
+}
+
+/**
+ * The path that a model means. It knows a private value in a name only by its placeholder, which comes back as the value
+ * stands in the profile: "Avery", where the file is called "avery.txt".
+ */
+export function pathOnDisk(path: string, files: Files, redact: Redact): string {
+  const shown = (name: string) => redactJsonText(`/${name}`, redact);
+  try {
+    return path.split('/').reduce((directory, name) => {
+      const exact = `${directory}/${name}`;
+      const wanted = shown(name);
+      const isPlain = directory === '' || wanted === `/${name}`;
+      if (isPlain || files.stat(exact) || files.stat(directory)?.kind !== 'directory') return exact;
+      return pathsIn(directory, files).find((it) => shown(it.slice(directory.length + 1)) === wanted) ?? exact;
+    });
+  } catch (error) {
+    if (error instanceof EntryError) return path; // the tool refuses it in words for the model
+    throw error;
+  }
+}
+
+function pathsIn(path: string, files: Files): string[] {
+  const paths: string[] = [];
+  let cursor: string | undefined;
+  do {
+    const page = files.list({ path, ...(cursor && { cursor }) });
+    paths.push(...page.entries.map((it) => it.path));
+    cursor = page.nextCursor ?? undefined;
+  } while (cursor);
+  return paths;
+}

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
+import type { ChatService } from '../../platform/chat/index.ts';
+import { openExecution } from '../start/testing-execution.ts';
+import { installChat } from './install-chat.ts';
+
+const AS_A_KILL_LEAVES_IT = `
+  UPDATE app_harness_runs SET state = 'running', error = NULL;
+  UPDATE chat_messages SET text = NULL, error = NULL WHERE role = 'assistant'`;
+
+for (const isKilled of [false, true]) {
+  test(`Main goes on after ${isKilled ? 'a kill before' : 'an expired sign-in at'} its first answer`, async () => {
+    const userData = mkdtempSync(join(tmpdir(), 'zivra-main-chat-'));
+    const model = scriptedModel();
+    const expired = async () => {
+      throw new Error('sign-in expired');
+    };
+    try {
+      {
+        await using opened = await openExecution(userData, model, {}, expired);
+        const db = opened.databases.chat.get();
+        const chat = installChat({ execution: opened.service, db, tools: () => new Map() });
+        assert.equal((await answerInMain(chat)).state, 'error');
+        chat.close();
+        if (isKilled) db.exec(AS_A_KILL_LEAVES_IT);
+      }
+      await using opened = await openExecution(userData, model);
+      const db = opened.databases.chat.get();
+      const chat = installChat({ execution: opened.service, db, tools: () => new Map() });
+      for (const text of ['I am back.', 'Still here.']) {
+        model.answers(answer(text));
+        const { state, messages } = await answerInMain(chat);
+        assert.deepEqual([state, messages.at(-1)?.text], ['idle', text]);
+      }
+      chat.close();
+    } finally {
+      rmSync(userData, { recursive: true });
+    }
+  });
+}
+
+/** Main once the answer to a new message has ended. */
+async function answerInMain(chat: ChatService) {
+  const id = chat.mainId();
+  const ended = Promise.withResolvers<void>();
+  const look = () => chat.get(id).state !== 'running' && ended.resolve();
+  await chat.send({ conversationId: id, text: 'Hello', requestKey: randomUUID() });
+  const stop = chat.onChange(look);
+  look();
+  await ended.promise;
+  stop();
+  return chat.get(id);
+}

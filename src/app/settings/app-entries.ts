@@ -1,0 +1,27 @@
+import { createLogger } from '../../platform/logging/index.ts';
+import { EmptyArgs, type Entry, entryFactory } from '../../platform/registry/index.ts';
+import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
+import { type DeleteAllSteps, deleteAllData } from './delete-all-data.ts';
+import { type SettingsDeps, settingsEntries } from './settings.ts';
+
+const entry = entryFactory<PlatformEntries>();
+const log = createLogger('settings');
+
+/** What the settings screen does with the application as a whole. */
+export function appPlatformEntries(deps: SettingsDeps & DeleteAllSteps): Entry[] {
+  return [
+    ...settingsEntries(deps),
+    entry('data.deleteAll', {
+      kind: 'mutate',
+      owner: 'app',
+      args: EmptyArgs,
+      result: EmptyArgs,
+      async run() {
+        log.info('delete all data requested');
+        await deleteAllData(deps);
+        deps.setKeepAwake(true); // the default: the stored choice is gone
+        return {};
+      },
+    }),
+  ];
+}

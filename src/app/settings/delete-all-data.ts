@@ -1,0 +1,87 @@
+import { deleteProfileData, exportProfileData } from '../../capabilities/profile/index.ts';
+import { deleteWorkspaceData } from '../../capabilities/workspace/index.ts';
+import {
+  type Connection,
+  clearAllTables,
+  deleteAllSettings,
+  purgeDeleted,
+  readAllTables,
+  transaction,
+} from '../../platform/db/index.ts';
+import { createLogger } from '../../platform/logging/index.ts';
+import { errorMessage } from '../../shared/error-message.ts';
+import { runAll } from '../start/run-all.ts';
+
+const log = createLogger('db');
+
+export interface Databases {
+  zivra: Connection;
+  chat: Connection;
+  apps: Connection;
+}
+
+/** What each owner does when everything is deleted. */
+export interface DeleteAllSteps {
+  getDatabases(): Databases;
+  resetRemoteAccess?(): unknown;
+  clearAgentSessions?(): unknown;
+  closeWorkspaces?(): unknown;
+  resetAccess?(): unknown;
+  clearLocalSecrets?(): unknown;
+}
+
+/** The running program holds this key in memory, and old receipts must still verify after a restart. */
+const KEPT_CHAT_TABLES = ['workload_image_key'];
+
+export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
+  // First of all: no phone may stay authorized while local data is being deleted.
+  await steps.resetRemoteAccess?.();
+  try {
+    await steps.clearAgentSessions?.();
+  } catch (error) {
+    log.error('failed to delete agent sessions:', errorMessage(error));
+  }
+  await steps.closeWorkspaces?.();
+  const databases = steps.getDatabases();
+  try {
+    wipeUserData(databases);
+    await steps.resetAccess?.();
+    await steps.clearLocalSecrets?.();
+  } finally {
+    // Last, since every step deletes something, and also for what a failed one has left done.
+    await runAll(Object.values(databases).map((database) => () => purgeDeleted(database)));
+  }
+}
+
+export function wipeUserData({ zivra, chat, apps }: Databases): void {
+  log.info('deleting all user data');
+  clearChatAndApps({ chat, apps });
+  transaction(zivra, () => {
+    deleteProfileData(zivra);
+    deleteAllSettings(zivra);
+    deleteWorkspaceData(zivra);
+  });
+  log.info('all user data deleted');
+}
+
+export function clearChatAndApps({ chat, apps }: Pick<Databases, 'chat' | 'apps'>): void {
+  clearAllTables(apps);
+  clearAllTables(chat, KEPT_CHAT_TABLES);
+}
+
+/** A failure anywhere passes on: a partial archive must never look like a complete one. */
+export function exportAllData({ zivra, chat, apps }: Databases): string {
+  const { profile } = exportProfileData(zivra);
+  return JSON.stringify({ profile, archivedStores: { zivra: {}, chat: archive(chat), apps: archive(apps) } }, null, 2);
+}
+
+function archive(db: Connection): Record<string, unknown[]> {
+  const tables = Object.entries(readAllTables(db, KEPT_CHAT_TABLES));
+  return Object.fromEntries(tables.map(([table, rows]) => [table, rows.map(withoutBytes)]));
+}
+
+/** JSON has no bytes. */
+function withoutBytes(row: Record<string, unknown>): Record<string, unknown> {
+  const plain = (value: unknown) => (Buffer.isBuffer(value) ? { $base64: value.toString('base64') } : value);
+  return Object.fromEntries(Object.entries(row).map(([column, value]) => [column, plain(value)]));
+}

@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openConnection, readAllTables } from '../../platform/db/index.ts';
+import type { ConversationView } from '../../shared/sdk/index.ts';
+import { createMemoryShell } from '../../shell/memory/index.ts';
+import { compose } from '../compose.ts';
+import { dataFile } from '../start/platform-wiring.ts';
+
+const CHANNELS = ['reset_test_data', 'emit_test_event', 'test_chat_send', 'test_chat_main', 'test_chat_get'];
+
+async function start(t: { after(run: () => unknown): void }, { testMode = true, isPackaged = false } = {}) {
+  const userData = mkdtempSync(join(tmpdir(), 'zivra-test-mode-'));
+  const shell = createMemoryShell({ isPackaged, folders: { userData, temp: tmpdir(), crashes: userData } });
+  const quit = async () => {
+    shell.app.quit();
+    while (shell.app.exitCode === null) await new Promise(setImmediate);
+  };
+  t.after(async () => {
+    await quit();
+    rmSync(userData, { recursive: true });
+  });
+  await compose({ shell, testMode, isDev: !isPackaged, appRoot: process.cwd() });
+  const page = shell.pages[0]!;
+  const call = (name: string, args: object = {}) => page.invoke('registry:call', { bridge: 'platform', name, args });
+  const read = (file: string) => {
+    const db = openConnection(dataFile(userData, file), null);
+    try {
+      return readAllTables(db);
+    } finally {
+      db.close();
+    }
+  };
+  return { page, call, read };
+}
+
+test('a reset brings all data back to the same seed, as often as it runs', async (t) => {
+  const { page, call, read } = await start(t);
+  const sizes = () => Object.entries(read('apps.db')).map(([table, rows]) => `${table} ${rows.length}`);
+  const shipped = sizes();
+  await call('settings.update', { settings: { theme: 'dark', keepAwake: false } });
+  await page.invoke('reset_test_data');
+  const { settings, profile_fields, user_profiles } = read('zivra.db');
+  assert.deepEqual([profile_fields?.length, user_profiles?.length], [31, 1]);
+  assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
+
+  await page.invoke('reset_test_data');
+  const again = read('zivra.db');
+  assert.deepEqual([again.profile_fields, again.user_profiles], [profile_fields, user_profiles]);
+  assert.deepEqual(again.settings, settings);
+  assert.deepEqual(sizes(), shipped, 'the guides and skills are there again');
+});
+
+test('messages are answered offline, and a reset in the middle of an answer leaves nothing of it', async (t) => {
+  const { page } = await start(t);
+  const send = async (text: string, id?: string) => {
+    const sent = (await page.invoke('test_chat_send', text, ...(id ? [id] : []))) as { conversationId: string };
+    return sent.conversationId;
+  };
+  const view = (id: string) => page.invoke('test_chat_get', id) as Promise<ConversationView>;
+  const answered = async (id: string) => {
+    while ((await view(id)).state !== 'idle') await new Promise((resolve) => setTimeout(resolve, 20));
+    const { title, messages } = await view(id);
+    return { title, texts: messages.map(({ text }) => text) };
+  };
+
+  const main = await page.invoke('test_chat_main');
+  const first = await send('hello');
+  assert.deepEqual(await answered(first), { title: 'hello', texts: ['hello', 'Echo: hello'] });
+
+  await send('again', first);
+  await page.invoke('reset_test_data');
+  await assert.rejects(view(first));
+  assert.notEqual(await page.invoke('test_chat_main'), main);
+  assert.deepEqual(await answered(await send('anew')), { title: 'anew', texts: ['anew', 'Echo: anew'] });
+});
+
+test('only a demo starts with a profile', async (t) => {
+  t.after(() => delete process.env.ZIVRA_DEMO);
+  const rows = [];
+  for (const demo of ['', '1']) {
+    process.env.ZIVRA_DEMO = demo;
+    const { read } = await start(t);
+    rows.push(read('zivra.db').profile_fields?.length);
+  }
+  assert.deepEqual(rows, [0, 31]);
+});
+
+for (const build of [{ testMode: false }, { isPackaged: true }]) {
+  test(`no test channel exists with ${JSON.stringify(build)}`, async (t) => {
+    const { page } = await start(t, build);
+    for (const channel of CHANNELS) await assert.rejects(page.invoke(channel));
+  });
+}

@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { mock, test } from 'node:test';
+import type { TabManager } from '../../capabilities/browser/index.ts';
+import type { WorkspaceService } from '../../capabilities/workspace/index.ts';
+import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
+
+const window = { url: 'https://example.com/', disposition: 'foreground', take: () => assert.fail() } as const;
+
+test('a window that a page of a workspace opens goes to that workspace', () => {
+  const openPage = mock.fn(async () => ({ id: 'opened' }));
+  const service = {
+    resourceForTab: (tabId: string) => (tabId === 'tab_1' ? { key: 'chat/one', resourceId: 'source' } : null),
+    openPage,
+  } as unknown as WorkspaceService;
+  const { openWorkspacePage } = workspaceBrowserCallbacks(() => service);
+
+  assert.equal(openWorkspacePage('tab_2', window), false);
+  assert.equal(openWorkspacePage('tab_1', window), true);
+  assert.deepEqual(
+    openPage.mock.calls.map((call) => call.arguments),
+    [[{ key: 'chat/one', url: window.url, contextResourceId: 'source', window }]],
+  );
+});
+
+test('a workspace hears once of changes that follow each other closely, and of none after the end of the tab', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const heard: string[] = [];
+  const service = {
+    onTabChanged: (tabId: string) => heard.push(`${tabId} changed`),
+    onTabClosed: (tabId: string) => heard.push(`${tabId} closed`),
+  } as unknown as WorkspaceService;
+  const { onTabChanged, onTabClosed } = workspaceBrowserCallbacks(() => service);
+  for (const tabId of ['tab_1', 'tab_2', 'tab_1', 'tab_1']) onTabChanged(tabId);
+  onTabClosed('tab_2');
+  t.mock.timers.tick(1_000);
+  onTabChanged('tab_1');
+  t.mock.timers.tick(1_000);
+  assert.deepEqual(heard, ['tab_2 closed', 'tab_1 changed', 'tab_1 changed']);
+});
+
+test('a change that cannot be stored is told again', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const onTabChanged = mock.fn();
+  onTabChanged.mock.mockImplementationOnce(() => assert.fail('the disk is full'));
+  const callbacks = workspaceBrowserCallbacks(() => ({ onTabChanged }) as unknown as WorkspaceService);
+  callbacks.onTabChanged('tab_1');
+  for (let second = 0; second < 3; second++) t.mock.timers.tick(1_000);
+  assert.equal(onTabChanged.mock.callCount(), 2);
+});
+
+test('a workspace hears no more of an address than a user could read', () => {
+  const url = `https://example.com/${'x'.repeat(2_000_000)}`;
+  const tab = { url, title: url, view: { page: { isLoading: false } } };
+  const info = workspaceTabs({ getTab: () => tab } as unknown as TabManager).info('tab_1');
+  const shown = url.slice(0, 32_768);
+  assert.deepEqual(info, { url: shown, title: shown, loading: false });
+});
+
+test('until there are workspaces, the browser keeps its pages', () => {
+  const callbacks = workspaceBrowserCallbacks(() => undefined);
+  callbacks.onTabClosed('tab_1');
+  callbacks.onTabChanged('tab_1');
+  assert.equal(callbacks.openWorkspacePage('tab_1', window), false);
+});

@@ -1,0 +1,71 @@
+import type { TabManager } from '../../capabilities/browser/index.ts';
+import type { TabPort, WorkspaceService } from '../../capabilities/workspace/index.ts';
+import { createLogger } from '../../platform/logging/index.ts';
+import type { WindowRequest } from '../../shell/types.ts';
+
+const log = createLogger('workspace-browser');
+
+/** Every change that a workspace hears of is stored, and a page may change its title all the time. */
+const CHANGE_PAUSE_MS = 100;
+const RETRY_PAUSE_MS = 1_000;
+/** As much as a browser shows. An address may have two million characters, and drawing them would stop the interface. */
+const SHOWN_LENGTH = 32_768;
+
+type PageOwner = Pick<WorkspaceService, 'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'openPage'>;
+
+/** The browser's tabs as the workspaces use them. */
+export function workspaceTabs(tabs: TabManager): TabPort {
+  return {
+    create: async (url, owner, resourceId, window) => tabs.openTab(url, { owner, resourceId, visible: false, window }),
+    revive: (tabId) => tabs.reviveTab(tabId),
+    mayClose: (tabId) => tabs.mayClose(tabId),
+    focus: (tabId) => tabs.getTabPage(tabId)?.focus(),
+    close: (tabId) => void tabs.closeTab(tabId),
+    info(tabId) {
+      const tab = tabs.getTab(tabId);
+      if (!tab) return null;
+      const shown = (text: string) => text.slice(0, SHOWN_LENGTH);
+      return { url: shown(tab.url), title: shown(tab.title), loading: tab.view.page.isLoading };
+    },
+  };
+}
+
+/** What the browser reports to the workspaces. It is there first, so until they are, nothing happens. */
+export function workspaceBrowserCallbacks(getService: () => PageOwner | undefined) {
+  /** By the id of the tab that has changed. */
+  const changes = new Map<string, NodeJS.Timeout>();
+  const tellSoon = (tabId: string, pauseMs: number) => {
+    if (changes.has(tabId)) return;
+    const tell = () => {
+      changes.delete(tabId);
+      try {
+        getService()?.onTabChanged(tabId);
+      } catch {
+        tellSoon(tabId, RETRY_PAUSE_MS); // the disk may be full, and the tab would seem to load for ever
+      }
+    };
+    changes.set(tabId, setTimeout(tell, pauseMs).unref());
+  };
+  return {
+    onTabClosed(tabId: string): void {
+      clearTimeout(changes.get(tabId));
+      changes.delete(tabId);
+      getService()?.onTabClosed(tabId);
+    },
+
+    /** Tells once of all changes that follow each other closely. */
+    onTabChanged: (tabId: string): void => tellSoon(tabId, CHANGE_PAUSE_MS),
+
+    /** Takes a window that a page opens. False when no workspace owns the tab of that page. */
+    openWorkspacePage(sourceTabId: string, window: WindowRequest): boolean {
+      const service = getService();
+      const source = service?.resourceForTab(sourceTabId);
+      if (!service || !source) return false;
+      const { key, resourceId: contextResourceId } = source;
+      service
+        .openPage({ key, url: window.url, contextResourceId, window })
+        .catch(() => log.warn('workspace could not open a requested browser page'));
+      return true;
+    },
+  };
+}
