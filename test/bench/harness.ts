@@ -9,9 +9,9 @@ const { AgentHarness, BACKGROUND_CONTEXT } = await import('@earendil-works/pi-ag
 const { hasEnded, openExecution, until } = await import('../../src/app/start/testing-execution.ts');
 const { TEST_APP } = await import('../../src/app/start/testing-harness.ts');
 const { openPiChatDatabase, ZivraSqliteFactory } = await import(
-  '../../src/capabilities/harness/internal/toolkit-database.ts'
+  '../../src/capabilities/harness/internal/toolkit/toolkit-database.ts'
 );
-const { PiSqliteSessionStore } = await import('../../src/capabilities/harness/internal/toolkit-sessions.ts');
+const { PiSqliteSessionStore } = await import('../../src/capabilities/harness/internal/toolkit/toolkit-sessions.ts');
 const { answer, scriptedModel, toolCall } = await import('../../src/capabilities/harness/testing.ts');
 const { testRedactor } = await import('../../src/capabilities/profile/testing.ts');
 const { createDbConnection } = await import('../../src/platform/db/index.ts');

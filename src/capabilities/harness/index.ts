@@ -1,8 +1,8 @@
-export { AppExecutionService } from './internal/app-execution-service.ts';
-export { executionEntries } from './internal/execution-entries.ts';
-export type { HostTool } from './internal/host-tools.ts';
+export { ResourceBusyError } from './internal/agent-runs/run-scheduler.ts';
+export type { ModelSource } from './internal/agent-runs/workload-session-feature.ts';
+export { AppExecutionService } from './internal/app-runs/app-execution-service.ts';
+export { executionEntries } from './internal/app-runs/execution-entries.ts';
+export type { HostTool } from './internal/app-runs/host-tools.ts';
 export { install } from './internal/install.ts';
-export { ResourceBusyError } from './internal/run-scheduler.ts';
-export { VfsSkillSource } from './internal/vfs-skill-source.ts';
-export type { ModelSource } from './internal/workload-session-feature.ts';
+export { VfsSkillSource } from './internal/skills/vfs-skill-source.ts';
 export { loadWorkloadImageKey } from './workload-image-key.ts';

@@ -6,7 +6,7 @@ import {
   fauxProvider,
   type RegisterFauxProviderOptions,
 } from '@earendil-works/pi-ai/providers/faux';
-import type { ModelSelection } from './internal/toolkit.ts';
+import type { ModelSelection } from './internal/toolkit/toolkit.ts';
 
 export {
   fauxText as text,

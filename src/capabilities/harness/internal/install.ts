@@ -2,19 +2,19 @@ import type { AccessService } from '../../../platform/access/index.ts';
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import { MaskedImagePolicy } from '../../../platform/tool-base/index.ts';
 import { loadWorkloadImageKey } from '../workload-image-key.ts';
-import { PiSessionRuntimeFactory } from './lane-runtime-factory.ts';
-import { ProfilePiiContentRedactor } from './pii-content-redactor.ts';
-import { PolicyTextPrivacy } from './policy-text-privacy.ts';
-import { SqliteProductSessionRepo } from './product-sessions.ts';
-import { RunScheduler } from './run-scheduler.ts';
-import type { SkillSource } from './run-skills.ts';
-import { SessionService } from './session-service.ts';
-import { thinkingEntries } from './thinking-entries.ts';
-import { SqliteWorkloadThinkingPreferenceRepo } from './thinking-preferences.ts';
-import { openPiChatDatabase, ZivraSqliteFactory } from './toolkit-database.ts';
-import { PiSqliteSessionStore } from './toolkit-sessions.ts';
+import { SqliteProductSessionRepo } from './agent-runs/product-sessions.ts';
+import { RunScheduler } from './agent-runs/run-scheduler.ts';
+import { SessionService } from './agent-runs/session-service.ts';
+import { thinkingEntries } from './agent-runs/thinking-entries.ts';
+import { SqliteWorkloadThinkingPreferenceRepo } from './agent-runs/thinking-preferences.ts';
+import { type ModelSource, WorkloadSessionFeature } from './agent-runs/workload-session-feature.ts';
+import { ProfilePiiContentRedactor } from './privacy/pii-content-redactor.ts';
+import { PolicyTextPrivacy } from './privacy/policy-text-privacy.ts';
+import type { SkillSource } from './skills/run-skills.ts';
+import { PiSessionRuntimeFactory } from './toolkit/lane-runtime-factory.ts';
+import { openPiChatDatabase, ZivraSqliteFactory } from './toolkit/toolkit-database.ts';
+import { PiSqliteSessionStore } from './toolkit/toolkit-sessions.ts';
 import { type WorkloadProfile, WorkloadProfileRegistry } from './workload-profile.ts';
-import { type ModelSource, WorkloadSessionFeature } from './workload-session-feature.ts';
 
 export interface HarnessDeps {
   /** The key of the database files, for the agent toolkit's own connection. */

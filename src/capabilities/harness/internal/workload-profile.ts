@@ -1,7 +1,7 @@
 import type { ModelTool } from '../../../platform/tool-base/index.ts';
 import type { AppDefinition } from '../../../shared/sdk/index.ts';
-import { copyTool } from './copy-tool.ts';
-import type { PromptTemplate, Skill } from './toolkit.ts';
+import type { PromptTemplate, Skill } from './toolkit/toolkit.ts';
+import { copyTool } from './tools/copy-tool.ts';
 
 export type AppProfile = AppDefinition['profiles'][number];
 export type PiiPolicy = 'redact' | 'raw';

@@ -1,0 +1,168 @@
+import type { AccessService } from '../../../../platform/access/index.ts';
+import { createLogger } from '../../../../platform/logging/index.ts';
+import type { RegistrationHandle } from '../../../../platform/registry/index.ts';
+import type { ImagePart, RunResource } from '../../../../platform/tool-base/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
+import { type ModelRef, parseModelRef } from '../../../../shared/models/model-ref.ts';
+import type { ThinkingLevel } from '../../../../shared/models/thinking-levels.ts';
+import type { ModelCatalog } from '../../../../shared/sdk/index.ts';
+import type { ModelSelection } from '../toolkit/toolkit.ts';
+import type { PiSqliteSessionStore } from '../toolkit/toolkit-sessions.ts';
+import { messageFor, type PromptInput } from '../toolkit/user-message.ts';
+import type { WorkloadProfile, WorkloadProfileRegistry } from '../workload-profile.ts';
+import type { SqliteProductSessionRepo } from './product-sessions.ts';
+import type { RunEventListener } from './run-events.ts';
+import type { RunScheduler } from './run-scheduler.ts';
+import type { CancelResult, SessionService, StartedRun } from './session-service.ts';
+import type { SqliteWorkloadThinkingPreferenceRepo } from './thinking-preferences.ts';
+
+/** The AI connections of the user and the models that they offer. */
+export interface ModelSource {
+  resolve(ref: ModelRef): Promise<ModelSelection>;
+  workloadModels(): Promise<ModelCatalog['connections']>;
+}
+
+export interface WorkloadRunRequest {
+  profile: WorkloadProfile;
+  /** Each text of a list is a message of its own. */
+  message: string | readonly string[];
+  /** Go with a message of one text. */
+  images?: readonly ImagePart[] | undefined;
+  /** `<connection>/<model id>` */
+  model: string;
+  /** Wins over the level that the user chose for the profile. */
+  thinkingLevel?: ThinkingLevel | undefined;
+  resources?: readonly RunResource[] | undefined;
+  onEvent?: RunEventListener | undefined;
+}
+
+export interface WorkloadSessionParts {
+  sessions: SessionService;
+  records: SqliteProductSessionRepo;
+  toolkitSessions: PiSqliteSessionStore;
+  scheduler: RunScheduler;
+  profiles: WorkloadProfileRegistry;
+  thinking: SqliteWorkloadThinkingPreferenceRepo;
+  models: ModelSource;
+  access: Pick<AccessService, 'check' | 'appName'>;
+}
+
+const log = createLogger('harness');
+
+/** The harness as its hosts use it: agent sessions by app, with their models and thinking levels. */
+export class WorkloadSessionFeature {
+  readonly #parts: WorkloadSessionParts;
+  #closing: Promise<void> | null = null;
+
+  constructor(parts: WorkloadSessionParts) {
+    this.#parts = parts;
+  }
+
+  /** Lists the profiles in the settings, all or none of them. Runs take their profile as a value. */
+  registerProfiles(profiles: readonly WorkloadProfile[]): RegistrationHandle {
+    const registry = this.#parts.profiles;
+    const added: string[] = [];
+    const unregister = () => {
+      for (const id of added.splice(0)) registry.unregister(id);
+    };
+    try {
+      for (const profile of profiles) {
+        registry.register(profile);
+        added.push(profile.id);
+      }
+    } catch (error) {
+      unregister();
+      throw error;
+    }
+    return { unregister };
+  }
+
+  async start(request: WorkloadRunRequest): Promise<StartedRun> {
+    const model = await this.#modelFor(request);
+    return this.#parts.sessions.start(this.#runRequest(request, model));
+  }
+
+  async resume({ sessionId, ...request }: WorkloadRunRequest & { sessionId: string }): Promise<StartedRun> {
+    const { sessions } = this.#parts;
+    if (!sessions.get(sessionId)) throw new Error(`Unknown agent session '${sessionId}'`);
+    const model = await this.#modelFor(request);
+    return sessions.resume({ ...this.#runRequest(request, model), sessionId });
+  }
+
+  cancel(sessionId: string): Promise<CancelResult> {
+    return this.#parts.sessions.cancel(sessionId);
+  }
+
+  /** The models that the app may run on: those of the AI connections that are not off for it. */
+  async modelPicker(appId: string): Promise<{ connections: ModelCatalog['connections'] }> {
+    const groups = await this.#parts.models.workloadModels();
+    return { connections: groups.filter(({ connection }) => this.#mayUse(appId, connection)) };
+  }
+
+  async discard(sessionId: string): Promise<void> {
+    const { sessions, toolkitSessions } = this.#parts;
+    const session = sessions.get(sessionId);
+    if (!session) return;
+    await sessions.deleteSession(sessionId);
+    try {
+      await toolkitSessions.delete(session.piSessionId);
+    } catch (error) {
+      // A session whose only run never began has none.
+      log.debug(`no toolkit session deleted for session ${sessionId}:`, errorMessage(error));
+    }
+    log.info(`discarded agent session ${sessionId}`);
+  }
+
+  async discardApp(appId: string): Promise<void> {
+    for (const sessionId of this.#parts.records.appSessionIds(appId)) await this.discard(sessionId);
+    this.#parts.thinking.deleteApp(appId);
+  }
+
+  async discardAll(): Promise<void> {
+    await this.#parts.sessions.deleteAllSessions();
+    await this.#parts.toolkitSessions.deleteAll();
+    log.info('discarded every agent session');
+  }
+
+  holdsExclusiveResource(): boolean {
+    return this.#parts.scheduler.hasExclusiveClaim();
+  }
+
+  close(): Promise<void> {
+    this.#closing ??= this.#close();
+    return this.#closing;
+  }
+
+  async #close(): Promise<void> {
+    try {
+      await this.#parts.sessions.shutdown();
+    } finally {
+      await this.#parts.toolkitSessions.close();
+    }
+  }
+
+  async #modelFor({ model, profile }: WorkloadRunRequest): Promise<ModelSelection> {
+    const { models, access } = this.#parts;
+    const ref = parseModelRef(model);
+    if (!ref) throw new Error(`Invalid model reference '${model}'`);
+    const selection = await models.resolve(ref);
+    if (!this.#mayUse(profile.appId, selection.connection)) {
+      throw new Error(`${access.appName(profile.appId)} needs an AI connection. Turn one on in Access.`);
+    }
+    return selection;
+  }
+
+  #mayUse(appId: string, connectionId: string): boolean {
+    return this.#parts.access.check(appId, connectionId, 'ai.use') !== 'off';
+  }
+
+  #runRequest(request: WorkloadRunRequest, model: ModelSelection) {
+    const { profile, resources, onEvent, thinkingLevel = this.#parts.thinking.get(profile.id) } = request;
+    return { profile, model, message: promptFor(request), thinkingLevel, resources, onEvent };
+  }
+}
+
+function promptFor({ message, images = [] }: WorkloadRunRequest): PromptInput {
+  if (typeof message !== 'string') return message.map((text) => messageFor(text));
+  return images.length > 0 ? messageFor(message, images) : message;
+}

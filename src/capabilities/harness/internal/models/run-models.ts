@@ -1,0 +1,54 @@
+import type { Message, Models } from '@earendil-works/pi-ai';
+import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
+import { type ModelFailureKind, thrownFailureKind } from '../../../../shared/models/model-failure.ts';
+import type { ContentRedactor } from '../privacy/content-redactor.ts';
+import { redactedPrompt } from '../privacy/redacted-prompt.ts';
+import { watchedAnswer } from './watched-answer.ts';
+
+/**
+ * The models of a run as the toolkit gets them. Every request passes here, also those for the summary of a long
+ * history. The toolkit's own hooks would not do: it swallows their errors and sends the request as it was. Here a
+ * failure becomes the answer.
+ *
+ * The prompt and the whole history are redacted again for each request, since the user's profile may have gained
+ * values.
+ *
+ * `onFailure` hears why the newest request failed, and at its start that it has not.
+ */
+export function guardedModels(
+  models: Models,
+  redactor: ContentRedactor,
+  refuseWithoutAccess: () => void,
+  onFailure: (kind: ModelFailureKind | undefined) => void,
+): Models {
+  const streamSimple: Models['streamSimple'] = (model, context, options) =>
+    lazyStream(model, async () => {
+      onFailure(undefined);
+      const messages = await Promise.all(context.messages.map((message) => redactor.message(message)));
+      const toolNames = (context.tools ?? []).map(({ name }) => name);
+      const systemPrompt = redactedPrompt(context.systemPrompt ?? '', toolNames, (text) => redactor.name(text));
+      refuseWithoutAccess();
+      // A failure of the sign-in has its class only here: the stream would give no more than its text.
+      await models.getAuth(model, options).catch((error) => {
+        onFailure(thrownFailureKind(error));
+        throw error;
+      });
+      const prompt = { ...context, systemPrompt, messages: messages as Message[] };
+      return watchedAnswer({
+        model,
+        options,
+        send: (watched) => models.streamSimple(model, prompt, watched),
+        onFailure,
+      });
+    });
+  const guarded: Partial<Models> = {
+    streamSimple,
+    completeSimple: (model, context, options) => streamSimple(model, context, options).result(),
+  };
+  return new Proxy(models, {
+    get(target, name) {
+      const value = Reflect.get(guarded, name) ?? Reflect.get(target, name);
+      return typeof value === 'function' ? value.bind(target) : value;
+    },
+  });
+}

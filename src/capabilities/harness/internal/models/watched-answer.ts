@@ -1,0 +1,52 @@
+import type { Api, AssistantMessageEvent, Model, SimpleStreamOptions } from '@earendil-works/pi-ai';
+import { HttpWatch } from '../../../../platform/network/index.ts';
+import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
+import { failureKind } from './failure-kind.ts';
+
+export interface AnswerRequest {
+  model: Model<Api>;
+  options: SimpleStreamOptions | undefined;
+  send(options: SimpleStreamOptions): AsyncIterable<AssistantMessageEvent>;
+  onFailure(kind: ModelFailureKind | undefined): void;
+}
+
+/**
+ * How long a model may be silent. Before it writes, and between its texts, it may think. After a text it hardly pauses,
+ * but some providers hold back a long tool call until it is whole.
+ */
+const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000 };
+
+/** Without the words that make the toolkit try again: the user has waited long enough. */
+const SILENCE = 'The provider fell silent';
+
+/** The events of an answer. One that falls silent ends as a failure, and each failure is reported by its kind. */
+export async function* watchedAnswer(
+  { model, options, send, onFailure }: AnswerRequest,
+  patience = PATIENCE,
+): AsyncGenerator<AssistantMessageEvent> {
+  const gaveUp = new AbortController();
+  const signal = options?.signal ? AbortSignal.any([options.signal, gaveUp.signal]) : gaveUp.signal;
+  const http = new HttpWatch();
+  const giveUpAfter = (ms: number) => setTimeout(() => gaveUp.abort(), ms);
+  let heardAt = performance.now();
+  let timer = giveUpAfter(patience.otherwiseMs);
+  try {
+    for await (const event of send({ ...options, ...http.options(model.api), signal })) {
+      clearTimeout(timer);
+      if (event.type === 'error' && !options?.signal?.aborted) {
+        // `fetch` itself gives up after some minutes without a byte, and the library would begin anew.
+        const brokeOffLate = typeof http.failure !== 'number' && performance.now() - heardAt >= patience.withinTextMs;
+        const isSilent = gaveUp.signal.aborted || brokeOffLate;
+        const error = { ...event.error, stopReason: 'error' as const, ...(isSilent && { errorMessage: SILENCE }) };
+        onFailure(isSilent ? 'silence' : failureKind(error.errorMessage, http.failure));
+        yield { type: 'error', reason: 'error', error };
+        return;
+      }
+      yield event;
+      heardAt = performance.now();
+      timer = giveUpAfter(event.type === 'text_delta' ? patience.withinTextMs : patience.otherwiseMs);
+    }
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,19 @@
+import type { ToolkitMessage } from '../toolkit/toolkit.ts';
+
+/** Keeps the user's own data from the model. Every refusal is a rejected promise. */
+export interface ContentRedactor {
+  /** For what the agent toolkit does not wait for. */
+  name(value: string): string;
+  text(value: string): Promise<string>;
+  message(value: ToolkitMessage): Promise<ToolkitMessage>;
+  value<T>(value: T): Promise<T>;
+  restoreValue<T>(value: T): Promise<T>;
+}
+
+export const IDENTITY_REDACTOR: ContentRedactor = {
+  name: (value) => value,
+  text: async (value) => value,
+  message: async (value) => value,
+  value: async (value) => value,
+  restoreValue: async (value) => value,
+};

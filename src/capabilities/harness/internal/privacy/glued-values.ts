@@ -1,0 +1,50 @@
+import { PII_TOKENS } from '../../../../shared/pii-token.ts';
+import type { PiiRedactor } from './pii-content-redactor.ts';
+
+/** Shorter ones stand in too many words, and say little. */
+const MIN_LENGTH = 3;
+const WORD = /[\p{L}\p{N}_]/u;
+
+/**
+ * The values whose placeholders the model has written against a letter. A redactor looks for whole words, so a tool that
+ * repeats what it was given would tell the model the value.
+ */
+export class GluedValues {
+  /** By what stands in a text. */
+  readonly #known = new Map<string, { token: string; value: string }>();
+  #pattern: RegExp | null = null;
+
+  /** Takes a text of the model before its values are put back. */
+  note(text: string, pii: PiiRedactor): void {
+    for (const { 0: token, index } of text.matchAll(PII_TOKENS)) {
+      if (![text[index - 1], text[index + token.length]].some((it) => it && WORD.test(it))) continue;
+      const value = pii.restore(token);
+      if (value === token || value.length < MIN_LENGTH || this.#known.has(value)) continue;
+      this.#known.set(value, { token, value });
+      this.#known.set(pii.redact(`x${value}x`).slice(1, -1), { token, value }); // as who redacted it before has left it
+      this.#pattern = patternOf([...this.#known.keys()]);
+    }
+  }
+
+  hide(text: string, pii: PiiRedactor): string {
+    if (!this.#pattern || text.search(this.#pattern) < 0) return text;
+    this.#forgetChanged(pii);
+    return this.#pattern ? text.replace(this.#pattern, (found) => this.#known.get(found)!.token) : text;
+  }
+
+  /** A placeholder whose value the user has changed since would come back as another word. */
+  #forgetChanged(pii: PiiRedactor): void {
+    const { size } = this.#known;
+    for (const [found, { token, value }] of this.#known) if (pii.restore(token) !== value) this.#known.delete(found);
+    if (this.#known.size < size) this.#pattern = this.#known.size > 0 ? patternOf([...this.#known.keys()]) : null;
+  }
+}
+
+/** The longest value first. One that stands alone is left to the redactor, which knows more. */
+function patternOf(values: string[]): RegExp {
+  const any = values
+    .toSorted((a, b) => b.length - a.length)
+    .map((value) => RegExp.escape(value))
+    .join('|');
+  return new RegExp(`(?<=${WORD.source})(?:${any})|(?:${any})(?=${WORD.source})`, 'gu');
+}

@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
+import { attestCheckedImage, MaskedImagePolicy } from '../../../../platform/tool-base/index.ts';
+import { testRedactor } from '../../../profile/testing.ts';
+import type { ToolkitMessage } from '../toolkit/toolkit.ts';
+import { ProfilePiiContentRedactor } from './pii-content-redactor.ts';
+import { PolicyTextPrivacy } from './policy-text-privacy.ts';
+import { redactedPrompt } from './redacted-prompt.ts';
+
+const pii = testRedactor({ 'Last Name': 'Page' });
+const images = new MaskedImagePolicy(Buffer.alloc(32, 1));
+const redactor = new ProfilePiiContentRedactor(pii, images);
+
+const AVERY = '__PII_FIRST_NAME__';
+const PAGE = '__PII_LAST_NAME__';
+const BOTH = '__PII_FULL_NAME__';
+const image = { type: 'image', data: 'QUJD', mimeType: 'image/png' } as const;
+const usage = { input: 1, output: 1, cacheRead: 0, cacheWrite: 0, totalTokens: 2 };
+const cost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 };
+
+const answer: ToolkitMessage = {
+  role: 'assistant',
+  api: 'page',
+  provider: 'page',
+  model: 'page-1',
+  responseModel: 'page-1',
+  responseId: 'page-2',
+  stopReason: 'toolUse',
+  rawStopReason: 'page',
+  deferred: { provider: 'page', modelId: 'page-1', api: 'page', id: 'page-2' },
+  usage: { ...usage, cost },
+  timestamp: 4155550132,
+  content: [
+    { type: 'thinking', thinking: 'Avery Page', thinkingSignature: 'page' },
+    { type: 'thinking', thinking: 'Avery Page' },
+    { type: 'text', text: 'Hello Avery Page', textSignature: 'page' },
+    {
+      type: 'toolCall',
+      id: 'page-3',
+      name: 'open_page',
+      thoughtSignature: 'page',
+      arguments: { name: 'Page', shown: image },
+    },
+  ],
+};
+
+test('the history keeps its protocol and loses the private values', async () => {
+  const hidden = await redactor.message(answer);
+  assert.deepEqual(hidden, {
+    ...answer,
+    content: [
+      { type: 'thinking', thinking: 'Avery Page', thinkingSignature: 'page' },
+      { type: 'thinking', thinking: BOTH },
+      { type: 'text', text: `Hello ${BOTH}`, textSignature: 'page' },
+      {
+        type: 'toolCall',
+        id: 'page-3',
+        name: 'open_page',
+        thoughtSignature: 'page',
+        arguments: { name: PAGE, shown: image },
+      },
+    ],
+  });
+  assert.deepEqual(await redactor.message(hidden), hidden);
+});
+
+test('a tool result in the history is redacted like a new one', async () => {
+  const stored = images.verify(attestCheckedImage(image));
+  const result = (text: string, by: string): ToolkitMessage => ({
+    role: 'toolResult',
+    toolCallId: 'page-3',
+    toolName: 'open_page',
+    content: [{ type: 'text', text }, stored],
+    details: { by },
+    isError: false,
+    timestamp: 1,
+  });
+  const hidden = await redactor.message(result('{"ok": false, "title": "Page"}', 'Avery'));
+  assert.deepEqual(hidden, result(`{"ok":false,"title":"${PAGE}"}`, AVERY));
+  const unmasked: ToolkitMessage = { role: 'user', content: [image], timestamp: 1 };
+  await assert.rejects(redactor.message(unmasked), { message: 'Image must come from a verified masked screenshot' });
+});
+
+class Custom {}
+class ToolError extends Error {
+  readonly code = 'Page';
+  readonly _tag = 'Page';
+  get field(): string {
+    return 'prototype';
+  }
+}
+
+test('copies any plain value, as often as it occurs', async () => {
+  const by = { name: 'Avery' };
+  const date = new Date(0);
+  const value = { Avery: [by, by], map: new Map([['Avery', by]]), set: new Set(['Page']), date, no: undefined };
+  const hidden = await redactor.value(Object.assign(value, { self: value }));
+  assert.deepEqual(Object.keys(hidden), Object.keys(value));
+  assert.deepEqual(hidden.Avery, [{ name: AVERY }, { name: AVERY }]);
+  assert.equal(hidden.Avery[0], hidden.Avery[1]);
+  assert.equal(hidden.map.get(AVERY), hidden.Avery[0]);
+  assert.deepEqual([hidden.set, hidden.date, hidden.self], [new Set([PAGE]), date, hidden]);
+  assert.equal(by.name, 'Avery');
+
+  await assert.rejects(redactor.value({ deep: [new Custom()] }), {
+    message: "Cannot safely redact non-plain object 'Custom'",
+  });
+  await assert.rejects(redactor.value({ image }), /verified masked screenshot/);
+});
+
+test('an error stays what it is, without the values', async () => {
+  const error = new ToolError('No page for Avery', { cause: new Error('Avery') });
+  const hidden = await redactor.value(error);
+  assert.ok(hidden instanceof ToolError && hidden !== error && !Object.keys(hidden).includes('message'));
+  assert.equal(hidden.message, `No ${PAGE} for ${AVERY}`);
+  assert.deepEqual([hidden.code, hidden._tag, hidden.field], [PAGE, 'Page', 'prototype']);
+  assert.equal((hidden.cause as Error).message, AVERY);
+  assert.doesNotMatch(hidden.stack!, /Avery/);
+
+  const aborted = await redactor.value(new DOMException('Avery left', 'AbortError'));
+  assert.deepEqual([aborted.name, aborted.message], ['AbortError', `${AVERY} left`]);
+});
+
+test('the arguments of a tool get their real values back', async () => {
+  const args = { [AVERY]: [`to ${AVERY}`, 5, null], deep: { name: PAGE } };
+  assert.deepEqual(await redactor.restoreValue(args), { [AVERY]: ['to Avery', 5, null], deep: { name: 'Page' } });
+});
+
+test('a whole history is redacted in order, and others have their turn meanwhile', async () => {
+  let turns = 0;
+  const texts = Array.from({ length: 250 }, (_, index) => `${index} Avery ${'word '.repeat(20_000)}`);
+  const work = Promise.all(texts.map((text) => redactor.value(text)));
+  const isDone = work.then(() => true);
+  while (!(await Promise.race([isDone, setImmediate(false)]))) turns++;
+  assert.ok(turns > 5, `${turns} turns`);
+  assert.deepEqual(
+    (await work).map((text) => text.slice(0, 22)),
+    texts.map((_, index) => `${index} ${AVERY} word`.slice(0, 22)),
+  );
+});
+
+test('a profile without redaction keeps its texts', async () => {
+  const privacy = new PolicyTextPrivacy(redactor);
+  assert.deepEqual([await privacy.redact('redact', 'Avery'), await privacy.redact('raw', 'Avery')], [AVERY, 'Avery']);
+});
+
+test('instructions keep the names of tools, and nothing else', () => {
+  const prompt = 'Page: call open_page, then reopen_page or page for Avery.';
+  const redact = (text: string) => pii.redact(text);
+  assert.equal(
+    redactedPrompt(prompt, ['open_page', 'done'], redact),
+    `${PAGE}: call open_page, then reopen_${PAGE} or ${PAGE} for ${AVERY}.`,
+  );
+});
+
+test('a tool that repeats what it was given does not tell the model a value that stood against a letter', async () => {
+  const fresh = new ProfilePiiContentRedactor(testRedactor());
+  const sent = {
+    step: 'xx__PII_EMAIL__xx',
+    names: '__PII_FIRST_NAME____PII_LAST_NAME__',
+    url: 'https://a.example/?e=x__PII_EMAIL__x',
+  };
+  const received = await fresh.restoreValue(sent);
+  assert.equal(received.step, 'xxavery.lindgrove@example.comxx');
+  assert.deepEqual(await fresh.value(received), sent);
+  assert.equal(await fresh.value(JSON.stringify(received)), JSON.stringify(sent));
+  const scrubbed = { ...received, step: testRedactor().redact(received.step) };
+  assert.deepEqual(await fresh.value(scrubbed), sent);
+});
+
+test('a value that stood against a letter is an ordinary word again once the user has changed it', async () => {
+  let current = testRedactor({ 'Last Name': 'Berlin' });
+  const fresh = new ProfilePiiContentRedactor({
+    redact: (text) => current.redact(text),
+    restore: (text) => current.restore(text),
+  });
+  assert.equal(await fresh.restoreValue(`x${PAGE}`), 'xBerlin');
+  assert.equal(await fresh.text('Berliner'), `${PAGE}er`);
+  current = testRedactor({ 'Last Name': 'Hamburg' });
+  assert.equal(await fresh.restoreValue(await fresh.text('Berliner')), 'Berliner');
+});

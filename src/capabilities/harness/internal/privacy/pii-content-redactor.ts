@@ -1,0 +1,80 @@
+import { setImmediate } from 'node:timers/promises';
+import { MaskedImagePolicy, redactJsonText, restoreJsonText } from '../../../../platform/tool-base/index.ts';
+import { isPlainObject } from '../../../../shared/plain-object.ts';
+import type { ToolkitMessage } from '../toolkit/toolkit.ts';
+import type { ContentRedactor } from './content-redactor.ts';
+import { GluedValues } from './glued-values.ts';
+import { redactedCopier } from './redacted-copy.ts';
+import { redactedMessage } from './redacted-message.ts';
+
+/** Puts placeholders in the place of the user's own values, and the values back. */
+export interface PiiRedactor {
+  redact(text: string): string;
+  restore(text: string): string;
+}
+
+/** How long redaction may hold up the program before others have their turn. */
+const TURN_MS = 5;
+
+/** Lets the model see the user's own values only as placeholders, and of images only masked ones. */
+export class ProfilePiiContentRedactor implements ContentRedactor {
+  readonly #pii: PiiRedactor;
+  readonly #images: MaskedImagePolicy;
+  readonly #glued = new GluedValues();
+  readonly #redact = (text: string) => redactJsonText(text, (it) => this.name(it));
+  #previous: Promise<unknown> = Promise.resolve();
+  #turnEnds = 0;
+
+  constructor(pii: PiiRedactor, imagePolicy = new MaskedImagePolicy()) {
+    this.#pii = pii;
+    this.#images = imagePolicy;
+  }
+
+  name(value: string): string {
+    return this.#pii.redact(this.#glued.hide(value, this.#pii));
+  }
+
+  async text(value: string): Promise<string> {
+    return this.name(value);
+  }
+
+  message(value: ToolkitMessage): Promise<ToolkitMessage> {
+    return this.#inTurn(() => redactedMessage(value, this.#copier(), redactedCopier({ text: this.#redact })));
+  }
+
+  value<T>(value: T): Promise<T> {
+    return this.#inTurn(() => this.#copier()(value));
+  }
+
+  async restoreValue<T>(value: T): Promise<T> {
+    return restored(value, (text) => {
+      this.#glued.note(text, this.#pii);
+      return restoreJsonText(text, (it) => this.#pii.restore(it));
+    }) as T;
+  }
+
+  #copier() {
+    return redactedCopier({ text: this.#redact, image: (image) => this.#images.verify(image) });
+  }
+
+  /** A whole history comes at once, before every request to the model. */
+  #inTurn<T>(work: () => T): Promise<T> {
+    const done = this.#previous.then(async () => {
+      if (performance.now() > this.#turnEnds) {
+        await setImmediate();
+        this.#turnEnds = performance.now() + TURN_MS;
+      }
+      return work();
+    });
+    this.#previous = done.catch(() => {});
+    return done;
+  }
+}
+
+/** Arguments are JSON, so texts stand only in lists and plain objects. */
+function restored(value: unknown, restore: (text: string) => string): unknown {
+  if (typeof value === 'string') return restore(value);
+  if (Array.isArray(value)) return value.map((item) => restored(item, restore));
+  if (!isPlainObject(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, restored(item, restore)]));
+}

@@ -1,0 +1,160 @@
+import type { AgentHarnessTool, AgentLane } from '@earendil-works/pi-agent-core';
+import type { AccessService } from '../../../../platform/access/index.ts';
+import { createLogger } from '../../../../platform/logging/index.ts';
+import type { ModelTool, ToolContext } from '../../../../platform/tool-base/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
+import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
+import { RECORDED_EVENT_TYPES, type RunEvent } from '../agent-runs/run-events.ts';
+import { reasoningSummaryMode, withReasoningSummary } from '../models/reasoning-summary.ts';
+import { guardedModels } from '../models/run-models.ts';
+import { type ContentRedactor, IDENTITY_REDACTOR } from '../privacy/content-redactor.ts';
+import { type SkillSource, skillResources } from '../skills/run-skills.ts';
+import { accessForModel, accessHook, allowedTools, bindConnections } from '../tools/access-gate.ts';
+import { bindTools } from '../tools/run-tools.ts';
+import { sendsPrivateValues } from '../tools/sent-values.ts';
+import type { WorkloadProfile } from '../workload-profile.ts';
+import { PiHarnessSessionRuntime } from './lane-runtime.ts';
+import { loadToolkit, type ModelSelection, type ToolkitContext, type ToolkitSession } from './toolkit.ts';
+import type { PiSqliteSessionStore } from './toolkit-sessions.ts';
+
+export interface RuntimeOptions {
+  piSessionId: string;
+  profile: WorkloadProfile;
+  model: ModelSelection;
+  /** Wins over the profile's own. */
+  thinkingLevel?: WorkloadProfile['thinkingLevel'];
+  toolContext: ToolContext;
+  onEvent?(event: RunEvent): void;
+}
+
+export interface RuntimeFactoryDeps {
+  sessions: Pick<PiSqliteSessionStore, 'create' | 'open' | 'release' | 'delete'>;
+  access: Pick<AccessService, 'actionForTool' | 'appName' | 'check' | 'connections'>;
+  redactor?: ContentRedactor;
+  skills?: SkillSource;
+}
+
+const log = createLogger('pi-session-runtime');
+
+/** Builds the toolkit's harness of one run, with its tools behind access control and the user's data kept from the model. */
+export class PiSessionRuntimeFactory {
+  readonly #deps: RuntimeFactoryDeps;
+
+  constructor(deps: RuntimeFactoryDeps) {
+    this.#deps = deps;
+  }
+
+  async create(options: RuntimeOptions): Promise<PiHarnessSessionRuntime> {
+    const { sessions } = this.#deps;
+    const { piSessionId } = options;
+    const session = await sessions.create(piSessionId);
+    return this.#build(session, options).catch(async (error) => {
+      await sessions.delete(piSessionId).catch((failure) => {
+        log.error(`failed to delete orphaned Pi session '${piSessionId}':`, errorMessage(failure));
+      });
+      throw error;
+    });
+  }
+
+  async open(options: RuntimeOptions): Promise<PiHarnessSessionRuntime> {
+    const { sessions } = this.#deps;
+    const { piSessionId } = options;
+    const session = await sessions.open(piSessionId);
+    return this.#build(session, options).catch(async (error) => {
+      await sessions.release(piSessionId).catch((failure) => {
+        log.error(`failed to release Pi session '${piSessionId}' after runtime failure:`, errorMessage(failure));
+      });
+      throw error;
+    });
+  }
+
+  async #build(session: ToolkitSession, options: RuntimeOptions): Promise<PiHarnessSessionRuntime> {
+    const { sessions, skills } = this.#deps;
+    const { piSessionId, profile, model, toolContext, onEvent } = options;
+    const { appId, toolExecution } = profile;
+    const redactor = (profile.piiPolicy === 'redact' && this.#deps.redactor) || IDENTITY_REDACTOR;
+    const access = accessForModel(this.#deps.access, (name) => redactor.name(name));
+    const refuseWithoutAccess = () => {
+      if (access.check(appId, model.connection, 'ai.use') === 'off') throw new Error('AI access is off.');
+    };
+    refuseWithoutAccess();
+
+    const { AgentHarness, BACKGROUND_CONTEXT: context } = await loadToolkit();
+    const { resources, systemPrompt } = await skillResources(profile, skills, redactor, context);
+    const thinkingLevel = options.thinkingLevel ?? profile.thinkingLevel;
+    const tools = allowedTools(profile.tools, appId, access);
+    const activeToolNames = profile.activeToolNames.filter((name) => tools.some((tool) => tool.name === name));
+    let failure: ModelFailureKind | undefined;
+    const onFailure = (kind: typeof failure) => {
+      failure = kind;
+    };
+    const { harness, open } = await AgentHarness.create<ToolContext>(
+      {
+        session,
+        models: guardedModels(model.models, redactor, refuseWithoutAccess, onFailure),
+        model: model.model,
+        systemPrompt,
+        tools: toolkitTools(bindTools(bindConnections(tools, appId, access), profile, redactor)),
+        activeToolNames,
+        toolContext,
+        ...(thinkingLevel && { thinkingLevel }),
+        ...(toolExecution && { toolExecution }),
+        resources,
+      },
+      context,
+    );
+    harness.hooks.on(
+      'before_tool',
+      accessHook(profile, toolContext, access, (name, args) => sendsPrivateValues(name, args, redactor)),
+    );
+    const summaryMode = reasoningSummaryMode();
+    harness.hooks.on('before_payload', ({ payload, model: { api } }) => {
+      const replacement = withReasoningSummary(payload, api, summaryMode);
+      return replacement && { payload: replacement };
+    });
+
+    const lane = await harness.lane('main', context);
+    // A killed process leaves its operation open, and the lane would take no new one.
+    if (open.length > 0) await lane.abort(context);
+    await alignLane(lane, { model: model.model, thinkingLevel: thinkingLevel ?? 'off', activeToolNames }, context);
+    if (onEvent) for (const type of RECORDED_EVENT_TYPES) harness.events.on(type, (event) => onEvent(event));
+    return new PiHarnessSessionRuntime({
+      lane,
+      harness,
+      context,
+      redactor,
+      modelFailure: () => failure,
+      release: () => sessions.release(piSessionId),
+    });
+  }
+}
+
+/** A stored lane keeps the settings of the session's earlier runs. */
+async function alignLane(
+  lane: AgentLane,
+  {
+    model,
+    thinkingLevel,
+    activeToolNames,
+  }: {
+    model: ModelSelection['model'];
+    thinkingLevel: NonNullable<WorkloadProfile['thinkingLevel']>;
+    activeToolNames: string[];
+  },
+  context: ToolkitContext,
+): Promise<void> {
+  const stored = await lane.getModel(context);
+  if (stored?.provider !== model.provider || stored.id !== model.id) {
+    await lane.setModel({ provider: model.provider, modelId: model.id }, context);
+  }
+  if ((await lane.getThinkingLevel(context)) !== thinkingLevel) await lane.setThinkingLevel(thinkingLevel, context);
+  const active = new Set(await lane.getActiveTools(context));
+  if (active.size !== activeToolNames.length || activeToolNames.some((name) => !active.has(name))) {
+    await lane.setActiveTools(activeToolNames, context);
+  }
+}
+
+/** The toolkit's type asks for `details` in every result, though it takes results without. */
+function toolkitTools(tools: ModelTool[]): AgentHarnessTool<ToolContext>[] {
+  return tools as AgentHarnessTool<ToolContext>[];
+}

@@ -1,0 +1,468 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, afterEach, beforeEach, test } from 'node:test';
+import Type from 'typebox';
+import type { AccessService } from '../../../../platform/access/index.ts';
+import { createTestAccess } from '../../../../platform/access/testing.ts';
+import type { ApprovalRequest } from '../../../../platform/interactions/index.ts';
+import { attestCheckedImage, MaskedImagePolicy, type ModelTool } from '../../../../platform/tool-base/index.ts';
+import { testRedactor } from '../../../profile/testing.ts';
+import { answer, providerFailure, type ScriptedModel, scriptedModel, thinking, toolCall } from '../../testing.ts';
+import type { RunEvent } from '../agent-runs/run-events.ts';
+import { ProfilePiiContentRedactor } from '../privacy/pii-content-redactor.ts';
+import { defineWorkloadProfile, type WorkloadProfile } from '../workload-profile.ts';
+import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
+import { PiSessionRuntimeFactory, type RuntimeOptions } from './lane-runtime-factory.ts';
+import type { LaneResult } from './toolkit.ts';
+import { openPiChatDatabase, ZivraSqliteFactory } from './toolkit-database.ts';
+import { PiSqliteSessionStore } from './toolkit-sessions.ts';
+
+const AI = 'ai:scripted:1';
+const folder = mkdtempSync(join(tmpdir(), 'lane-runtime-'));
+after(() => rmSync(folder, { recursive: true }));
+
+const redactor = new ProfilePiiContentRedactor({
+  redact: (text) => text.replaceAll('Ada', '__PII_NAME__'),
+  restore: (text) => text.replaceAll('__PII_NAME__', 'Ada'),
+});
+
+const greet: ModelTool = {
+  name: 'greet',
+  label: 'Greet',
+  description: 'Greets somebody.',
+  parameters: Type.Object({ name: Type.String() }),
+  execute: async (_id, { name }) => ({ content: [{ type: 'text', text: `Hello ${name}, from Ada` }] }),
+};
+
+let sessions: PiSqliteSessionStore;
+let access: AccessService;
+let model: ScriptedModel;
+let runtimes: PiSessionRuntimeFactory;
+let events: RunEvent[];
+let sessionCount = 0;
+
+beforeEach(() => {
+  sessions = new PiSqliteSessionStore({
+    databasePath: join(folder, 'chat.db'),
+    sqlite: new ZivraSqliteFactory((path, options) => openPiChatDatabase(path, options, () => null)),
+  });
+  ({ access } = createTestAccess({
+    connectors: [
+      {
+        id: 'ai',
+        name: 'AI',
+        description: '',
+        icon: '',
+        group: 'account',
+        multiple: false,
+        actions: [{ id: 'ai.use', label: 'Use AI', kind: 'write', defaultLevel: 'allow', tools: [] }],
+      },
+      {
+        id: 'mail',
+        name: 'Mail',
+        description: '',
+        icon: '',
+        group: 'account',
+        multiple: true,
+        actions: [{ id: 'mail.read', label: 'Read mail', kind: 'read', tools: ['read_mail'] }],
+      },
+    ],
+    apps: [{ id: 'notes', name: 'Notes', description: '', connectors: ['ai', 'mail'] }],
+    connections: [
+      { id: AI, connectorId: 'ai', name: 'Scripted', owner: 'user', ref: '1', isDefault: true },
+      { id: 'mail:1', connectorId: 'mail', name: 'Work', owner: 'user', ref: '1', isDefault: true },
+      { id: 'mail:2', connectorId: 'mail', name: 'Ada · 2', owner: 'user', ref: '2', isDefault: false },
+    ],
+  }));
+  model = scriptedModel();
+  runtimes = new PiSessionRuntimeFactory({ sessions, access, redactor });
+  events = [];
+  sessionCount += 1;
+});
+afterEach(() => sessions.close());
+
+function options(profile: Partial<WorkloadProfile> = {}, rest: Partial<RuntimeOptions> = {}): RuntimeOptions {
+  const { tools = [] } = profile;
+  return {
+    piSessionId: `pi-${sessionCount}`,
+    profile: defineWorkloadProfile({
+      id: 'notes:main',
+      appId: 'notes',
+      systemPrompt: 'You take notes.',
+      tools,
+      activeToolNames: tools.map(({ name }) => name),
+      piiPolicy: 'redact',
+      ...profile,
+    }),
+    model,
+    toolContext: {},
+    onEvent: (event) => events.push(event),
+    ...rest,
+  };
+}
+
+function status(result: LaneResult): string {
+  return result.ok ? result.value.status : `refused: ${result.error.message}`;
+}
+
+async function lastReply(runtime: PiHarnessSessionRuntime, result: LaneResult): Promise<unknown> {
+  assert(result.ok && result.value.status !== 'suspended' && result.value.tipId);
+  const [entry] = await runtime.findEntries({ start: result.value.tipId, type: 'message' });
+  return entry?.type === 'message' && 'content' in entry.message ? entry.message.content : undefined;
+}
+
+test('a call that sends private values has its entries ask first, with what the model wrote', async () => {
+  const search: ModelTool = {
+    ...greet,
+    name: 'web_search',
+    parameters: Type.Object({ query: Type.String() }),
+    async execute(toolCallId, { query }, _onUpdate, { asksFirst, interactions }) {
+      const request = { toolCallId, name: 'browser.extract', args: { inputs: { query } }, summary: 'Allow this?' };
+      const rest = { actionId: 'read', connectionId: 'browser', actionLabel: 'Read page', connectionName: 'Browser' };
+      const outcome = asksFirst && (await interactions?.approve({ ...request, ...rest }));
+      return { content: [{ type: 'text', text: `${query}: ${outcome}` }] };
+    },
+  };
+  const asked: unknown[] = [];
+  const approve = async ({ name, args, summary }: ApprovalRequest) => {
+    asked.push({ name, args, summary });
+    return 'approved' as const;
+  };
+  const queries = ['chairs', 'where xx__PII_NAME__xx lives'];
+  model.answers(answer(...queries.map((query) => toolCall('web_search', { query }))), answer('Done'));
+  const toolContext = { interactions: { approve, ask: assert.fail } };
+  const runtime = await runtimes.create(options({ tools: [search] }, { toolContext }));
+  await runtime.prompt('Search');
+  const summary = 'Send the private details hidden below to the internet.';
+  assert.deepEqual(asked, [{ name: 'web_search', args: { query: queries[1] }, summary }]);
+  const results = (await runtime.findEntries({ type: 'message' })).map((it) => JSON.stringify(it));
+  assert.ok(
+    results.some((it) => it.includes('chairs: undefined')) && results.some((it) => it.includes('lives: approved')),
+  );
+  await runtime.close();
+});
+
+test('a run calls its tools with real values, and the model sees placeholders only', async () => {
+  const seen: string[] = [];
+  model.answers(
+    (context) => {
+      seen.push(JSON.stringify(context.messages));
+      return answer(toolCall('greet', { name: '__PII_NAME__' }));
+    },
+    (context) => {
+      seen.push(JSON.stringify(context.messages));
+      return answer(thinking('They are greeted.'), 'Done');
+    },
+  );
+  const received: unknown[] = [];
+  const tool: ModelTool = {
+    ...greet,
+    execute: (id, params, ...rest) => {
+      received.push(params);
+      return greet.execute(id, params, ...rest);
+    },
+  };
+  const runtime = await runtimes.create(options({ tools: [tool], systemPrompt: 'You work for Ada.' }));
+  const result = await runtime.prompt('Greet Ada');
+  assert.equal(status(result), 'completed');
+  assert.deepEqual(received, [{ name: 'Ada' }]);
+  assert.equal(seen.length, 2);
+  assert(seen.every((request) => request.includes('Greet __PII_NAME__') && !request.includes('Ada')));
+  assert.match(seen[1] ?? '', /Hello __PII_NAME__, from __PII_NAME__/);
+  assert.deepEqual((await lastReply(runtime, result)) as object[], [
+    { type: 'thinking', thinking: 'They are greeted.' },
+    { type: 'text', text: 'Done' },
+  ]);
+  const types = events.map(({ type }) => type);
+  assert.equal(types[0], 'run_start');
+  assert.equal(types.at(-1), 'run_end');
+  assert(types.indexOf('tool_start') < types.indexOf('tool_end'));
+  await runtime.close();
+});
+
+test('a user who is called like a tool can use it, and go on with its masked screenshot after a restart', async () => {
+  const requests: string[] = [];
+  const openPage: ModelTool = {
+    ...greet,
+    name: 'open_page',
+    async execute(_id, { name }) {
+      const image = attestCheckedImage({ type: 'image', data: 'QUJD', mimeType: 'image/png' });
+      return { content: [{ type: 'text', text: JSON.stringify({ ok: true, title: name }) }, image], details: {} };
+    },
+  };
+  const start = () => {
+    const images = new MaskedImagePolicy(Buffer.alloc(32, 1));
+    const content = new ProfilePiiContentRedactor(testRedactor({ 'Last Name': 'Page' }), images);
+    return new PiSessionRuntimeFactory({ sessions, access, redactor: content });
+  };
+  const reply = (...parts: Parameters<typeof answer>) => {
+    return (context: object) => {
+      requests.push(JSON.stringify(context));
+      return answer(...parts);
+    };
+  };
+  model.answers(reply(toolCall('open_page', { name: '__PII_LAST_NAME__' })), reply('Open'), reply('Still open'));
+  const first = await start().create(options({ tools: [openPage] }));
+  assert.equal(status(await first.prompt('Show the page of Mr Page')), 'completed');
+  await first.close();
+  const second = await start().open(options({ tools: [openPage] }));
+  assert.equal(status(await second.resumeWith('And now?')), 'completed');
+  await second.close();
+
+  assert.match(requests[2] ?? '', /"name":"open_page","arguments":\{"name":"__PII_LAST_NAME__"\}/);
+  assert.match(requests[2] ?? '', /"toolName":"open_page"/);
+  assert.match(requests[2] ?? '', /"data":"QUJD"/);
+  assert(!requests.some((request) => /\bPage\b/.test(request)));
+});
+
+test('the model knows a connection that is called like the user by a placeholder, and can use it', async () => {
+  const requests: string[] = [];
+  const reads: unknown[] = [];
+  const readMail: ModelTool = {
+    ...greet,
+    name: 'read_mail',
+    async execute(_id, params, _onUpdate, { connection }) {
+      reads.push({ params, connection });
+      access.setLevel('notes', 'mail:2', 'mail.read', 'off');
+      return { content: [] };
+    },
+  };
+  const read = (context: object) => {
+    requests.push(JSON.stringify(context));
+    return answer(toolCall('read_mail', { name: 'inbox', connection: '__PII_NAME__ · 2' }));
+  };
+  model.answers(read, read, answer('Read'));
+  const runtime = await runtimes.create(options({ tools: [readMail] }));
+  assert.equal(status(await runtime.prompt('What is new?')), 'completed');
+  await runtime.close();
+  assert.deepEqual(reads, [{ params: { name: 'inbox' }, connection: { id: 'mail:2', name: 'Ada · 2', ref: '2' } }]);
+  assert.match(requests[0] ?? '', /"const":"__PII_NAME__ · 2"/);
+  const refused = 'Notes has no access to Read mail · __PII_NAME__ · 2. Use one of: Work';
+  const ends = events.filter((event) => event.type === 'tool_end');
+  assert.deepEqual(ends[1]?.result.content, [{ type: 'text', text: refused }]);
+  assert(!JSON.stringify([requests, events]).includes('Ada'));
+});
+
+const refusals: { name: string; arrange(): void; error: RegExp }[] = [
+  {
+    name: 'AI access was taken away in the middle of the run',
+    arrange: () => access.setLevel('notes', AI, 'ai.use', 'off'),
+    error: /^AI access is off\.$/,
+  },
+  {
+    name: 'the history cannot be redacted',
+    arrange: () => {
+      test.mock.method(redactor, 'message', () => Promise.reject(new Error('Cannot safely redact this')));
+    },
+    error: /^Cannot safely redact this$/,
+  },
+];
+
+for (const { name, arrange, error } of refusals) {
+  test(`no request is sent when ${name}`, async () => {
+    const tool: ModelTool = {
+      ...greet,
+      async execute(...call) {
+        arrange();
+        return greet.execute(...call);
+      },
+    };
+    model.answers(answer(toolCall('greet', { name: 'you' })), answer('Never sent'));
+    const runtime = await runtimes.create(options({ tools: [tool] }));
+    const result = await runtime.prompt('Greet me');
+    test.mock.restoreAll();
+    assert(result.ok && result.value.status === 'failed');
+    assert.match(result.value.error?.message ?? '', error);
+    assert.equal(model.requests(), 1);
+    await runtime.close();
+  });
+}
+
+test('a run without AI access does not begin, and the session can be used later', async () => {
+  access.setLevel('notes', AI, 'ai.use', 'off');
+  await assert.rejects(runtimes.create(options()), /^Error: AI access is off\.$/);
+  await assert.rejects(runtimes.open(options()), /^Error: AI access is off\.$/);
+  access.setLevel('notes', AI, 'ai.use', 'allow');
+  model.answers(answer('Here'));
+  const runtime = await runtimes.open(options());
+  assert.equal(status(await runtime.resumeWith('Are you there?')), 'completed');
+  await runtime.close();
+});
+
+test('the summary of a long history is redacted too', async () => {
+  const requests: string[] = [];
+  const reply = (context: object) => {
+    requests.push(JSON.stringify(context));
+    return answer('Noted');
+  };
+  model = scriptedModel({ models: [{ id: 'small', contextWindow: 60_000 }] });
+  model.answers(reply, reply, reply, reply, reply, reply);
+  // Stored as it is, like a history from before the name was in the profile.
+  const early = new PiSessionRuntimeFactory({ sessions, access });
+  const runtime = await early.create(options());
+  await runtime.prompt(`Ada ${'long '.repeat(30_000)}`);
+  await runtime.close();
+  assert.match(requests.splice(0).join(), /Ada/);
+  const later = await runtimes.open(options());
+  assert.equal(status(await later.resumeWith(`And ${'more '.repeat(30_000)}`)), 'completed');
+  assert(
+    requests.some((request) => request.includes('summar')),
+    'the history was summarized',
+  );
+  assert(!requests.some((request) => request.includes('Ada')));
+  await later.close();
+});
+
+test('a cancelled answer ends the operation and keeps its partial text', async () => {
+  const begun = Promise.withResolvers<void>();
+  const onEvent = (event: RunEvent) => {
+    if (event.type === 'message_update' && event.event.type === 'text_delta') begun.resolve();
+  };
+  model = scriptedModel({ tokensPerSecond: 200 });
+  model.answers(answer('word '.repeat(10_000)));
+  const runtime = await runtimes.create(options({}, { onEvent }));
+  const running = runtime.prompt('Write a lot');
+  await begun.promise;
+  assert.equal((await runtime.abort()).ok, true);
+  const result = await running;
+  assert.equal(status(result), 'aborted');
+  assert.match(JSON.stringify(await lastReply(runtime, result)), /word/);
+  assert.equal((await runtime.abort()).ok, false);
+  await runtime.close();
+});
+
+test('a cancel that comes before the message is sent is not lost', async () => {
+  const runtime = await runtimes.create(options());
+  const running = runtime.prompt('Too late');
+  await runtime.abort();
+  await assert.rejects(running, /cancelled before its message was sent/);
+  assert.equal(model.requests(), 0);
+  await runtime.close();
+});
+
+test('a tool that ends with the abort says so', async () => {
+  const started = Promise.withResolvers<void>();
+  const waiting: ModelTool = {
+    ...greet,
+    async execute(_id, _params, _onUpdate, _toolContext, _invocation, { abortSignal }) {
+      started.resolve();
+      await once(abortSignal!, 'abort');
+      throw abortSignal!.reason;
+    },
+  };
+  model.answers(answer(toolCall('greet', { name: 'you' })));
+  const runtime = await runtimes.create(options({ tools: [waiting] }));
+  const running = runtime.prompt('Greet me');
+  await started.promise;
+  await runtime.abort();
+  assert.equal(status(await running), 'aborted');
+  const end = events.find((event) => event.type === 'tool_end');
+  assert.deepEqual(end?.result.content, [{ type: 'text', text: 'Abort requested' }]);
+  await runtime.close();
+});
+
+test('a tool that ignores the abort loses its run after five seconds, and the session goes on', async (t) => {
+  const started = Promise.withResolvers<void>();
+  const finish = Promise.withResolvers<void>();
+  const deaf: ModelTool = {
+    ...greet,
+    async execute() {
+      started.resolve();
+      await finish.promise;
+      return { content: [] };
+    },
+  };
+  model.answers(answer(toolCall('greet', { name: 'you' })), answer('Still here'));
+  const runtime = await runtimes.create(options({ tools: [deaf] }));
+  const running = runtime.prompt('Greet me');
+  await started.promise;
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const aborted = runtime.abort();
+  t.mock.timers.tick(5_000);
+  await assert.rejects(running);
+  assert.equal((await aborted).ok, false);
+  t.mock.timers.reset();
+  await runtime.close();
+
+  // The lane was left with an open operation, as after a kill.
+  const next = await runtimes.open(options({ tools: [greet] }));
+  finish.resolve();
+  const result = await next.resumeWith('Are you there?');
+  assert.equal(status(result), 'completed');
+  assert.deepEqual(await lastReply(next, result), [{ type: 'text', text: 'Still here' }]);
+  await next.close();
+});
+
+test('a continued session takes the model, the thinking level and the tools of its new run', async () => {
+  const requests: { model: string; reasoning: unknown; tools: string[] }[] = [];
+  const script = (provider: string) => {
+    const scripted = scriptedModel({ provider, models: [{ id: 'thinker', reasoning: true }] });
+    scripted.answers((context, request) => {
+      const tools = context.messages.flatMap((it) => (it.role === 'system' ? (it.toolsAdded ?? []) : []));
+      requests.push({ model: provider, reasoning: request?.reasoning, tools: tools.map(({ name }) => name) });
+      return answer('Yes');
+    });
+    return scripted;
+  };
+  const first = await runtimes.create(
+    options({ tools: [greet], thinkingLevel: 'high' }, { model: script('one'), thinkingLevel: 'low' }),
+  );
+  assert.equal(status(await first.prompt('One?')), 'completed');
+  await first.close();
+  const second = await runtimes.open(options({}, { model: script('two') }));
+  assert.equal(status(await second.resumeWith('Two?')), 'completed');
+  await second.close();
+  assert.deepEqual(requests, [
+    { model: 'one', reasoning: 'low', tools: ['greet'] },
+    { model: 'two', reasoning: undefined, tools: [] },
+  ]);
+});
+
+test('a steer reaches the model after the running tool', async () => {
+  let runtime: PiHarnessSessionRuntime;
+  const tool: ModelTool = {
+    ...greet,
+    async execute(...call) {
+      assert.equal((await runtime.enqueue('steer', 'Be brief, Ada')).ok, true);
+      return greet.execute(...call);
+    },
+  };
+  let last = '';
+  model.answers(answer(toolCall('greet', { name: 'you' })), (context) => {
+    last = JSON.stringify(context.messages.at(-1));
+    return answer('Brief');
+  });
+  runtime = await runtimes.create(options({ tools: [tool] }));
+  const result = await runtime.prompt('Greet me');
+  assert.equal(status(result), 'completed');
+  assert.match(last, /Be brief, __PII_NAME__/);
+  assert(result.ok && result.value.status !== 'suspended' && result.value.tipId);
+  const stored = await runtime.findEntries({ start: result.value.tipId, type: 'message' });
+  const roles = stored.map((entry) => (entry.type === 'message' ? entry.message.role : entry.type));
+  assert.deepEqual(roles.reverse(), ['user', 'assistant', 'toolResult', 'user', 'assistant']);
+  await assert.rejects(runtime.enqueue('steer', ''), /^Error: A queued message requires text$/);
+  await assert.rejects(runtime.prompt([]), /^Error: Prompt execution requires a message$/);
+  await runtime.close();
+  await runtime.close();
+});
+
+test("a tool's error reaches the model redacted, and a provider's failure fails the run", async () => {
+  const tool: ModelTool = {
+    ...greet,
+    async execute() {
+      throw new TypeError('Ada is out');
+    },
+  };
+  model.answers(answer(toolCall('greet', { name: 'you' })), providerFailure('no such model'));
+  const runtime = await runtimes.create(options({ tools: [tool] }));
+  const result = await runtime.prompt('Greet me');
+  assert(result.ok && result.value.status === 'failed');
+  assert.equal(result.value.error?.message, 'no such model');
+  const end = events.find((event) => event.type === 'tool_end');
+  assert.equal(end?.isError, true);
+  assert.deepEqual(end?.result.content, [{ type: 'text', text: '__PII_NAME__ is out' }]);
+  await runtime.close();
+});

@@ -1,0 +1,50 @@
+import { createLogger } from '../../../../platform/logging/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
+import type { EndState } from '../run-state.ts';
+import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
+import type { LaneOutcome, ToolkitMessage } from './toolkit.ts';
+
+const log = createLogger('agent-sessions');
+
+export function stateFor(status: LaneOutcome['status']): EndState {
+  switch (status) {
+    case 'completed':
+      return 'completed';
+    case 'aborted':
+      return 'cancelled';
+    case 'suspended':
+      return 'interrupted';
+    default:
+      return 'failed';
+  }
+}
+
+/** The text of the newest assistant message of a settled operation, not yet redacted. Empty when it has none. */
+export async function replyText(
+  runtime: Pick<PiHarnessSessionRuntime, 'findEntries'>,
+  outcome: LaneOutcome,
+): Promise<string> {
+  if (outcome.status === 'suspended' || outcome.tipId === null) return '';
+  const { operationId, tipId, fromTipId } = outcome;
+  try {
+    const entries = await runtime.findEntries({
+      start: tipId,
+      type: 'message',
+      ...(fromTipId !== null && { stopAtId: fromTipId }),
+    });
+    for (const entry of entries) {
+      if (entry.id === fromTipId) return '';
+      if (entry.type === 'message' && entry.message.role === 'assistant') return textOf(entry.message);
+    }
+  } catch (error) {
+    log.error(`the reply of operation '${operationId}' could not be read:`, errorMessage(error));
+  }
+  return '';
+}
+
+function textOf(message: Extract<ToolkitMessage, { role: 'assistant' }>): string {
+  return message.content
+    .flatMap((part) => (part.type === 'text' ? [part.text] : []))
+    .join('')
+    .trim();
+}

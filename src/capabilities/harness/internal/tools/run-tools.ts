@@ -1,0 +1,49 @@
+import type { ModelTool, ToolContext } from '../../../../platform/tool-base/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
+import type { ContentRedactor } from '../privacy/content-redactor.ts';
+import type { WorkloadProfile } from '../workload-profile.ts';
+import { copyTool } from './copy-tool.ts';
+import { SENDING, sendsPrivateValues } from './sent-values.ts';
+
+/** Tools that run with the user's real values, while the model sees placeholders on both ends. */
+export function bindTools(
+  tools: readonly ModelTool[],
+  { piiPolicy }: Pick<WorkloadProfile, 'piiPolicy'>,
+  redactor: ContentRedactor,
+): ModelTool[] {
+  if (piiPolicy === 'raw') return [...tools];
+  return tools.map((tool) =>
+    copyTool(tool, {
+      async execute(toolCallId, params, _onUpdate, toolContext, ...rest) {
+        try {
+          const restored = await redactor.restoreValue(params);
+          const sends = await sendsPrivateValues(tool.name, params, redactor);
+          const context = sends ? askingContext(toolContext, tool.name, params) : toolContext;
+          // Progress is reported synchronously and cannot wait for its redaction, so none is sent.
+          return await redactor.value(await tool.execute(toolCallId, restored, () => {}, context, ...rest));
+        } catch (error) {
+          const [, { abortSignal }] = rest;
+          if (abortSignal?.aborted && error === abortSignal.reason) throw error; // the toolkit's own, which cannot be copied
+          throw await redactedError(error, redactor);
+        }
+      },
+    }),
+  );
+}
+
+/**
+ * Has the entries that the call reaches ask the user first. The request shows the call as the model wrote it, where each
+ * private value is a placeholder; the real ones need not be found again in an address.
+ */
+function askingContext(toolContext: ToolContext, name: string, args: unknown): ToolContext {
+  const { interactions } = toolContext;
+  if (!interactions) return { ...toolContext, asksFirst: true };
+  const approve: typeof interactions.approve = (request, signal) =>
+    interactions.approve({ ...request, name, args, summary: SENDING }, signal);
+  return { ...toolContext, asksFirst: true, interactions: { ...interactions, approve } };
+}
+
+async function redactedError(error: unknown, redactor: ContentRedactor): Promise<Error> {
+  const redacted = await redactor.value(error);
+  return redacted instanceof Error ? redacted : new Error(await redactor.text(errorMessage(error)));
+}
