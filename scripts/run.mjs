@@ -20,7 +20,8 @@ if (!command) {
 }
 
 try {
-  await setUp({ userInterface: name !== 'dev', tests: name === 'test' });
+  const tests = name === 'test'; // those that load the user interface bring it up to date by themselves
+  await setUp({ userInterface: name !== 'dev' && !tests, tests });
   // Node strips the types of every source file and compiles it; kept from one start to the next, this saves a third.
   process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules/.cache/node');
   // On Linux, each of the program's many threads would otherwise keep freed memory in pools of its own.

@@ -1,6 +1,6 @@
 // Runs on the machine's own Node, perhaps before anything is installed: no packages, no syntax newer than Node 20.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findChromium } from '../src/shell/chromium/engine/find-chromium.mjs';
@@ -27,7 +27,12 @@ export async function setUp({ userInterface = true, tests = false } = {}) {
       runQuietly('Installing packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']),
     installFromDebian(tests),
   ]);
-  if (userInterface && !isBuildCurrent()) await buildUserInterface();
+  if (userInterface) await bringBuildUpToDate();
+}
+
+/** Whoever loads the built user interface calls this first. Any number of processes may do so at the same time. */
+export async function bringBuildUpToDate() {
+  if (!isBuildCurrent()) await runQuietly('Building the user interface', packagedNode, ['scripts/build.ts']);
 }
 
 /**
@@ -123,26 +128,21 @@ function notInstalled(packages) {
   return packages.filter((name) => !lines.includes(`installed ${name}`));
 }
 
-const buildMark = join(root, 'ui/build/index.html');
+/** Written once the build is complete, and dated at its begin. */
+export const buildMark = join(root, 'ui/build/.complete');
 
-function isBuildCurrent() {
+export function isBuildCurrent() {
   if (!existsSync(buildMark)) return false;
-  const built = statSync(buildMark).mtimeMs;
+  const began = statSync(buildMark).mtimeMs;
   return ['ui', 'src/shared', 'vite.config.ts', 'package-lock.json'].every(
-    (path) => newestIn(join(root, path)) <= built,
+    (path) => newestIn(join(root, path)) <= began,
   );
 }
 
 /** @param {string} path @returns {number} */
 function newestIn(path) {
   const stat = statSync(path);
-  if (!stat.isDirectory()) return stat.mtimeMs;
+  if (!stat.isDirectory()) return stat.ctimeMs; // a file that is moved here keeps its other date
   const inside = readdirSync(path).filter((name) => name !== 'build' && !name.includes('.test.'));
   return Math.max(0, ...inside.map((name) => newestIn(join(path, name))));
-}
-
-async function buildUserInterface() {
-  const began = new Date();
-  await runQuietly('Building the user interface', packagedNode, ['node_modules/vite/bin/vite.js', 'build']);
-  utimesSync(buildMark, began, began); // what changes during the build is newer than it
 }

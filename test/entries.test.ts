@@ -8,6 +8,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
 import Type from 'typebox';
+import { bringBuildUpToDate } from '../scripts/set-up.mjs';
 import { ACCESS_REGISTRATION } from '../src/app/access-registration.ts';
 import { migrator, ZIVRA_SCHEMA } from '../src/app/schema/index.ts';
 import { type AccessService, install as installAccess } from '../src/platform/access/index.ts';
@@ -45,6 +46,7 @@ let openStreams = 0;
 const invocation = Promise.withResolvers<Invocation>();
 
 before(async () => {
+  await bringBuildUpToDate();
   folder = await mkdtemp(join(tmpdir(), 'zivra-'));
   process.env.XDG_CONFIG_HOME = folder;
   const driver = join(folder, 'driver.sock');

@@ -4,7 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { packagedNode, program, root } from '../../scripts/set-up.mjs';
+import { bringBuildUpToDate, packagedNode, program, root } from '../../scripts/set-up.mjs';
 import { prepareUnpackaged } from '../../scripts/unpackaged.ts';
 import { copyReadyProfile } from '../../src/shell/chromium/testing/engine.ts';
 import type { DrivenPage } from './page.ts';
@@ -71,6 +71,7 @@ export class App {
   }
 
   static async launch({ mode, env, userData, headless = true, args = [] }: AppOptions): Promise<App> {
+    if (mode !== 'dev') await bringBuildUpToDate();
     const folder = userData ?? (await mkdtemp(join(tmpdir(), 'zivra-')));
     const profile = join(folder, NAMES[mode], 'engine');
     if (!existsSync(profile)) await copyReadyProfile(profile); // otherwise the first start takes seconds more
