@@ -1,6 +1,8 @@
 // The one way in: sets up what is missing, then starts the program, its tests or its benchmarks.
 // Runs on the machine's own Node, perhaps before anything is installed: no packages, no syntax newer than Node 20.
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { needsEngine } from './needs-engine.mjs';
 import { packagedNode, program, root, run, SetUpError, setUp } from './set-up.mjs';
 
 /** @type {Record<string, string[]>} */
@@ -20,8 +22,15 @@ if (!command) {
 }
 
 try {
-  const tests = name === 'test'; // those that load the user interface bring it up to date by themselves
-  await setUp({ userInterface: name !== 'dev' && !tests, tests });
+  const tests = name === 'test';
+  const paths = tests ? rest.filter((arg) => !arg.startsWith('-')) : [];
+  const missing = paths.find((path) => !existsSync(path));
+  if (missing) throw new SetUpError(`There is no ${missing}.`);
+  await setUp({
+    engine: paths.length === 0 || paths.some((path) => needsEngine(path)),
+    userInterface: name !== 'dev' && !tests, // a test that loads it brings it up to date by itself
+    tests,
+  });
   // Node strips the types of every source file and compiles it; kept from one start to the next, this saves a third.
   process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules/.cache/node');
   // On Linux, each of the program's many threads would otherwise keep freed memory in pools of its own.

@@ -21,11 +21,11 @@ const ENGINE = ['chromium', 'chromium-sandbox', 'fonts-liberation'];
 const TEST_TOOLS = ['xvfb', 'xdotool', 'gnome-keyring', 'dbus-daemon'];
 
 /** Brings what is missing and nothing else, so a later start passes in a few milliseconds. */
-export async function setUp({ userInterface = true, tests = false } = {}) {
+export async function setUp({ engine = true, userInterface = true, tests = false } = {}) {
   await Promise.all([
     arePackagesCurrent() ||
       runQuietly('Installing packages', 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']),
-    installFromDebian(tests),
+    engine && installFromDebian(tests),
   ]);
   if (userInterface) await bringBuildUpToDate();
 }

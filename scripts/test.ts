@@ -1,6 +1,22 @@
-/** Everything that has to hold before a change counts: `npm test`. What failed stands at the end of the output. */
+/**
+ * `npm test`: everything that has to hold before a change counts. What failed stands at the end of the output.
+ * `npm test -- PATH …`: only the tests in these files and folders, each with its name. Options are those of Node.
+ */
 import { spawn } from 'node:child_process';
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
 import { makeReadyProfile } from '../src/shell/chromium/testing/engine.ts';
+import { packagedNode, run } from './set-up.mjs';
+
+const args = process.argv.slice(2);
+if (args.length > 0) {
+  const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory();
+  const options = args.filter((arg) => arg.startsWith('-'));
+  const files = args.filter((arg) => !options.includes(arg));
+  const patterns = files.map((path) => (isFolder(path) ? join(path, '**/*.test.ts') : path));
+  const { code } = await run(packagedNode, ['--test', '--test-timeout=120000', ...options, ...patterns]);
+  process.exit(code ?? 1);
+}
 
 const checks = ['types', 'lint', 'imports'];
 const results = await Promise.all(checks.map(async (name) => ({ name, ...(await runScript([name], 'pipe')) })));
