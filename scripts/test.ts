@@ -8,13 +8,14 @@ import { join } from 'node:path';
 import { makeReadyProfile } from '../src/shell/chromium/testing/engine.ts';
 import { packagedNode, run } from './set-up.mjs';
 
+const REPORTER = '--test-reporter=./scripts/named-tests-reporter.ts';
 const args = process.argv.slice(2);
 if (args.length > 0) {
   const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory();
   const options = args.filter((arg) => arg.startsWith('-'));
   const files = args.filter((arg) => !options.includes(arg));
   const patterns = files.map((path) => (isFolder(path) ? join(path, '**/*.test.ts') : path));
-  const { code } = await run(packagedNode, ['--test', '--test-timeout=120000', ...options, ...patterns]);
+  const { code } = await run(packagedNode, ['--test', REPORTER, '--test-timeout=120000', ...options, ...patterns]);
   process.exit(code ?? 1);
 }
 
