@@ -1,5 +1,6 @@
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { RunSnapshot } from '../../../shared/sdk/index.ts';
+import { truncated } from '../../../shared/truncated.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import type { ChatStore } from './chat-store.ts';
@@ -148,7 +149,7 @@ export class LiveAnswers {
   #thinkingEvent({ runId, text, complete }: ChatThinkingEvent): void {
     const answer = this.#answers.get(runId);
     if (!answer) return;
-    const thinking = bounded([answer.thinking, text].filter(Boolean).join('\n\n'));
+    const thinking = truncated([answer.thinking, text].filter(Boolean).join('\n\n'), MAX_THINKING_LENGTH);
     if (complete) answer.thinking = thinking;
     this.#deps.store.setThinking(answer.messageId, thinking);
     this.#deps.changed();
@@ -157,8 +158,4 @@ export class LiveAnswers {
 
 function isActive(run: RunSnapshot | undefined): run is RunSnapshot {
   return run?.state === 'queued' || run?.state === 'running';
-}
-
-function bounded(thinking: string): string {
-  return thinking.length > MAX_THINKING_LENGTH ? `${thinking.slice(0, MAX_THINKING_LENGTH)}\n[Truncated]` : thinking;
 }

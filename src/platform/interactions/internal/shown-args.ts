@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../../shared/plain-object.ts';
+import { truncated } from '../../../shared/truncated.ts';
 import { redactEscaped, redactJsonText } from '../../tool-base/index.ts';
 
 const TEXT_LIMIT = 16 * 1024;
@@ -33,6 +34,6 @@ function closedText(beginning: string): string {
 /** Without the end of what was cut, which may be the first half of a private value. */
 function shownText(text: string, isCut: boolean): string {
   const whole = isCut ? text.slice(0, -VALUE_LIMIT) : text;
-  const shown = isCut || whole.length > TEXT_LIMIT ? `${whole.slice(0, TEXT_LIMIT)}\n[Truncated]` : whole;
+  const shown = truncated(whole, TEXT_LIMIT, isCut || whole.length > TEXT_LIMIT);
   return shown.replace(TURNING_MARKS, (mark) => `\\u${mark.charCodeAt(0).toString(16)}`);
 }

@@ -1,6 +1,7 @@
 import { redactJsonText } from '../../../../platform/tool-base/index.ts';
 import { guarded } from '../../../../shared/guarded.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
+import { truncated } from '../../../../shared/truncated.ts';
 import type { RunEvent } from '../agent-runs/run-events.ts';
 
 const DISPLAY_LIMIT = 16 * 1024;
@@ -70,6 +71,5 @@ function thinkingText(message: Extract<RunEvent, { type: 'message_end' }>['messa
 }
 
 function displayText(text: string, redact: Redact): string {
-  const shown = redactJsonText(text, redact);
-  return shown.length > DISPLAY_LIMIT ? `${shown.slice(0, DISPLAY_LIMIT)}\n[Truncated]` : shown;
+  return truncated(redactJsonText(text, redact), DISPLAY_LIMIT);
 }
