@@ -8,21 +8,25 @@ function setUp() {
   let time = 0;
   const db = new Database(':memory:').exec(AGENT_SESSIONS_SCHEMA);
   const repo = new SqliteProductSessionRepo(db, () => ++time);
-  const request = (sessionId: string, runId: string) => ({
-    runId,
-    sessionId,
+  const request = (agentSessionId: string, agentRunId: string) => ({
+    agentRunId,
+    agentSessionId,
     connection: 'ai:p:1',
     modelId: 'm',
     piiPolicy: 'redact' as const,
     profileSnapshot: { id: 'a:x' },
   });
-  const start = (sessionId: string, runId: string, profileId = 'a:x') =>
-    repo.createSessionWithQueuedRun({ ...request(sessionId, runId), piSessionId: `pi-${sessionId}`, profileId });
+  const start = (agentSessionId: string, agentRunId: string, profileId = 'a:x') =>
+    repo.createSessionWithQueuedRun({
+      ...request(agentSessionId, agentRunId),
+      piSessionId: `pi-${agentSessionId}`,
+      profileId,
+    });
   return {
     db,
     repo,
     start,
-    resume: (sessionId: string, runId: string) => repo.createQueuedRun(request(sessionId, runId)),
+    resume: (agentSessionId: string, agentRunId: string) => repo.createQueuedRun(request(agentSessionId, agentRunId)),
   };
 }
 
@@ -32,7 +36,7 @@ test('a session follows its newest run', () => {
     session: { id: 's', piSessionId: 'pi-s', profileId: 'a:x', state: 'queued', createdAt: 1, updatedAt: 1 },
     run: {
       id: 'r1',
-      sessionId: 's',
+      agentSessionId: 's',
       attempt: 1,
       state: 'queued',
       connection: 'ai:p:1',
@@ -101,7 +105,7 @@ test('sessions are found by app and deleted with their runs', () => {
   const { repo, start } = setUp();
   start('s', 'r1', 'a:x');
   start('t', 'r2', 'ab:x');
-  assert.deepEqual(repo.appSessionIds('a'), ['s']);
+  assert.deepEqual(repo.agentSessionIds('a'), ['s']);
   repo.deleteSession('s');
   assert.deepEqual([repo.getRun('r1'), repo.getRun('r2')?.id], [undefined, 'r2']);
   repo.deleteAllSessions();

@@ -1,10 +1,11 @@
 import { type Connection, transaction } from '../../../../platform/db/index.ts';
+import type { AgentRunId, AgentSessionId, PiSessionId } from '../ids.ts';
 import { active, type EndState, type RunState } from '../run-state.ts';
 
 export interface AgentSession {
-  id: string;
+  id: AgentSessionId;
   /** The id of the toolkit's session behind it. */
-  piSessionId: string;
+  piSessionId: PiSessionId;
   profileId: string;
   state: RunState;
   createdAt: number;
@@ -13,16 +14,16 @@ export interface AgentSession {
 
 /** What a run is recorded with. */
 export interface QueuedRun {
-  runId: string;
-  sessionId: string;
+  agentRunId: AgentRunId;
+  agentSessionId: AgentSessionId;
   connection: string;
   modelId: string;
   piiPolicy: 'redact' | 'raw';
   profileSnapshot: Record<string, unknown>;
 }
 
-export interface AgentSessionRun extends Omit<QueuedRun, 'runId'> {
-  id: string;
+export interface AgentSessionRun extends Omit<QueuedRun, 'agentRunId'> {
+  id: AgentRunId;
   attempt: number;
   state: RunState;
   createdAt: number;
@@ -32,8 +33,8 @@ export interface AgentSessionRun extends Omit<QueuedRun, 'runId'> {
 }
 
 interface RunRow {
-  id: string;
-  session_id: string;
+  id: AgentRunId;
+  session_id: AgentSessionId;
   attempt: number;
   state: RunState;
   provider: string;
@@ -61,7 +62,7 @@ export class SqliteProductSessionRepo {
     this.#now = now;
   }
 
-  createSessionWithQueuedRun(first: QueuedRun & { piSessionId: string; profileId: string }): {
+  createSessionWithQueuedRun(first: QueuedRun & { piSessionId: PiSessionId; profileId: string }): {
     session: AgentSession;
     run: AgentSessionRun;
   } {
@@ -70,73 +71,75 @@ export class SqliteProductSessionRepo {
       this.#db
         .prepare(`INSERT INTO agent_sessions (id, pi_session_id, profile_id, state, created_at, updated_at)
           VALUES (?, ?, ?, 'queued', ?, ?)`)
-        .run(first.sessionId, first.piSessionId, first.profileId, now, now);
+        .run(first.agentSessionId, first.piSessionId, first.profileId, now, now);
       this.#insertRun(first, 1, now);
-      return { session: this.getSession(first.sessionId)!, run: this.getRun(first.runId)! };
+      return { session: this.getSession(first.agentSessionId)!, run: this.getRun(first.agentRunId)! };
     });
   }
 
   createQueuedRun(next: QueuedRun): AgentSessionRun {
     return transaction(this.#db, () => {
-      const session = this.getSession(next.sessionId);
-      if (!session) throw new Error(`Unknown agent session '${next.sessionId}'`);
-      if (active(session.state)) throw new Error(`Session '${next.sessionId}' already has open work`);
+      const session = this.getSession(next.agentSessionId);
+      if (!session) throw new Error(`Unknown agent session '${next.agentSessionId}'`);
+      if (active(session.state)) throw new Error(`Session '${next.agentSessionId}' already has open work`);
       const now = this.#now();
       const newest = this.#db
-        .prepare<[string], number | null>('SELECT max(attempt) FROM agent_session_runs WHERE session_id = ?')
+        .prepare<[AgentSessionId], number | null>('SELECT max(attempt) FROM agent_session_runs WHERE session_id = ?')
         .pluck()
-        .get(next.sessionId);
+        .get(next.agentSessionId);
       this.#insertRun(next, (newest ?? 0) + 1, now);
-      this.#setSessionState(next.sessionId, 'queued', now);
-      return this.getRun(next.runId)!;
+      this.#setSessionState(next.agentSessionId, 'queued', now);
+      return this.getRun(next.agentRunId)!;
     });
   }
 
-  markRunning(runId: string): void {
+  markRunning(agentRunId: AgentRunId): void {
     transaction(this.#db, () => {
-      const run = this.#existingRun(runId);
-      if (run.state !== 'queued') throw new Error(`Run '${runId}' is not queued`);
+      const run = this.#existingRun(agentRunId);
+      if (run.state !== 'queued') throw new Error(`Run '${agentRunId}' is not queued`);
       const now = this.#now();
-      this.#db.prepare("UPDATE agent_session_runs SET state = 'running', started_at = ? WHERE id = ?").run(now, runId);
+      this.#db
+        .prepare("UPDATE agent_session_runs SET state = 'running', started_at = ? WHERE id = ?")
+        .run(now, agentRunId);
       this.#setSessionState(run.session_id, 'running', now);
     });
   }
 
-  finish(runId: string, state: EndState, error?: string): void {
+  finish(agentRunId: AgentRunId, state: EndState, error?: string): void {
     transaction(this.#db, () => {
-      const run = this.#existingRun(runId);
-      if (!active(run.state)) throw new Error(`Run '${runId}' is already terminal`);
+      const run = this.#existingRun(agentRunId);
+      if (!active(run.state)) throw new Error(`Run '${agentRunId}' is already terminal`);
       this.#end(run, state, error);
     });
   }
 
-  getSession(sessionId: string): AgentSession | undefined {
-    return this.#db.prepare<[string], AgentSession>(`${SELECT_SESSION} WHERE id = ?`).get(sessionId);
+  getSession(agentSessionId: AgentSessionId): AgentSession | undefined {
+    return this.#db.prepare<[AgentSessionId], AgentSession>(`${SELECT_SESSION} WHERE id = ?`).get(agentSessionId);
   }
 
-  getRun(runId: string): AgentSessionRun | undefined {
-    const row = this.#runRow(runId);
+  getRun(agentRunId: AgentRunId): AgentSessionRun | undefined {
+    const row = this.#runRow(agentRunId);
     return row && toRun(row);
   }
 
-  listRuns(sessionId: string): AgentSessionRun[] {
+  listRuns(agentSessionId: AgentSessionId): AgentSessionRun[] {
     return this.#db
-      .prepare<[string], RunRow>('SELECT * FROM agent_session_runs WHERE session_id = ? ORDER BY attempt')
-      .all(sessionId)
+      .prepare<[AgentSessionId], RunRow>('SELECT * FROM agent_session_runs WHERE session_id = ? ORDER BY attempt')
+      .all(agentSessionId)
       .map(toRun);
   }
 
-  appSessionIds(appId: string): string[] {
+  agentSessionIds(appId: string): AgentSessionId[] {
     return this.#db
-      .prepare<{ start: string }, string>(
+      .prepare<{ start: string }, AgentSessionId>(
         'SELECT id FROM agent_sessions WHERE substr(profile_id, 1, length(@start)) = @start',
       )
       .pluck()
       .all({ start: `${appId}:` });
   }
 
-  deleteSession(sessionId: string): void {
-    this.#db.prepare('DELETE FROM agent_sessions WHERE id = ?').run(sessionId);
+  deleteSession(agentSessionId: AgentSessionId): void {
+    this.#db.prepare('DELETE FROM agent_sessions WHERE id = ?').run(agentSessionId);
   }
 
   deleteAllSessions(): void {
@@ -160,8 +163,8 @@ export class SqliteProductSessionRepo {
         (id, session_id, attempt, state, provider, model_id, pii_policy, profile_snapshot, created_at)
         VALUES (?, ?, ?, 'queued', ?, ?, ?, ?, ?)`)
       .run(
-        run.runId,
-        run.sessionId,
+        run.agentRunId,
+        run.agentSessionId,
         attempt,
         run.connection,
         run.modelId,
@@ -179,18 +182,20 @@ export class SqliteProductSessionRepo {
     this.#setSessionState(run.session_id, state, now);
   }
 
-  #setSessionState(sessionId: string, state: RunState, now: number): void {
-    this.#db.prepare('UPDATE agent_sessions SET state = ?, updated_at = ? WHERE id = ?').run(state, now, sessionId);
+  #setSessionState(agentSessionId: AgentSessionId, state: RunState, now: number): void {
+    this.#db
+      .prepare('UPDATE agent_sessions SET state = ?, updated_at = ? WHERE id = ?')
+      .run(state, now, agentSessionId);
   }
 
-  #existingRun(runId: string): RunRow {
-    const run = this.#runRow(runId);
-    if (!run) throw new Error(`Unknown agent session run '${runId}'`);
+  #existingRun(agentRunId: AgentRunId): RunRow {
+    const run = this.#runRow(agentRunId);
+    if (!run) throw new Error(`Unknown agent session run '${agentRunId}'`);
     return run;
   }
 
-  #runRow(runId: string): RunRow | undefined {
-    return this.#db.prepare<[string], RunRow>('SELECT * FROM agent_session_runs WHERE id = ?').get(runId);
+  #runRow(agentRunId: AgentRunId): RunRow | undefined {
+    return this.#db.prepare<[AgentRunId], RunRow>('SELECT * FROM agent_session_runs WHERE id = ?').get(agentRunId);
   }
 }
 
@@ -201,7 +206,7 @@ function toRun(row: RunRow): AgentSessionRun {
   }
   return {
     id: row.id,
-    sessionId: row.session_id,
+    agentSessionId: row.session_id,
     attempt: row.attempt,
     state: row.state,
     connection: row.provider,

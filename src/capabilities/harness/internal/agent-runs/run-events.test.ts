@@ -7,7 +7,7 @@ const event: RunEvent = { type: 'run_start', runId: 'operation', startedAt: 1, l
 test('events are numbered from 1, also past a listener that fails, until the delivery is closed', async () => {
   const received: RunEventEnvelope[] = [];
   const events = runEvents(
-    { sessionId: 'session-1', runId: 'run-1' },
+    { agentSessionId: 'session-1', agentRunId: 'run-1' },
     (envelope) => {
       received.push(envelope);
       if (envelope.seq === 1) throw new TypeError('at once');
@@ -19,7 +19,7 @@ test('events are numbered from 1, also past a listener that fails, until the del
   events.close();
   events.emit(event);
   await new Promise(setImmediate);
-  const envelope = { sessionId: 'session-1', runId: 'run-1', at: '1970-01-01T00:00:00.000Z', event };
+  const envelope = { agentSessionId: 'session-1', agentRunId: 'run-1', at: '1970-01-01T00:00:00.000Z', event };
   assert.deepEqual(
     received,
     [1, 2, 3].map((seq) => ({ ...envelope, seq })),

@@ -1,4 +1,5 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
+import type { AgentRunId, AgentSessionId } from '../ids.ts';
 import type { ToolkitEvent } from '../toolkit/toolkit.ts';
 
 export const RECORDED_EVENT_TYPES = [
@@ -20,8 +21,8 @@ export const RECORDED_EVENT_TYPES = [
 export type RunEvent = Extract<ToolkitEvent, { type: (typeof RECORDED_EVENT_TYPES)[number] }>;
 
 export interface RunEventEnvelope {
-  sessionId: string;
-  runId: string;
+  agentSessionId: AgentSessionId;
+  agentRunId: AgentRunId;
   /** 1 for the first event of the run. */
   seq: number;
   at: string;
@@ -34,7 +35,7 @@ const log = createLogger('agent-events');
 
 /** Numbers the events of one run and hands them on at once. The listener is never awaited, so it cannot delay the run. */
 export function runEvents(
-  { sessionId, runId }: { sessionId: string; runId: string },
+  { agentSessionId, agentRunId }: { agentSessionId: AgentSessionId; agentRunId: AgentRunId },
   listener?: RunEventListener,
   now: () => Date = () => new Date(),
 ): { emit(event: RunEvent): void; close(): void } {
@@ -42,14 +43,14 @@ export function runEvents(
   let seq = 0;
   // The message of the error could hold what the run is about.
   const failed = (error: unknown) => {
-    log.error(`event listener failed for run '${runId}': ${error instanceof Error ? error.name : typeof error}`);
+    log.error(`event listener failed for run '${agentRunId}': ${error instanceof Error ? error.name : typeof error}`);
   };
   return {
     emit(event) {
       if (!receive) return;
       seq += 1;
       try {
-        const returned = receive({ sessionId, runId, seq, at: now().toISOString(), event });
+        const returned = receive({ agentSessionId, agentRunId, seq, at: now().toISOString(), event });
         if (returned instanceof Promise) returned.catch(failed);
       } catch (error) {
         failed(error);

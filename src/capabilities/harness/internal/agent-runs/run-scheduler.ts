@@ -1,5 +1,6 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { RunResource, ToolContext } from '../../../../platform/tool-base/index.ts';
+import type { AgentRunId } from '../ids.ts';
 
 const log = createLogger('run-scheduler');
 
@@ -20,14 +21,14 @@ export class RunSchedulerShutdownError extends Error {
 }
 
 export interface RunLease {
-  readonly runId: string;
+  readonly agentRunId: AgentRunId;
   readonly resources: readonly RunResource[];
   /** Frees the run's slot and all that it holds, also what it claimed later. */
   release(): void;
 }
 
 interface QueuedRun {
-  runId: string;
+  agentRunId: AgentRunId;
   resources: readonly RunResource[];
   grant(lease: RunLease): void;
   refuse(error: Error): void;
@@ -41,7 +42,7 @@ export class RunScheduler {
   readonly #maxConcurrentRuns: number;
   #queue: QueuedRun[] = [];
   /** What each active run holds, by run id. */
-  readonly #active = new Map<string, RunResource[]>();
+  readonly #active = new Map<AgentRunId, RunResource[]>();
   #isShutDown = false;
 
   constructor({ maxConcurrentRuns = Number.POSITIVE_INFINITY }: { maxConcurrentRuns?: number } = {}) {
@@ -50,35 +51,35 @@ export class RunScheduler {
   }
 
   /** Resolves when the run may start. */
-  async acquire(runId: string, resources: readonly RunResource[] = []): Promise<RunLease> {
+  async acquire(agentRunId: AgentRunId, resources: readonly RunResource[] = []): Promise<RunLease> {
     if (this.#isShutDown) throw new RunSchedulerShutdownError();
-    if (this.#active.has(runId) || this.#queue.some((it) => it.runId === runId)) {
-      throw new Error(`Run '${runId}' is already scheduled`);
+    if (this.#active.has(agentRunId) || this.#queue.some((it) => it.agentRunId === agentRunId)) {
+      throw new Error(`Run '${agentRunId}' is already scheduled`);
     }
     const keys = exclusiveKeys(resources);
     if (new Set(keys).size < keys.length) {
-      throw new Error(`Run '${runId}' requested the same resource more than once`);
+      throw new Error(`Run '${agentRunId}' requested the same resource more than once`);
     }
     const { promise, resolve, reject } = Promise.withResolvers<RunLease>();
-    this.#queue.push({ runId, resources: [...resources], grant: resolve, refuse: reject });
+    this.#queue.push({ agentRunId, resources: [...resources], grant: resolve, refuse: reject });
     this.#drain();
     return promise;
   }
 
   /** Whether the run was still waiting. An active run goes on. */
-  cancel(runId: string): boolean {
-    const queued = this.#queue.find((it) => it.runId === runId);
+  cancel(agentRunId: AgentRunId): boolean {
+    const queued = this.#queue.find((it) => it.agentRunId === agentRunId);
     if (!queued) return false;
     this.#queue = this.#queue.filter((it) => it !== queued);
-    queued.refuse(new Error(`Run '${runId}' was cancelled while queued`));
-    log.debug(`run ${runId} cancelled while queued`);
+    queued.refuse(new Error(`Run '${agentRunId}' was cancelled while queued`));
+    log.debug(`run ${agentRunId} cancelled while queued`);
     this.#drain();
     return true;
   }
 
   /** Lends an active run one more resource, unless another run has it or already waits for it. */
-  claim(runId: string, resource: RunResource): void {
-    const held = this.#active.get(runId);
+  claim(agentRunId: AgentRunId, resource: RunResource): void {
+    const held = this.#active.get(agentRunId);
     if (!held || this.#isShutDown) throw new Error('Workload run is no longer active');
     const [key] = exclusiveKeys([resource]);
     if (key !== undefined) {
@@ -117,15 +118,15 @@ export class RunScheduler {
     this.#queue = waiting;
   }
 
-  #start({ runId, resources, grant }: QueuedRun): void {
+  #start({ agentRunId, resources, grant }: QueuedRun): void {
     const held = [...resources];
-    this.#active.set(runId, held);
+    this.#active.set(agentRunId, held);
     grant({
-      runId,
+      agentRunId,
       resources,
       release: () => {
-        if (this.#active.get(runId) !== held) return;
-        this.#active.delete(runId);
+        if (this.#active.get(agentRunId) !== held) return;
+        this.#active.delete(agentRunId);
         this.#drain();
       },
     });

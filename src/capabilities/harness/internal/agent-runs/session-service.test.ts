@@ -77,28 +77,28 @@ test('a run is cancelled wherever it stands', async () => {
   const disposed: string[] = [];
   const dispose = async () => void disposed.push('page');
   const second = await harness.start(request({ resources: [{ ...page, dispose }] }));
-  assert.equal(await harness.cancel(second.sessionId), 'queued-cancelled');
+  assert.equal(await harness.cancel(second.agentSessionId), 'queued-cancelled');
   assert.deepEqual(await second.done, { state: 'cancelled' });
   assert.deepEqual(disposed, ['page']);
 
   const third = await harness.start(request());
-  assert.equal(await harness.cancel(third.sessionId), 'cancel-requested');
+  assert.equal(await harness.cancel(third.agentSessionId), 'cancel-requested');
   assert.deepEqual(await third.done, { state: 'cancelled' });
 
   await streams.promise;
-  assert.ok(await harness.cancel(first.sessionId));
+  assert.ok(await harness.cancel(first.agentSessionId));
   const { state, outputText } = await first.done;
   assert.equal(state, 'cancelled');
   assert.ok(outputText && text.startsWith(outputText), 'what was already written stays');
-  assert.equal(await harness.cancel(first.sessionId), false);
+  assert.equal(await harness.cancel(first.agentSessionId), false);
   assert.deepEqual(rows(), [
     { state: 'cancelled', error: null, session: 'cancelled' },
-    { state: 'cancelled', error: `Run '${second.runId}' was cancelled while queued`, session: 'cancelled' },
+    { state: 'cancelled', error: `Run '${second.agentRunId}' was cancelled while queued`, session: 'cancelled' },
     { state: 'cancelled', error: null, session: 'cancelled' },
   ]);
 
   model.answers(answer('Done'));
-  const resumed = await harness.resume({ ...request(), sessionId: third.sessionId });
+  const resumed = await harness.resume({ ...request(), agentSessionId: third.agentSessionId });
   assert.equal((await resumed.done).outputText, 'Done', 'also in a session whose first run never reached the toolkit');
 });
 
@@ -120,7 +120,7 @@ test('a tool may take a resource in the middle of a turn, until the run is cance
   model.answers(answer(toolCall('work', {})));
   const run = await opened.harness.start(request({}, [work]));
   await working.promise;
-  await opened.harness.cancel(run.sessionId);
+  await opened.harness.cancel(run.agentSessionId);
   assert.equal((await run.done).state, 'cancelled');
   assert.deepEqual(claims, ['true', 'Chat turn was cancelled']);
   assert.equal(opened.harness.holdsExclusiveResource(), false);
@@ -183,16 +183,16 @@ test('a session takes one run at a time, of its own profile, and none after the 
   });
   const whileEnding: unknown[] = [];
   const dispose = async () => void whileEnding.push(rows()[0], await resume().catch((error) => error.message));
-  const { sessionId, done } = await harness.start(request({ resources: [{ ...page, dispose }] }));
-  const resume = (rest?: Partial<WorkloadRunRequest>) => harness.resume({ ...request(rest), sessionId });
-  const refusal = `Session '${sessionId}' already has open work`;
+  const { agentSessionId, done } = await harness.start(request({ resources: [{ ...page, dispose }] }));
+  const resume = (rest?: Partial<WorkloadRunRequest>) => harness.resume({ ...request(rest), agentSessionId });
+  const refusal = `Session '${agentSessionId}' already has open work`;
   await assert.rejects(resume(), { message: refusal });
   gate.resolve();
   await done;
   assert.deepEqual(whileEnding, [{ state: 'completed', error: null, session: 'completed' }, refusal]);
   const { profile } = request();
   await assert.rejects(resume({ profile: { ...profile, id: 'notes:other' } }), {
-    message: `Session '${sessionId}' belongs to profile 'notes:main', not 'notes:other'`,
+    message: `Session '${agentSessionId}' belongs to profile 'notes:main', not 'notes:other'`,
   });
   await harness.close();
   await assert.rejects(resume(), { message: 'Session service is shutting down' });

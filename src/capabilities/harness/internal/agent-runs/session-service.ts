@@ -5,6 +5,7 @@ import { endsWithin } from '../../../../shared/ends-within.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { ThinkingLevel } from '../../../../shared/models/thinking-levels.ts';
+import type { AgentRunId, AgentSessionId, PiSessionId } from '../ids.ts';
 import type { PolicyTextPrivacy } from '../privacy/policy-text-privacy.ts';
 import { active, type EndState } from '../run-state.ts';
 import type { PiHarnessSessionRuntime } from '../toolkit/lane-runtime.ts';
@@ -18,7 +19,7 @@ import type { AgentSession, SqliteProductSessionRepo } from './product-sessions.
 import { type RunEvent, type RunEventListener, runEvents } from './run-events.ts';
 import { type RunLease, type RunScheduler, toolContextFrom } from './run-scheduler.ts';
 
-export interface RunRequest {
+export interface AgentRunRequest {
   profile: WorkloadProfile;
   model: ModelSelection;
   message: PromptInput;
@@ -39,8 +40,8 @@ export interface RunResult {
 }
 
 export interface StartedRun {
-  sessionId: string;
-  runId: string;
+  agentSessionId: AgentSessionId;
+  agentRunId: AgentRunId;
   /** Never rejects. */
   done: Promise<RunResult>;
 }
@@ -49,9 +50,9 @@ export interface StartedRun {
 export type CancelResult = false | 'queued-cancelled' | 'cancel-requested' | LaneResult<unknown>;
 
 interface RunHandle {
-  readonly sessionId: string;
-  readonly piSessionId: string;
-  readonly runId: string;
+  readonly agentSessionId: AgentSessionId;
+  readonly piSessionId: PiSessionId;
+  readonly agentRunId: AgentRunId;
   readonly operation: 'prompt' | 'resume';
   /** The only sign that a cancel gives to the run's own sequence. */
   cancelRequested: boolean;
@@ -83,7 +84,7 @@ const log = createLogger('agent-sessions');
 export class SessionService {
   readonly #deps: SessionServiceDeps;
   readonly #newId: () => string;
-  readonly #active = new Map<string, ActiveRun>();
+  readonly #active = new Map<AgentRunId, ActiveRun>();
   #isShuttingDown = false;
 
   constructor(deps: SessionServiceDeps, newId: () => string = randomUUID) {
@@ -91,12 +92,12 @@ export class SessionService {
     this.#newId = newId;
   }
 
-  start(request: RunRequest): StartedRun {
+  start(request: AgentRunRequest): StartedRun {
     this.#refuseAfterShutdown();
     const ids = {
-      sessionId: `session-${this.#newId()}`,
+      agentSessionId: `session-${this.#newId()}`,
       piSessionId: `pi-${this.#newId()}`,
-      runId: `run-${this.#newId()}`,
+      agentRunId: `run-${this.#newId()}`,
     };
     this.#deps.sessions.createSessionWithQueuedRun({
       ...ids,
@@ -106,28 +107,31 @@ export class SessionService {
     return this.#begin({ ...ids, operation: 'prompt', cancelRequested: false }, request);
   }
 
-  resume({ sessionId, ...request }: RunRequest & { sessionId: string }): StartedRun {
+  resume({ agentSessionId, ...request }: AgentRunRequest & { agentSessionId: AgentSessionId }): StartedRun {
     this.#refuseAfterShutdown();
-    const session = this.get(sessionId);
-    if (!session) throw new Error(`Unknown agent session '${sessionId}'`);
+    const session = this.get(agentSessionId);
+    if (!session) throw new Error(`Unknown agent session '${agentSessionId}'`);
     const { piSessionId, profileId } = session;
     if (request.profile.id !== profileId) {
-      throw new Error(`Session '${sessionId}' belongs to profile '${profileId}', not '${request.profile.id}'`);
+      throw new Error(`Session '${agentSessionId}' belongs to profile '${profileId}', not '${request.profile.id}'`);
     }
     // A run that has its final state may still hold the toolkit's session.
-    if (this.#activeRun(sessionId)) throw new Error(`Session '${sessionId}' already has open work`);
-    const runId = `run-${this.#newId()}`;
-    this.#deps.sessions.createQueuedRun({ runId, sessionId, ...storedFields(request) });
-    return this.#begin({ sessionId, piSessionId, runId, operation: 'resume', cancelRequested: false }, request);
+    if (this.#activeRun(agentSessionId)) throw new Error(`Session '${agentSessionId}' already has open work`);
+    const agentRunId = `run-${this.#newId()}`;
+    this.#deps.sessions.createQueuedRun({ agentRunId, agentSessionId, ...storedFields(request) });
+    return this.#begin(
+      { agentSessionId, piSessionId, agentRunId, operation: 'resume', cancelRequested: false },
+      request,
+    );
   }
 
-  async cancel(sessionId: string): Promise<CancelResult> {
-    const handle = this.#activeRun(sessionId)?.handle;
+  async cancel(agentSessionId: AgentSessionId): Promise<CancelResult> {
+    const handle = this.#activeRun(agentSessionId)?.handle;
     return handle ? this.#cancelRun(handle) : false;
   }
 
-  get(sessionId: string): AgentSession | undefined {
-    return this.#deps.sessions.getSession(sessionId);
+  get(agentSessionId: AgentSessionId): AgentSession | undefined {
+    return this.#deps.sessions.getSession(agentSessionId);
   }
 
   /** For the start of the process: no run goes on from the one before. */
@@ -135,10 +139,10 @@ export class SessionService {
     return this.#deps.sessions.markRunningInterrupted();
   }
 
-  async deleteSession(sessionId: string): Promise<void> {
-    const run = this.#activeRun(sessionId);
+  async deleteSession(agentSessionId: AgentSessionId): Promise<void> {
+    const run = this.#activeRun(agentSessionId);
     if (run) await this.#stop([run]);
-    this.#deps.sessions.deleteSession(sessionId);
+    this.#deps.sessions.deleteSession(agentSessionId);
   }
 
   async deleteAllSessions(): Promise<void> {
@@ -158,33 +162,33 @@ export class SessionService {
     if (this.#isShuttingDown) throw new Error('Session service is shutting down');
   }
 
-  #activeRun(sessionId: string): ActiveRun | undefined {
-    return this.#active.values().find(({ handle }) => handle.sessionId === sessionId);
+  #activeRun(agentSessionId: AgentSessionId): ActiveRun | undefined {
+    return this.#active.values().find(({ handle }) => handle.agentSessionId === agentSessionId);
   }
 
   async #cancelRun(handle: RunHandle): Promise<CancelResult> {
     handle.cancelRequested = true;
     if (handle.runtime) return handle.runtime.abort();
-    return this.#deps.scheduler.cancel(handle.runId) ? 'queued-cancelled' : 'cancel-requested';
+    return this.#deps.scheduler.cancel(handle.agentRunId) ? 'queued-cancelled' : 'cancel-requested';
   }
 
   /** Cancels the runs and waits for their end. */
   async #stop(runs: readonly ActiveRun[]): Promise<void> {
     const cancels = runs.map(({ handle }) =>
       this.#cancelRun(handle).catch((error) => {
-        log.error(`run '${handle.runId}' could not be cancelled:`, errorMessage(error));
+        log.error(`run '${handle.agentRunId}' could not be cancelled:`, errorMessage(error));
       }),
     );
     await Promise.all([...cancels, ...runs.map(({ done }) => done)]);
   }
 
-  #begin(handle: RunHandle, request: RunRequest): StartedRun {
+  #begin(handle: RunHandle, request: AgentRunRequest): StartedRun {
     const done = this.#execute(handle, request);
-    this.#active.set(handle.runId, { handle, done });
-    return { sessionId: handle.sessionId, runId: handle.runId, done };
+    this.#active.set(handle.agentRunId, { handle, done });
+    return { agentSessionId: handle.agentSessionId, agentRunId: handle.agentRunId, done };
   }
 
-  async #execute(handle: RunHandle, request: RunRequest): Promise<RunResult> {
+  async #execute(handle: RunHandle, request: AgentRunRequest): Promise<RunResult> {
     const events = runEvents(handle, request.onEvent);
     try {
       return await this.#runTurn(handle, request, events.emit);
@@ -195,42 +199,42 @@ export class SessionService {
       await this.#endingStep(handle, () => handle.runtime?.close());
       for (const resource of resources) await this.#endingStep(handle, () => resource.dispose?.());
       await this.#endingStep(handle, () => handle.lease?.release());
-      this.#active.delete(handle.runId);
+      this.#active.delete(handle.agentRunId);
       events.close(); // nobody hears of a run whose result is known
     }
   }
 
-  async #runTurn(handle: RunHandle, request: RunRequest, onEvent: (event: RunEvent) => void): Promise<RunResult> {
+  async #runTurn(handle: RunHandle, request: AgentRunRequest, onEvent: (event: RunEvent) => void): Promise<RunResult> {
     const { sessions, scheduler, runtimes } = this.#deps;
-    const { runId, piSessionId, operation } = handle;
+    const { agentRunId, piSessionId, operation } = handle;
     const { profile, model, message, thinkingLevel, resources } = request;
-    handle.lease = await scheduler.acquire(runId, resources);
-    if (handle.cancelRequested) return this.#endCancelled(runId);
+    handle.lease = await scheduler.acquire(agentRunId, resources);
+    if (handle.cancelRequested) return this.#endCancelled(agentRunId);
 
     const toolContext: ToolContext = {
       ...toolContextFrom(handle.lease),
       claimResource(resource) {
         if (handle.cancelRequested) throw new Error('Chat turn was cancelled');
-        scheduler.claim(runId, resource);
+        scheduler.claim(agentRunId, resource);
       },
     };
     const options = { piSessionId, profile, model, thinkingLevel, onEvent, toolContext };
     const runtime = await (operation === 'prompt' ? runtimes.create(options) : runtimes.open(options));
     handle.runtime = runtime;
-    if (handle.cancelRequested) return this.#endCancelled(runId);
+    if (handle.cancelRequested) return this.#endCancelled(agentRunId);
 
-    sessions.markRunning(runId);
+    sessions.markRunning(agentRunId);
     const result = await (operation === 'prompt' ? runtime.prompt(message) : runtime.resumeWith(message));
-    return this.#commit(runId, profile, runtime, result);
+    return this.#commit(agentRunId, profile, runtime, result);
   }
 
-  #endCancelled(runId: string): RunResult {
-    this.#deps.sessions.finish(runId, 'cancelled');
+  #endCancelled(agentRunId: AgentRunId): RunResult {
+    this.#deps.sessions.finish(agentRunId, 'cancelled');
     return { state: 'cancelled' };
   }
 
   async #commit(
-    runId: string,
+    agentRunId: AgentRunId,
     profile: WorkloadProfile,
     runtime: PiHarnessSessionRuntime,
     result: LaneResult,
@@ -239,7 +243,7 @@ export class SessionService {
     const state = result.ok ? stateFor(result.value.status) : 'failed';
     const failure = failureOf(result);
     const error = failure && (await this.#safeMessage(profile, failure));
-    sessions.finish(runId, state, error);
+    sessions.finish(agentRunId, state, error);
     const reply = result.ok && state !== 'failed' ? await replyText(runtime, result.value) : '';
     return {
       state,
@@ -250,19 +254,23 @@ export class SessionService {
     };
   }
 
-  async #fail({ runId, cancelRequested }: RunHandle, profile: WorkloadProfile, error: unknown): Promise<RunResult> {
+  async #fail(
+    { agentRunId, cancelRequested }: RunHandle,
+    profile: WorkloadProfile,
+    error: unknown,
+  ): Promise<RunResult> {
     const { sessions } = this.#deps;
     const state = cancelRequested ? 'cancelled' : 'failed';
     const text = await this.#safeMessage(profile, errorMessage(error));
-    if (state === 'failed') log.error(`run '${runId}' failed:`, text);
+    if (state === 'failed') log.error(`run '${agentRunId}' failed:`, text);
     const finish = () => {
-      const run = sessions.getRun(runId);
-      if (run && active(run.state)) sessions.finish(runId, state, text);
+      const run = sessions.getRun(agentRunId);
+      if (run && active(run.state)) sessions.finish(agentRunId, state, text);
     };
     try {
       finish();
     } catch (unwritten) {
-      log.error(`the end of run '${runId}' could not be written:`, errorMessage(unwritten));
+      log.error(`the end of run '${agentRunId}' could not be written:`, errorMessage(unwritten));
       void whenDiskHasSpace(finish);
     }
     return state === 'failed' ? { state, error: text } : { state };
@@ -277,11 +285,11 @@ export class SessionService {
     }
   }
 
-  async #endingStep({ runId }: RunHandle, step: () => unknown): Promise<void> {
+  async #endingStep({ agentRunId }: RunHandle, step: () => unknown): Promise<void> {
     try {
       await step();
     } catch (error) {
-      log.error(`run '${runId}' did not end cleanly:`, errorMessage(error));
+      log.error(`run '${agentRunId}' did not end cleanly:`, errorMessage(error));
     }
   }
 }
@@ -293,7 +301,7 @@ function failureOf(result: LaneResult): string | undefined {
   return outcome.status === 'failed' ? outcome.error?.message : undefined;
 }
 
-function storedFields({ profile, model }: RunRequest) {
+function storedFields({ profile, model }: AgentRunRequest) {
   return {
     connection: model.connection,
     modelId: model.modelId,

@@ -39,8 +39,8 @@ const request = (rest = {}) => ({ profile, message: 'Go', model: formatModelRef(
 
 async function finishedRun(rest = {}) {
   model.answers((_context, options) => answer(options?.reasoning ?? 'off'));
-  const { sessionId, done } = await opened.harness.start(request(rest));
-  return { sessionId, ...(await done) };
+  const { agentSessionId, done } = await opened.harness.start(request(rest));
+  return { agentSessionId, ...(await done) };
 }
 
 const count = (table: string) => opened.databases.chat.get().prepare(`SELECT count(*) FROM ${table}`).pluck().get();
@@ -55,7 +55,7 @@ function setThinking(profileId: string, level: string): ThinkingSnapshot {
 test('a run is refused before anything is written', async () => {
   const { harness, access } = opened;
   await assert.rejects(harness.start(request({ model: 'thinker' })), { message: "Invalid model reference 'thinker'" });
-  await assert.rejects(harness.resume({ ...request({ model: '' }), sessionId: 'none' }), {
+  await assert.rejects(harness.resume({ ...request({ model: '' }), agentSessionId: 'none' }), {
     message: "Unknown agent session 'none'",
   });
   assert.equal((await harness.modelPicker(TEST_APP.id)).connections.length, 1);
@@ -116,14 +116,14 @@ test("an app's sessions and levels go with it, and only its own", async () => {
   assert.deepEqual([count('agent_sessions'), count('agent_session_runs'), count('sessions')], [1, 1, 1]);
   const levels = setThinking(profile.id, 'low').profiles.map((it) => it.selectedThinkingLevel);
   assert.deepEqual(levels, ['low', 'off']);
-  await harness.discard(open.sessionId);
+  await harness.discard(open.agentSessionId);
 });
 
 test('a session goes on after a restart', async () => {
-  const { sessionId } = await finishedRun();
+  const { agentSessionId } = await finishedRun();
   await opened[Symbol.asyncDispose]();
   opened = await openHarness(folder, model);
   model.answers((context) => answer(context.messages.map(({ role }) => role).join(' ')));
-  const run = await opened.harness.resume({ ...request({ message: ['One', 'Two'] }), sessionId });
+  const run = await opened.harness.resume({ ...request({ message: ['One', 'Two'] }), agentSessionId });
   assert.equal((await run.done).outputText, 'system user assistant user user');
 });

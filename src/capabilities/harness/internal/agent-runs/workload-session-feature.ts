@@ -6,6 +6,7 @@ import { errorMessage } from '../../../../shared/error-message.ts';
 import { type ModelRef, parseModelRef } from '../../../../shared/models/model-ref.ts';
 import type { ThinkingLevel } from '../../../../shared/models/thinking-levels.ts';
 import type { ModelCatalog } from '../../../../shared/sdk/index.ts';
+import type { AgentSessionId } from '../ids.ts';
 import type { ModelSelection } from '../toolkit/toolkit.ts';
 import type { PiSqliteSessionStore } from '../toolkit/toolkit-sessions.ts';
 import { messageFor, type PromptInput } from '../toolkit/user-message.ts';
@@ -82,15 +83,18 @@ export class WorkloadSessionFeature {
     return this.#parts.sessions.start(this.#runRequest(request, model));
   }
 
-  async resume({ sessionId, ...request }: WorkloadRunRequest & { sessionId: string }): Promise<StartedRun> {
+  async resume({
+    agentSessionId,
+    ...request
+  }: WorkloadRunRequest & { agentSessionId: AgentSessionId }): Promise<StartedRun> {
     const { sessions } = this.#parts;
-    if (!sessions.get(sessionId)) throw new Error(`Unknown agent session '${sessionId}'`);
+    if (!sessions.get(agentSessionId)) throw new Error(`Unknown agent session '${agentSessionId}'`);
     const model = await this.#modelFor(request);
-    return sessions.resume({ ...this.#runRequest(request, model), sessionId });
+    return sessions.resume({ ...this.#runRequest(request, model), agentSessionId });
   }
 
-  cancel(sessionId: string): Promise<CancelResult> {
-    return this.#parts.sessions.cancel(sessionId);
+  cancel(agentSessionId: AgentSessionId): Promise<CancelResult> {
+    return this.#parts.sessions.cancel(agentSessionId);
   }
 
   /** The models that the app may run on: those of the AI connections that are not off for it. */
@@ -99,22 +103,22 @@ export class WorkloadSessionFeature {
     return { connections: groups.filter(({ connection }) => this.#mayUse(appId, connection)) };
   }
 
-  async discard(sessionId: string): Promise<void> {
+  async discard(agentSessionId: AgentSessionId): Promise<void> {
     const { sessions, toolkitSessions } = this.#parts;
-    const session = sessions.get(sessionId);
+    const session = sessions.get(agentSessionId);
     if (!session) return;
-    await sessions.deleteSession(sessionId);
+    await sessions.deleteSession(agentSessionId);
     try {
       await toolkitSessions.delete(session.piSessionId);
     } catch (error) {
       // A session whose only run never began has none.
-      log.debug(`no toolkit session deleted for session ${sessionId}:`, errorMessage(error));
+      log.debug(`no toolkit session deleted for session ${agentSessionId}:`, errorMessage(error));
     }
-    log.info(`discarded agent session ${sessionId}`);
+    log.info(`discarded agent session ${agentSessionId}`);
   }
 
   async discardApp(appId: string): Promise<void> {
-    for (const sessionId of this.#parts.records.appSessionIds(appId)) await this.discard(sessionId);
+    for (const agentSessionId of this.#parts.records.agentSessionIds(appId)) await this.discard(agentSessionId);
     this.#parts.thinking.deleteApp(appId);
   }
 

@@ -3,6 +3,7 @@ import { type ImagePart, NoRuntimeError } from '../../../../platform/tool-base/i
 import { parseModelRef } from '../../../../shared/models/model-ref.ts';
 import type { ThinkingLevel } from '../../../../shared/models/thinking-levels.ts';
 import { type AppDefinition, matchesSchema, RequestKey } from '../../../../shared/sdk/index.ts';
+import type { AgentSessionId, AppRunId, AppSessionId, ParentRunId } from '../ids.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { active } from '../run-state.ts';
 import type { AppProfile } from '../workload-profile.ts';
@@ -28,12 +29,12 @@ export interface RunInput {
   images?: readonly ImagePart[] | undefined;
 }
 
-export interface RunRequest {
+export interface AppRunRequest {
   appId: string;
   /** Of a new session. */
   profileName?: string;
   /** The session that continues. */
-  sessionId?: string;
+  appSessionId?: AppSessionId;
   input: RunInput;
   caller?: AppCaller | undefined;
   /** Whether the run is still wanted, asked up to the moment in which it is recorded. */
@@ -41,11 +42,13 @@ export interface RunRequest {
 }
 
 /** A recorded run that is still to be executed. */
-export interface AdmittedRun extends RunReceipt {
+export interface AdmittedRun {
+  appSessionId: AppSessionId;
+  appRunId: AppRunId;
   appId: string;
   requestKey: string;
   /** The script run that started this run. */
-  parentRunId: string | undefined;
+  parentRunId: ParentRunId | undefined;
   profile: AppProfile;
   definitionRevision: string;
   model: string;
@@ -54,7 +57,7 @@ export interface AdmittedRun extends RunReceipt {
   images: readonly ImagePart[] | undefined;
   thinkingLevel: ThinkingLevel | undefined;
   /** Of the session's earlier runs. */
-  agentSessionId: string | undefined;
+  agentSessionId: AgentSessionId | undefined;
 }
 
 export interface AdmissionDeps {
@@ -73,11 +76,11 @@ export interface AdmissionDeps {
  */
 export async function admitRun(
   { options, store, redact, registered, begin }: AdmissionDeps,
-  { appId, profileName, sessionId, input, caller, guard = () => true }: RunRequest,
+  { appId, profileName, appSessionId, input, caller, guard = () => true }: AppRunRequest,
 ): Promise<RunReceipt> {
   const { message, requestKey, thinkingLevel, images } = input;
-  const operation = sessionId ? 'continue' : 'start';
-  const parentRunId = caller?.kind === 'app-script' ? caller.runId : undefined;
+  const operation = appSessionId ? 'continue' : 'start';
+  const parentRunId: ParentRunId | undefined = caller?.kind === 'app-script' ? caller.runId : undefined;
   const isCallerLive = () =>
     !caller ||
     (caller.appId === appId &&
@@ -88,13 +91,13 @@ export async function admitRun(
   const app = registered(appId);
   if (!isMessage(message) || !matchesSchema(RequestKey, requestKey)) throw new EntryError('invalid_args');
   if (!isCallerLive()) throw new EntryError('unauthorized');
-  if (sessionId) store.checkSessionParent(appId, sessionId, parentRunId);
+  if (appSessionId) store.checkSessionParent(appId, appSessionId, parentRunId);
 
   // The order of the fields counts: the result is compared with stored ones.
   const fingerprint = store.fingerprint({
     operation,
     profile: profileName ?? null,
-    sessionId: sessionId ?? null,
+    sessionId: appSessionId ?? null,
     model: input.model,
     message,
     ...(thinkingLevel && { thinkingLevel }),
@@ -104,7 +107,7 @@ export async function admitRun(
   const receipt = earlier();
   if (receipt) return receipt;
 
-  const session = sessionId ? store.session(appId, sessionId) : undefined;
+  const session = appSessionId ? store.session(appId, appSessionId) : undefined;
   const refresh = session !== undefined && options.currentProfileOnContinue?.(appId) === true;
   const chosen = runProfile(app.definition, profileName, session, refresh);
   const profile = withThinking(chosen, thinkingLevel, caller !== undefined);
@@ -140,11 +143,19 @@ export async function admitRun(
     operation,
     fingerprint,
     refresh,
-    sessionId,
-    parent: parentRunId === undefined ? undefined : { runId: parentRunId, isLive: isCallerLive },
+    appSessionId,
+    parent: parentRunId === undefined ? undefined : { id: parentRunId, isLive: isCallerLive },
     admissionGuard: guard,
   });
-  begin({ ...run, ...newReceipt, parentRunId, images, thinkingLevel, agentSessionId });
+  begin({
+    ...run,
+    appSessionId: newReceipt.sessionId,
+    appRunId: newReceipt.runId,
+    parentRunId,
+    images,
+    thinkingLevel,
+    agentSessionId,
+  });
   return newReceipt;
 }
 

@@ -3,6 +3,7 @@ import type { Connection } from '../../../../platform/db/index.ts';
 import type { InteractionService } from '../../../../platform/interactions/index.ts';
 import type { RunResource } from '../../../../platform/tool-base/index.ts';
 import type { WorkloadSessionFeature } from '../agent-runs/workload-session-feature.ts';
+import type { AppRunId, AppSessionId, ParentRunId } from '../ids.ts';
 import type { HostTools } from './host-tools.ts';
 
 export interface AppExecutionOptions {
@@ -22,18 +23,18 @@ export interface AppExecutionOptions {
   /** Whether a continued session follows the app's current profile instead of the one with which it began. */
   currentProfileOnContinue?(appId: string): boolean;
   /** Of the script run that started a run; none is live without this. */
-  parentLive?(appId: string, runId: string): boolean;
-  parentDeadline?(appId: string, runId: string): number;
-  parentChanged?(appId: string, runId: string): void;
+  parentLive?(appId: string, parentRunId: ParentRunId): boolean;
+  parentDeadline?(appId: string, parentRunId: ParentRunId): number;
+  parentChanged?(appId: string, parentRunId: ParentRunId): void;
 }
 
 export interface RunIdentity {
   appId: string;
-  sessionId: string;
-  runId: string;
+  sessionId: AppSessionId;
+  runId: AppRunId;
   requestKey: string;
   /** The script run that started this run. */
-  parentRunId: string | undefined;
+  parentRunId: ParentRunId | undefined;
   /** Aborted when the run has ended. */
   signal: AbortSignal;
 }

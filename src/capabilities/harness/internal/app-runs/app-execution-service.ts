@@ -11,6 +11,7 @@ import type {
   SessionSnapshot,
 } from '../../../../shared/sdk/index.ts';
 import { loadWorkloadImageKey } from '../../workload-image-key.ts';
+import type { AppRunId, AppSessionId, ParentRunId } from '../ids.ts';
 import { active, type RunState } from '../run-state.ts';
 import { type AdmissionDeps, type AdmittedRun, type AppCaller, admitRun, type RunInput } from './admission.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
@@ -40,8 +41,8 @@ export class AppExecutionService {
   readonly #store: RunStore;
   readonly #registrations = new Map<string, Registration>();
   /** By run id, the runs whose execution has not ended. */
-  readonly #runs = new Map<string, AppRun>();
-  readonly #updates = new RunUpdates((appId, runId) => this.history(appId, runId));
+  readonly #runs = new Map<AppRunId, AppRun>();
+  readonly #updates = new RunUpdates((appId, appRunId) => this.history(appId, appRunId));
   readonly #deps: AdmissionDeps & AppRunDeps;
   readonly #stopListening: (() => void)[];
 
@@ -60,7 +61,7 @@ export class AppExecutionService {
       registered: (appId) => this.#registered(appId),
       begin: (run) => this.#begin(run),
       publish: (run) => this.#publish(run),
-      forget: (run) => void this.#runs.delete(run.admitted.runId),
+      forget: (run) => void this.#runs.delete(run.admitted.appRunId),
     };
     this.#stopListening = [
       access.onChange(() => this.#cancelRefused()),
@@ -124,16 +125,17 @@ export class AppExecutionService {
 
   continue(
     appId: string,
-    { sessionId, ...input }: RunInput & { sessionId: string },
+    { sessionId, ...input }: RunInput & { sessionId: AppSessionId },
     caller?: AppCaller,
   ): Promise<RunReceipt> {
-    return admitRun(this.#deps, { appId, sessionId, input, caller });
+    return admitRun(this.#deps, { appId, appSessionId: sessionId, input, caller });
   }
 
-  get(appId: string, sessionId: string): SessionSnapshot {
+  get(appId: string, appSessionId: AppSessionId): SessionSnapshot {
     this.#registered(appId);
-    const { profile, created_at: createdAt } = this.#store.session(appId, sessionId);
-    return { sessionId, appId, profile, createdAt, latestRun: this.#withPending(this.#store.latest(appId, sessionId)) };
+    const { profile, created_at: createdAt } = this.#store.session(appId, appSessionId);
+    const latestRun = this.#withPending(this.#store.latest(appId, appSessionId));
+    return { sessionId: appSessionId, appId, profile, createdAt, latestRun };
   }
 
   list(appId: string, cursor?: string, limit?: number): { sessions: SessionSnapshot[]; nextCursor: string | null } {
@@ -141,31 +143,35 @@ export class AppExecutionService {
     return this.#store.list(appId, cursor, limit);
   }
 
-  getRun(appId: string, runId: string): RunSnapshot {
+  getRun(appId: string, appRunId: AppRunId): RunSnapshot {
     this.#registered(appId);
-    return this.history(appId, runId);
+    return this.history(appId, appRunId);
   }
 
-  watch(appId: string, runId: string, emit: (run: RunSnapshot) => void): { initial: RunSnapshot; close(): void } {
+  watch(appId: string, appRunId: AppRunId, emit: (run: RunSnapshot) => void): { initial: RunSnapshot; close(): void } {
     this.#registered(appId);
-    return this.#updates.watch(appId, runId, emit);
+    return this.#updates.watch(appId, appRunId, emit);
   }
 
   /** A script names its own run and reaches only its children. */
-  cancel(appId: string, runId: string, parentRunId?: string): { state: 'cancel_requested' | 'already_terminal' } {
+  cancel(
+    appId: string,
+    appRunId: AppRunId,
+    parentRunId?: ParentRunId,
+  ): { state: 'cancel_requested' | 'already_terminal' } {
     this.#registered(appId);
-    this.#requireChild(appId, runId, parentRunId);
-    if (!active(this.#store.snapshot(appId, runId).state)) return { state: 'already_terminal' };
-    this.#runs.get(runId)?.cancel();
+    this.#requireChild(appId, appRunId, parentRunId);
+    if (!active(this.#store.snapshot(appId, appRunId).state)) return { state: 'already_terminal' };
+    this.#runs.get(appRunId)?.cancel();
     return { state: 'cancel_requested' };
   }
 
-  pending(appId: string, runId: string): { interactions: InteractionView[] } {
-    this.getRun(appId, runId);
-    return { interactions: this.interactions.pending(appId, runId) };
+  pending(appId: string, appRunId: AppRunId): { interactions: InteractionView[] } {
+    this.getRun(appId, appRunId);
+    return { interactions: this.interactions.pending(appId, appRunId) };
   }
 
-  answer(appId: string, reply: InteractionReply, parentRunId?: string): { state: 'answered' } {
+  answer(appId: string, reply: InteractionReply, parentRunId?: ParentRunId): { state: 'answered' } {
     this.#registered(appId);
     const { kind, runId } = this.interactions.owner(appId, reply.interactionId);
     if (kind !== 'harness') throw new EntryError('unauthorized');
@@ -174,17 +180,17 @@ export class AppExecutionService {
   }
 
   /** The run as hosts read it, also when its app is gone. */
-  history(appId: string, runId: string): RunSnapshot {
-    return this.#withPending(this.#store.snapshot(appId, runId));
+  history(appId: string, appRunId: AppRunId): RunSnapshot {
+    return this.#withPending(this.#store.snapshot(appId, appRunId));
   }
 
   /** The redacted message of the run. */
-  input(appId: string, runId: string): string {
-    return this.#store.input(appId, runId);
+  input(appId: string, appRunId: AppRunId): string {
+    return this.#store.input(appId, appRunId);
   }
 
-  appOf(runId: string): string | null {
-    return this.#store.appOf(runId);
+  appOf(appRunId: AppRunId): string | null {
+    return this.#store.appOf(appRunId);
   }
 
   recent(query: Parameters<RunStore['recent']>[0]): RecentRun[] {
@@ -201,23 +207,23 @@ export class AppExecutionService {
   }
 
   /** Whether the run goes on and may ask the user something. */
-  live(appId: string, runId: string): boolean {
-    const run = this.#runs.get(runId);
+  live(appId: string, appRunId: AppRunId): boolean {
+    const run = this.#runs.get(appRunId);
     if (run?.admitted.appId !== appId || run.isCancelled) return false;
     try {
-      return this.#options.access.available(appId) && active(this.#store.snapshot(appId, runId).state);
+      return this.#options.access.available(appId) && active(this.#store.snapshot(appId, appRunId).state);
     } catch {
       return false;
     }
   }
 
-  children(appId: string, parentRunId: string): { runId: string; state: RunState }[] {
+  children(appId: string, parentRunId: ParentRunId): { runId: AppRunId; state: RunState }[] {
     const ids = this.#store.children(appId, parentRunId);
     return ids.map((runId) => ({ runId, state: this.#store.snapshot(appId, runId).state }));
   }
 
   /** Waits until every child run of a script run has ended. */
-  async settleChildren(appId: string, parentRunId: string, cancel: boolean): Promise<void> {
+  async settleChildren(appId: string, parentRunId: ParentRunId, cancel: boolean): Promise<void> {
     const isChild = ({ admitted }: AppRun) => admitted.appId === appId && admitted.parentRunId === parentRunId;
     await this.#settle(isChild, cancel);
   }
@@ -247,21 +253,21 @@ export class AppExecutionService {
     return registration;
   }
 
-  #requireChild(appId: string, runId: string, parentRunId: string | undefined): void {
-    if (parentRunId !== undefined && this.#store.parent(appId, runId) !== parentRunId) {
+  #requireChild(appId: string, appRunId: AppRunId, parentRunId: ParentRunId | undefined): void {
+    if (parentRunId !== undefined && this.#store.parent(appId, appRunId) !== parentRunId) {
       throw new EntryError('unauthorized');
     }
   }
 
   #begin(admitted: AdmittedRun): void {
     const run = new AppRun(admitted, this.#deps);
-    this.#runs.set(admitted.runId, run);
+    this.#runs.set(admitted.appRunId, run);
     this.#publish(run);
   }
 
-  #publish({ admitted: { appId, runId, parentRunId } }: AppRun): void {
+  #publish({ admitted: { appId, appRunId, parentRunId } }: AppRun): void {
     if (parentRunId !== undefined) this.#options.parentChanged?.(appId, parentRunId);
-    this.#updates.publish(appId, runId);
+    this.#updates.publish(appId, appRunId);
   }
 
   #withPending(run: RunSnapshot): RunSnapshot {

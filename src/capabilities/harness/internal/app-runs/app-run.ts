@@ -4,6 +4,7 @@ import { errorMessage } from '../../../../shared/error-message.ts';
 import { thrownFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { RunEventEnvelope } from '../agent-runs/run-events.ts';
 import type { RunResult, StartedRun } from '../agent-runs/session-service.ts';
+import type { AgentSessionId } from '../ids.ts';
 import type { EndState } from '../run-state.ts';
 import { whenDiskHasSpace } from '../when-disk-has-space.ts';
 import type { AdmittedRun } from './admission.ts';
@@ -43,7 +44,7 @@ export class AppRun {
   #isCancelled = false;
   /** Why this run fails, whatever the agent reports. */
   #failure: string | undefined;
-  #agentSessionId: string | undefined;
+  #agentSessionId: AgentSessionId | undefined;
   /** The visible text of the newest assistant message. */
   #text: string | undefined;
   /** The same without the user's own values, as it is stored. */
@@ -64,25 +65,25 @@ export class AppRun {
     if (this.#isCancelled) return;
     this.#isCancelled = true;
     if (this.#agentSessionId) void this.#cancelAgentRun(this.#agentSessionId);
-    this.#deps.options.interactions.cancelRun(this.admitted.appId, this.admitted.runId);
+    this.#deps.options.interactions.cancelRun(this.admitted.appId, this.admitted.appRunId);
   }
 
   /** Stores the run as it stands, under a new revision, unless it has ended. */
   save(): void {
-    if (this.#deps.store.update(this.admitted.runId, this.#state, this.#output)) this.#deps.publish(this);
+    if (this.#deps.store.update(this.admitted.appRunId, this.#state, this.#output)) this.#deps.publish(this);
   }
 
   async #run(): Promise<void> {
-    const { appId, runId } = this.admitted;
+    const { appId, appRunId } = this.admitted;
     try {
       await this.#execute().finally(() => {
         this.#ended.abort();
         this.#deps.forget(this);
-        this.#deps.options.interactions.cancelRun(appId, runId);
+        this.#deps.options.interactions.cancelRun(appId, appRunId);
       });
       this.#deps.publish(this);
     } catch {
-      log.error(`could not retain run state (run=${runId})`);
+      log.error(`could not retain run state (run=${appRunId})`);
       void whenDiskHasSpace(() => {
         this.#end('failed', publicFailure());
         this.#deps.publish(this);
@@ -95,10 +96,10 @@ export class AppRun {
     let started: StartedRun | undefined;
     try {
       started = await this.#start();
-      this.#agentSessionId = started.sessionId;
-      this.#deps.store.bindSession(this.admitted.sessionId, started.sessionId);
+      this.#agentSessionId = started.agentSessionId;
+      this.#deps.store.bindSession(this.admitted.appSessionId, started.agentSessionId);
       if (this.#isCancelled) {
-        await this.#cancelAgentRun(started.sessionId);
+        await this.#cancelAgentRun(started.agentSessionId);
       } else {
         this.#state = 'running';
         this.save();
@@ -107,7 +108,7 @@ export class AppRun {
     } catch (error) {
       this.#warn('could not finish', errorMessage(error));
       if (started) {
-        await this.#cancelAgentRun(started.sessionId);
+        await this.#cancelAgentRun(started.agentSessionId);
         await started.done;
       }
       this.#end('failed', this.#isCancelled ? null : publicFailure('', thrownFailureKind(error)));
@@ -115,8 +116,8 @@ export class AppRun {
   }
 
   /** Whatever becomes of the request, the end of the agent run is awaited. */
-  async #cancelAgentRun(sessionId: string): Promise<void> {
-    await this.#deps.options.runtime.cancel(sessionId).catch(() => {});
+  async #cancelAgentRun(agentSessionId: AgentSessionId): Promise<void> {
+    await this.#deps.options.runtime.cancel(agentSessionId).catch(() => {});
   }
 
   #start(): Promise<StartedRun> {
@@ -131,32 +132,30 @@ export class AppRun {
       resources: this.#resources(),
       onEvent: (envelope: RunEventEnvelope) => this.#onEvent(envelope),
     };
-    return agentSessionId
-      ? options.runtime.resume({ ...request, sessionId: agentSessionId })
-      : options.runtime.start(request);
+    return agentSessionId ? options.runtime.resume({ ...request, agentSessionId }) : options.runtime.start(request);
   }
 
   #resources(): RunResource[] {
     const { interactions, parentDeadline, parentLive, runResources } = this.#deps.options;
-    const { appId, sessionId, runId, requestKey, parentRunId, definitionRevision } = this.admitted;
+    const { appId, appSessionId, appRunId, requestKey, parentRunId, definitionRevision } = this.admitted;
     const { signal } = this.#ended;
     const parent =
       parentRunId === undefined
         ? undefined
         : {
-            runId: parentRunId,
+            id: parentRunId,
             deadlineAt: parentDeadline?.(appId, parentRunId) ?? Date.now(),
             isLive: () => !this.#isCancelled && parentLive?.(appId, parentRunId) === true,
           };
     return [
-      interactionsResource({ appId, runId, interactions, signal, definitionRevision, parent }),
-      ...(runResources?.({ appId, sessionId, runId, requestKey, parentRunId, signal }) ?? []),
+      interactionsResource({ appId, appRunId, interactions, signal, definitionRevision, parent }),
+      ...(runResources?.({ appId, sessionId: appSessionId, runId: appRunId, requestKey, parentRunId, signal }) ?? []),
     ];
   }
 
   #onEvent(envelope: RunEventEnvelope): void {
     const { toolEvents, redact } = this.#deps;
-    toolEvents.emit(this.admitted.appId, this.admitted.runId, envelope.event, redact);
+    toolEvents.emit(this.admitted.appId, this.admitted.appRunId, envelope.event, redact);
     const text = eventText(envelope);
     if (text === undefined || text === this.#text) return; // thinking and tool calls leave the text as it was
     this.#text = text;
@@ -191,11 +190,11 @@ export class AppRun {
 
   #end(state: EndState, error: string | null): void {
     const ended = this.#failure ? 'failed' : this.#isCancelled ? 'cancelled' : state;
-    this.#deps.store.update(this.admitted.runId, ended, this.#output, this.#failure ?? error);
+    this.#deps.store.update(this.admitted.appRunId, ended, this.#output, this.#failure ?? error);
   }
 
   #warn(what: string, error: string): void {
-    log.warn(`run ${this.admitted.runId} ${what}: ${this.#deps.redactError(error)}`);
+    log.warn(`run ${this.admitted.appRunId} ${what}: ${this.#deps.redactError(error)}`);
   }
 }
 

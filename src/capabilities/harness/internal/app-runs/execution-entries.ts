@@ -1,6 +1,7 @@
 import { callingApp, type Entry, type EntryCaller, entryFactory } from '../../../../platform/registry/index.ts';
 import { guarded } from '../../../../shared/guarded.ts';
 import { type CapEntries, harnessContracts as contracts } from '../../../../shared/sdk/index.ts';
+import type { ParentRunId } from '../ids.ts';
 import type { AppCaller } from './admission.ts';
 import type { AppExecutionService } from './app-execution-service.ts';
 
@@ -85,6 +86,6 @@ function appCaller(caller: EntryCaller): AppCaller | undefined {
   return caller.kind === 'app-view' || caller.kind === 'app-script' ? caller : undefined;
 }
 
-function scriptRun(caller: EntryCaller): string | undefined {
+function scriptRun(caller: EntryCaller): ParentRunId | undefined {
   return caller.kind === 'app-script' ? caller.runId : undefined;
 }

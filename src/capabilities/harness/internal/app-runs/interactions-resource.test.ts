@@ -14,14 +14,14 @@ test('a run acts as its app while it runs, and a child run as its script while t
   let isParentLive = true;
   const run = {
     appId: 'notes',
-    runId: 'run-1',
+    appRunId: 'run-1',
     interactions: { forRun },
     signal: controller.signal,
     definitionRevision: 'r1',
   };
   const resource = interactionsResource({
     ...run,
-    parent: { runId: 'script-1', deadlineAt: 5, isLive: () => isParentLive },
+    parent: { id: 'script-1', deadlineAt: 5, isLive: () => isParentLive },
   });
   assert.equal(resource.key, 'interactions:run-1');
   assert.equal(resource.exclusive, false);

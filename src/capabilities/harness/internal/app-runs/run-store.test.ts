@@ -3,6 +3,7 @@ import { mock, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { EntryErrorCode } from '../../../../platform/registry/index.ts';
 import { APP_EXECUTION_SCHEMA } from '../../schema.ts';
+import type { AgentRunId } from '../ids.ts';
 import { type Admission, RunStore } from './run-store.ts';
 
 const profile: Admission['profile'] = {
@@ -20,7 +21,7 @@ function setUp() {
   const admit = (changes: Partial<Admission> = {}) =>
     store.admit({
       appId: 'a',
-      operation: changes.sessionId ? 'continue' : 'start',
+      operation: changes.appSessionId ? 'continue' : 'start',
       requestKey: `key-${++keys}`,
       fingerprint: 'f',
       profile,
@@ -55,26 +56,33 @@ test('a request is admitted once for each operation and key', () => {
   assert.notEqual(admit({ requestKey: 'k', appId: 'b' }).runId, first.runId);
 });
 
-const live = (runId: string) => ({ runId, isLive: () => true });
+const live = (id: string) => ({ id, isLive: () => true });
 
 test('an admission that is refused writes nothing', () => {
   const { admit, admitEnded, rows } = setUp();
-  const { sessionId } = admit();
+  const { sessionId: appSessionId } = admit();
   const owned = admitEnded({ parent: live('script') }).sessionId;
   const before = rows();
   const refusals: [Partial<Admission>, ReturnType<typeof refusal>][] = [
     [{ admissionGuard: () => false }, refusal('unavailable')],
-    [{ parent: { runId: 'script', isLive: () => false } }, refusal('unauthorized')],
-    [{ sessionId: 'none' }, refusal('not_found')],
-    [{ sessionId, appId: 'b' }, refusal('not_found')],
-    [{ sessionId, parent: live('script') }, refusal('unauthorized')],
-    [{ sessionId: owned }, refusal('unauthorized')],
-    [{ sessionId: owned, parent: live('other') }, refusal('unauthorized')],
-    [{ sessionId }, refusal('unavailable', 'This session already has an active run.')],
+    [{ parent: { id: 'script', isLive: () => false } }, refusal('unauthorized')],
+    [{ appSessionId: 'none' }, refusal('not_found')],
+    [{ appSessionId, appId: 'b' }, refusal('not_found')],
+    [{ appSessionId, parent: live('script') }, refusal('unauthorized')],
+    [{ appSessionId: owned }, refusal('unauthorized')],
+    [{ appSessionId: owned, parent: live('other') }, refusal('unauthorized')],
+    [{ appSessionId }, refusal('unavailable', 'This session already has an active run.')],
   ];
   for (const [changes, error] of refusals) assert.throws(() => admit(changes), error);
   assert.equal(rows(), before);
-  admit({ sessionId: owned, parent: live('script') });
+  admit({ appSessionId: owned, parent: live('script') });
+});
+
+test('an agent run is no app run, also for the compiler', () => {
+  const { store } = setUp();
+  const agentRunId: AgentRunId = 'run-1';
+  // @ts-expect-error: else ids of both kinds could be mixed up unnoticed
+  assert.throws(() => store.snapshot('a', agentRunId), refusal('not_found'));
 });
 
 test('active runs and the children of a script run are limited', () => {
@@ -131,11 +139,11 @@ test('a restart interrupts what is open and keeps its output', () => {
 
 test('a continued session takes a new profile only when it refreshes', () => {
   const { store, admitEnded } = setUp();
-  const { sessionId } = admitEnded();
-  const changed = { sessionId, profile: { ...profile, instructions: 'New' }, definitionRevision: '2' };
+  const { sessionId: appSessionId } = admitEnded();
+  const changed = { appSessionId, profile: { ...profile, instructions: 'New' }, definitionRevision: '2' };
   for (const refresh of [false, true]) {
     admitEnded({ ...changed, refresh });
-    const row = store.session('a', sessionId);
+    const row = store.session('a', appSessionId);
     assert.deepEqual(
       [JSON.parse(row.profile_snapshot).instructions, row.definition_revision],
       refresh ? ['New', '2'] : ['', '1'],
@@ -150,7 +158,7 @@ test('pages have neither gaps nor repeats, also within one millisecond', (t) => 
   admitEnded({ appId: 'b' });
   const receipts = Array.from({ length: 5 }, () => admitEnded());
   mock.timers.tick(1);
-  const newest = admitEnded({ sessionId: receipts[0]!.sessionId });
+  const newest = admitEnded({ appSessionId: receipts[0]!.sessionId });
 
   const sessions: string[] = [];
   for (let cursor: string | null | undefined; cursor !== null; ) {
@@ -178,11 +186,11 @@ test('the newest run is the last one stored, also after the clock was set back',
   mock.timers.enable({ apis: ['Date'], now: 2000 });
   t.after(() => mock.timers.reset());
   const { store, admit, admitEnded } = setUp();
-  const { sessionId } = admitEnded();
+  const { sessionId: appSessionId } = admitEnded();
   mock.timers.setTime(1000);
-  const { runId } = admit({ sessionId });
-  assert.equal(store.latest('a', sessionId).runId, runId);
-  assert.throws(() => admit({ sessionId }), refusal('unavailable', 'This session already has an active run.'));
+  const { runId } = admit({ appSessionId });
+  assert.equal(store.latest('a', appSessionId).runId, runId);
+  assert.throws(() => admit({ appSessionId }), refusal('unavailable', 'This session already has an active run.'));
 });
 
 test('a page that cannot be is refused', () => {

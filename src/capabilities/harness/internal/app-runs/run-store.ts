@@ -2,13 +2,14 @@ import { createHmac, randomUUID } from 'node:crypto';
 import { type Connection, keptStatement, transaction } from '../../../../platform/db/index.ts';
 import { EntryError } from '../../../../platform/registry/index.ts';
 import type { AppDefinition, RunSnapshot, SessionSnapshot } from '../../../../shared/sdk/index.ts';
+import type { AgentSessionId, AppRunId, AppSessionId, ParentRunId } from '../ids.ts';
 import { active, type RunState } from '../run-state.ts';
 
 export type RunOperation = 'start' | 'continue';
 
 export interface RunReceipt {
-  sessionId: string;
-  runId: string;
+  sessionId: AppSessionId;
+  runId: AppRunId;
 }
 
 /** A run that is to be admitted. */
@@ -22,21 +23,21 @@ export interface Admission {
   definitionRevision: string;
   refresh: boolean;
   /** The session to continue. */
-  sessionId?: string | undefined;
+  appSessionId?: AppSessionId | undefined;
   model: string;
   message: string;
   /** The script run that asks for this one. */
-  parent?: { runId: string; isLive(): boolean } | undefined;
+  parent?: { id: ParentRunId; isLive(): boolean } | undefined;
   admissionGuard?: (() => boolean) | undefined;
 }
 
 export interface SessionRow {
-  id: string;
+  id: AppSessionId;
   app_id: string;
   profile: string;
   profile_snapshot: string;
   definition_revision: string;
-  runtime_session_id: string | null;
+  runtime_session_id: AgentSessionId | null;
   created_at: number;
 }
 
@@ -49,8 +50,8 @@ export interface RecentRun extends RunReceipt {
 }
 
 interface RunRow {
-  id: string;
-  session_id: string;
+  id: AppRunId;
+  session_id: AppSessionId;
   app_id: string;
   model: string;
   state: RunState;
@@ -105,48 +106,48 @@ export class RunStore {
     return receipt && { sessionId: receipt.sessionId, runId: receipt.runId };
   }
 
-  session(appId: string, sessionId: string): SessionRow {
+  session(appId: string, appSessionId: AppSessionId): SessionRow {
     const row = this.#db
-      .prepare<[string, string], SessionRow>('SELECT * FROM app_harness_sessions WHERE id = ? AND app_id = ?')
-      .get(sessionId, appId);
+      .prepare<[AppSessionId, string], SessionRow>('SELECT * FROM app_harness_sessions WHERE id = ? AND app_id = ?')
+      .get(appSessionId, appId);
     return found(row);
   }
 
-  input(appId: string, runId: string): string {
+  input(appId: string, appRunId: AppRunId): string {
     const message = this.#db
-      .prepare<[string, string], string>('SELECT message FROM app_harness_runs WHERE id = ? AND app_id = ?')
+      .prepare<[AppRunId, string], string>('SELECT message FROM app_harness_runs WHERE id = ? AND app_id = ?')
       .pluck()
-      .get(runId, appId);
+      .get(appRunId, appId);
     return found(message);
   }
 
-  snapshot(appId: string, runId: string): RunSnapshot {
+  snapshot(appId: string, appRunId: AppRunId): RunSnapshot {
     const sql = `${SELECT_RUN} WHERE run.id = ? AND run.app_id = ?`;
-    return toSnapshot(found(keptStatement<[string, string], RunRow>(this.#db, sql).get(runId, appId)));
+    return toSnapshot(found(keptStatement<[AppRunId, string], RunRow>(this.#db, sql).get(appRunId, appId)));
   }
 
-  appOf(runId: string): string | null {
-    const find = this.#db.prepare<[string], string>('SELECT app_id FROM app_harness_runs WHERE id = ?').pluck();
-    return find.get(runId) ?? null;
+  appOf(appRunId: AppRunId): string | null {
+    const find = this.#db.prepare<[AppRunId], string>('SELECT app_id FROM app_harness_runs WHERE id = ?').pluck();
+    return find.get(appRunId) ?? null;
   }
 
   /** Runs of every state, the last changed first. */
-  recent(input: { appId?: string; before?: readonly [time: number, runId: string]; limit: number }): RecentRun[] {
-    const [time, runId] = input.before ?? AFTER_EVERY_RUN;
+  recent(input: { appId?: string; before?: readonly [time: number, appRunId: AppRunId]; limit: number }): RecentRun[] {
+    const [time, appRunId] = input.before ?? AFTER_EVERY_RUN;
     return this.#db
       .prepare<unknown[], RecentRun>(`
         SELECT run.id AS runId, run.app_id AS appId, profile, session_id AS sessionId, state,
           run.created_at AS createdAt, updated_at AS updatedAt
         FROM app_harness_runs AS run JOIN app_harness_sessions AS session ON session.id = session_id
-        WHERE (updated_at, run.id) < (@time, @runId) AND run.app_id = ifnull(@appId, run.app_id)
+        WHERE (updated_at, run.id) < (@time, @appRunId) AND run.app_id = ifnull(@appId, run.app_id)
         ORDER BY updated_at DESC, run.id DESC LIMIT @limit`)
-      .all({ time, runId, appId: input.appId ?? null, limit: input.limit });
+      .all({ time, appRunId, appId: input.appId ?? null, limit: input.limit });
   }
 
   /** The newest run of a session. */
-  latest(appId: string, sessionId: string): RunSnapshot {
-    this.session(appId, sessionId);
-    return this.#newestRun(sessionId);
+  latest(appId: string, appSessionId: AppSessionId): RunSnapshot {
+    this.session(appId, appSessionId);
+    return this.#newestRun(appSessionId);
   }
 
   /** Stores a run with its receipt, or gives the receipt of the same request. */
@@ -155,53 +156,55 @@ export class RunStore {
       const { appId, operation, requestKey, fingerprint, parent } = admission;
       if (admission.admissionGuard?.() === false) throw new EntryError('unavailable');
       if (parent?.isLive() === false) throw new EntryError('unauthorized');
-      if (admission.sessionId !== undefined) this.checkSessionParent(appId, admission.sessionId, parent?.runId);
+      if (admission.appSessionId !== undefined) this.checkSessionParent(appId, admission.appSessionId, parent?.id);
       const earlier = this.retry(appId, operation, requestKey, fingerprint);
       if (earlier) return earlier;
-      this.#checkLimits(appId, parent?.runId);
-      if (admission.sessionId !== undefined && active(this.latest(appId, admission.sessionId).state)) {
+      this.#checkLimits(appId, parent?.id);
+      if (admission.appSessionId !== undefined && active(this.latest(appId, admission.appSessionId).state)) {
         throw new EntryError('unavailable', 'This session already has an active run.');
       }
       return this.#insert(admission);
     });
   }
 
-  children(appId: string, parentRunId: string): string[] {
+  children(appId: string, parentRunId: ParentRunId): AppRunId[] {
     return this.#db
-      .prepare<[string, string], string>(
+      .prepare<[string, ParentRunId], AppRunId>(
         'SELECT run_id FROM app_harness_parents WHERE app_id = ? AND parent_run_id = ? ORDER BY rowid',
       )
       .pluck()
       .all(appId, parentRunId);
   }
 
-  parent(appId: string, runId: string): string | undefined {
+  parent(appId: string, appRunId: AppRunId): ParentRunId | undefined {
     return this.#db
-      .prepare<[string, string], string>(
+      .prepare<[string, AppRunId], ParentRunId>(
         'SELECT parent_run_id FROM app_harness_parents WHERE app_id = ? AND run_id = ?',
       )
       .pluck()
-      .get(appId, runId);
+      .get(appId, appRunId);
   }
 
   /** All runs of a session were asked for by the same script run, or none by any. */
-  checkSessionParent(appId: string, sessionId: string, parentRunId: string | undefined): void {
-    this.session(appId, sessionId);
+  checkSessionParent(appId: string, appSessionId: AppSessionId, parentRunId: ParentRunId | undefined): void {
+    this.session(appId, appSessionId);
     const owner = this.#db
-      .prepare<[string], string>('SELECT parent_run_id FROM app_harness_parents WHERE session_id = ? LIMIT 1')
+      .prepare<[AppSessionId], ParentRunId>(
+        'SELECT parent_run_id FROM app_harness_parents WHERE session_id = ? LIMIT 1',
+      )
       .pluck()
-      .get(sessionId);
+      .get(appSessionId);
     if (owner !== parentRunId) throw new EntryError('unauthorized');
   }
 
   /** Changes a run that has not ended yet, and tells whether it did. */
-  update(runId: string, state: RunState, output: string, error: string | null = null): boolean {
+  update(appRunId: AppRunId, state: RunState, output: string, error: string | null = null): boolean {
     const partial = state === 'cancelled' && output !== '' ? 1 : 0;
     const sql = `
       UPDATE app_harness_runs
       SET state = ?, output = ?, error = ?, partial = ?, revision = revision + 1, updated_at = ?
       WHERE id = ? AND ${ACTIVE}`;
-    return keptStatement(this.#db, sql).run(state, output, error, partial, Date.now(), runId).changes > 0;
+    return keptStatement(this.#db, sql).run(state, output, error, partial, Date.now(), appRunId).changes > 0;
   }
 
   /** The rest of an app's rows goes with its sessions. */
@@ -227,10 +230,10 @@ export class RunStore {
     return this.#activeRuns(appId) > 0;
   }
 
-  bindSession(sessionId: string, agentSessionId: string): void {
+  bindSession(appSessionId: AppSessionId, agentSessionId: AgentSessionId): void {
     this.#db
-      .prepare('UPDATE app_harness_sessions SET runtime_session_id = ? WHERE id = ?')
-      .run(agentSessionId, sessionId);
+      .prepare<[AgentSessionId, AppSessionId]>('UPDATE app_harness_sessions SET runtime_session_id = ? WHERE id = ?')
+      .run(agentSessionId, appSessionId);
   }
 
   /** One page of an app's sessions, the oldest first. */
@@ -256,10 +259,10 @@ export class RunStore {
     };
   }
 
-  #newestRun(sessionId: string): RunSnapshot {
+  #newestRun(appSessionId: AppSessionId): RunSnapshot {
     // By the order in which they were stored: the clock may have been set back since.
     const sql = `${SELECT_RUN} WHERE run.rowid = (SELECT max(rowid) FROM app_harness_runs WHERE session_id = ?)`;
-    return toSnapshot(found(keptStatement<[string], RunRow>(this.#db, sql).get(sessionId)));
+    return toSnapshot(found(keptStatement<[AppSessionId], RunRow>(this.#db, sql).get(appSessionId)));
   }
 
   #receipt(appId: string, operation: RunOperation, requestKey: string) {
@@ -270,7 +273,7 @@ export class RunStore {
       .get(appId, operation, requestKey);
   }
 
-  #checkLimits(appId: string, parentRunId: string | undefined): void {
+  #checkLimits(appId: string, parentRunId: ParentRunId | undefined): void {
     const isFull =
       (parentRunId !== undefined && this.children(appId, parentRunId).length >= MAX_CHILDREN) ||
       this.#activeRuns() >= MAX_ACTIVE_RUNS ||
@@ -289,33 +292,33 @@ export class RunStore {
 
   #insert({ appId, requestKey, parent, ...admission }: Admission): RunReceipt {
     const now = Date.now();
-    const sessionId = admission.sessionId ?? randomUUID();
-    const runId = randomUUID();
+    const appSessionId: AppSessionId = admission.appSessionId ?? randomUUID();
+    const appRunId: AppRunId = randomUUID();
     const snapshot = JSON.stringify(admission.profile);
-    if (admission.sessionId === undefined) {
+    if (admission.appSessionId === undefined) {
       this.#db
         .prepare(`INSERT INTO app_harness_sessions
           (id, app_id, profile, profile_snapshot, definition_revision, created_at) VALUES (?, ?, ?, ?, ?, ?)`)
-        .run(sessionId, appId, admission.profile.name, snapshot, admission.definitionRevision, now);
+        .run(appSessionId, appId, admission.profile.name, snapshot, admission.definitionRevision, now);
     } else if (admission.refresh) {
       this.#db
         .prepare('UPDATE app_harness_sessions SET profile_snapshot = ?, definition_revision = ? WHERE id = ?')
-        .run(snapshot, admission.definitionRevision, sessionId);
+        .run(snapshot, admission.definitionRevision, appSessionId);
     }
     this.#db
       .prepare(`INSERT INTO app_harness_runs (id, session_id, app_id, model, message, state, created_at, updated_at)
         VALUES (?, ?, ?, ?, ?, 'queued', ?, ?)`)
-      .run(runId, sessionId, appId, admission.model, admission.message, now, now);
+      .run(appRunId, appSessionId, appId, admission.model, admission.message, now, now);
     this.#db
       .prepare(`INSERT INTO app_harness_receipts
         (app_id, operation, request_key, fingerprint, session_id, run_id) VALUES (?, ?, ?, ?, ?, ?)`)
-      .run(appId, admission.operation, requestKey, admission.fingerprint, sessionId, runId);
+      .run(appId, admission.operation, requestKey, admission.fingerprint, appSessionId, appRunId);
     if (parent) {
       this.#db
         .prepare('INSERT INTO app_harness_parents (run_id, app_id, parent_run_id, session_id) VALUES (?, ?, ?, ?)')
-        .run(runId, appId, parent.runId, sessionId);
+        .run(appRunId, appId, parent.id, appSessionId);
     }
-    return { sessionId, runId };
+    return { sessionId: appSessionId, runId: appRunId };
   }
 }
 
@@ -347,7 +350,7 @@ function writeCursor(appId: string, { created_at, id }: SessionRow): string {
   return Buffer.from(JSON.stringify([appId, created_at, id])).toString('base64url');
 }
 
-function readCursor(appId: string, cursor: string): [time: number, sessionId: string] {
+function readCursor(appId: string, cursor: string): [time: number, appSessionId: AppSessionId] {
   const [owner, time, id, ...rest] = parseList(Buffer.from(cursor, 'base64url').toString());
   if (owner !== appId || typeof time !== 'number' || typeof id !== 'string' || rest.length > 0) {
     throw new EntryError('invalid_args');

@@ -58,7 +58,7 @@ test('the thinking and the visible text of a message are told apart', () => {
   events.onThinking((it) => heard.push(it));
   const textOf = (event: RunEvent) => {
     events.emit('notes', 'run', event, redact);
-    return eventText({ sessionId: 's', runId: 'r', seq: 1, at: '', event });
+    return eventText({ agentSessionId: 's', agentRunId: 'r', seq: 1, at: '', event });
   };
 
   const message = answer(thinking('Who is Ada?'), 'Let ', thinking('Look.'), 'me see.', toolCall('find', {}));

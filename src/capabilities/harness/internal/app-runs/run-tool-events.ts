@@ -3,13 +3,13 @@ import { guarded } from '../../../../shared/guarded.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
 import { truncated } from '../../../../shared/truncated.ts';
 import type { RunEvent } from '../agent-runs/run-events.ts';
+import type { AppRunId } from '../ids.ts';
 
 const DISPLAY_LIMIT = 16 * 1024;
 
 export interface RunToolEvent {
   appId: string;
-  /** The app's run, not the agent's run behind it. */
-  runId: string;
+  runId: AppRunId;
   toolCallId: string;
   toolName: string;
   phase: 'start' | 'end';
@@ -22,7 +22,7 @@ export interface RunToolEvent {
 
 export interface RunThinkingEvent {
   appId: string;
-  runId: string;
+  runId: AppRunId;
   /** What the current message has thought so far. */
   text: string;
   complete: boolean;
@@ -43,19 +43,20 @@ export class RunToolEvents {
     return this.#thinking.listen(guarded(listener));
   }
 
-  emit(appId: string, runId: string, event: RunEvent, redact: Redact = (text) => text): void {
+  emit(appId: string, appRunId: AppRunId, event: RunEvent, redact: Redact = (text) => text): void {
+    const run = { appId, runId: appRunId };
     if (event.type === 'message_update' || event.type === 'message_end') {
       const text = thinkingText(event.message);
-      if (text) this.#thinking.emit({ appId, runId, text: redact(text), complete: event.type === 'message_end' });
+      if (text) this.#thinking.emit({ ...run, text: redact(text), complete: event.type === 'message_end' });
     } else if (event.type === 'tool_start') {
       const { toolCallId, toolName, args } = event;
       const input = displayText(JSON.stringify(args, null, 2) ?? '', redact);
-      this.#tools.emit({ appId, runId, toolCallId, toolName, phase: 'start', isError: false, input });
+      this.#tools.emit({ ...run, toolCallId, toolName, phase: 'start', isError: false, input });
     } else if (event.type === 'tool_end') {
       const { toolCallId, toolName, isError, result } = event;
       const texts = result.content.flatMap((part) => (part.type === 'text' ? [part.text] : []));
       const output = displayText(texts.join('\n'), redact);
-      this.#tools.emit({ appId, runId, toolCallId, toolName, phase: 'end', isError, output });
+      this.#tools.emit({ ...run, toolCallId, toolName, phase: 'end', isError, output });
     }
   }
 

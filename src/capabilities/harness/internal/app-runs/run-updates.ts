@@ -1,14 +1,15 @@
 import { guarded } from '../../../../shared/guarded.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
 import type { RunSnapshot } from '../../../../shared/sdk/index.ts';
+import type { AppRunId } from '../ids.ts';
 
 /** Tells the hosts that some run has changed, and the watchers of one run how it now stands. */
 export class RunUpdates {
-  readonly #snapshot: (appId: string, runId: string) => RunSnapshot;
+  readonly #snapshot: (appId: string, appRunId: AppRunId) => RunSnapshot;
   readonly #changes = new Listeners();
-  readonly #watchers = new Map<string, Set<(run: RunSnapshot) => void>>();
+  readonly #watchers = new Map<AppRunId, Set<(run: RunSnapshot) => void>>();
 
-  constructor(snapshot: (appId: string, runId: string) => RunSnapshot) {
+  constructor(snapshot: (appId: string, appRunId: AppRunId) => RunSnapshot) {
     this.#snapshot = snapshot;
   }
 
@@ -16,25 +17,25 @@ export class RunUpdates {
     return this.#changes.listen(guarded(listener));
   }
 
-  watch(appId: string, runId: string, emit: (run: RunSnapshot) => void): { initial: RunSnapshot; close(): void } {
-    const initial = this.#snapshot(appId, runId);
+  watch(appId: string, appRunId: AppRunId, emit: (run: RunSnapshot) => void): { initial: RunSnapshot; close(): void } {
+    const initial = this.#snapshot(appId, appRunId);
     const watcher = guarded(emit);
-    const watchers = this.#watchers.get(runId) ?? new Set();
-    this.#watchers.set(runId, watchers.add(watcher));
+    const watchers = this.#watchers.get(appRunId) ?? new Set();
+    this.#watchers.set(appRunId, watchers.add(watcher));
     return {
       initial,
       close: () => {
         watchers.delete(watcher);
-        if (watchers.size === 0 && this.#watchers.get(runId) === watchers) this.#watchers.delete(runId);
+        if (watchers.size === 0 && this.#watchers.get(appRunId) === watchers) this.#watchers.delete(appRunId);
       },
     };
   }
 
-  publish(appId: string, runId: string): void {
+  publish(appId: string, appRunId: AppRunId): void {
     this.#changes.emit();
-    const watchers = this.#watchers.get(runId);
+    const watchers = this.#watchers.get(appRunId);
     if (!watchers) return;
-    const run = this.#snapshot(appId, runId);
+    const run = this.#snapshot(appId, appRunId);
     for (const emit of [...watchers]) emit(run);
   }
 

@@ -5,6 +5,7 @@ import type { ModelTool, ToolContext } from '../../../../platform/tool-base/inde
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import { RECORDED_EVENT_TYPES, type RunEvent } from '../agent-runs/run-events.ts';
+import type { PiSessionId } from '../ids.ts';
 import { reasoningSummaryMode, withReasoningSummary } from '../models/reasoning-summary.ts';
 import { guardedModels } from '../models/run-models.ts';
 import { type ContentRedactor, IDENTITY_REDACTOR } from '../privacy/content-redactor.ts';
@@ -18,7 +19,7 @@ import { loadToolkit, type ModelSelection, type ToolkitContext, type ToolkitSess
 import type { PiSqliteSessionStore } from './toolkit-sessions.ts';
 
 export interface RuntimeOptions {
-  piSessionId: string;
+  piSessionId: PiSessionId;
   profile: WorkloadProfile;
   model: ModelSelection;
   /** Wins over the profile's own. */

@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import type { Context, Session } from '@earendil-works/pi-agent-core';
 import type { SqliteSessionRepo } from '@earendil-works/pi-session-backend-sqlite-node';
+import type { PiSessionId } from '../ids.ts';
 import { loadToolkit } from './toolkit.ts';
 import type { ZivraSqliteFactory } from './toolkit-database.ts';
 
@@ -19,20 +20,20 @@ type Metadata = Awaited<ReturnType<SqliteSessionRepo['list']>>[number];
 /** The agent toolkit's own sessions. It reserves the id of an open session, so all that are open are held here. */
 export class PiSqliteSessionStore {
   readonly #options: StoreOptions;
-  readonly #openSessions = new Map<string, Session>();
+  readonly #openSessions = new Map<PiSessionId, Session>();
   #toolkit: Promise<Toolkit> | null = null;
 
   constructor(options: StoreOptions) {
     this.#options = options;
   }
 
-  async create(id: string): Promise<Session> {
+  async create(id: PiSessionId): Promise<Session> {
     const { repo, context } = await this.#load();
     return this.#hold(id, await repo.create({ id }, context));
   }
 
   /** Creates the session if it is missing: a first run that ended before it had one must not spoil the later ones. */
-  async open(id: string): Promise<Session> {
+  async open(id: PiSessionId): Promise<Session> {
     const held = this.#openSessions.get(id);
     if (held) return held;
     const { repo, context } = await this.#load();
@@ -40,7 +41,7 @@ export class PiSqliteSessionStore {
     return metadata ? this.#hold(id, await repo.open(metadata, context)) : this.create(id);
   }
 
-  async release(id: string): Promise<void> {
+  async release(id: PiSessionId): Promise<void> {
     const session = this.#openSessions.get(id);
     if (!session) return;
     this.#openSessions.delete(id);
@@ -48,7 +49,7 @@ export class PiSqliteSessionStore {
     await session.close(context);
   }
 
-  async delete(id: string): Promise<void> {
+  async delete(id: PiSessionId): Promise<void> {
     const metadata = await this.#find(id);
     if (!metadata) throw new Error(`Unknown Pi session '${id}'`);
     await this.#delete(metadata);
@@ -72,12 +73,12 @@ export class PiSqliteSessionStore {
     return this.#toolkit;
   }
 
-  #hold(id: string, session: Session): Session {
+  #hold(id: PiSessionId, session: Session): Session {
     this.#openSessions.set(id, session);
     return session;
   }
 
-  async #find(id: string): Promise<Metadata | undefined> {
+  async #find(id: PiSessionId): Promise<Metadata | undefined> {
     const { repo, context } = await this.#load();
     return (await repo.list(undefined, context)).find((metadata) => metadata.id === id);
   }
