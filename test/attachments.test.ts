@@ -59,10 +59,10 @@ async function allowAttachments(ui: DrivenPage): Promise<void> {
 }
 
 async function drop(ui: DrivenPage, selector: string, file: string): Promise<void> {
-  const place = await ui.evaluate<object>(
+  const place = await ui.evaluate<{ x: number; y: number }>(
     `(({ x, y }) => ({ x: x + 20, y: y + 5 }))(document.querySelector('${selector}').getBoundingClientRect())`,
   );
-  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     const data = { items: [], files: [file], dragOperationsMask: 1 };
     await ui.send('Input.dispatchDragEvent', { type, ...place, data });
   }

@@ -2,7 +2,7 @@ import { createContext, runInContext } from 'node:vm';
 import { ChromiumIpc } from '../src/shell/chromium/bridge/ipc.ts';
 import { messageText } from '../src/shell/chromium/bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, worldScript } from '../src/shell/chromium/bridge/page-bridge.ts';
-import type { Protocol } from '../src/shell/chromium/contract.ts';
+import type { Protocol, ProtocolEvent } from '../src/shell/chromium/contract.ts';
 import { Emitter } from '../src/shell/emitter.ts';
 import type { Message, Page, PageEvents } from '../src/shell/types.ts';
 
@@ -30,7 +30,8 @@ export class SimulatedPage {
       isClosed: false,
       onClose: () => () => {},
       listen: () => () => {},
-      send: (method, params) => this.#command(method, params as Record<string, unknown>),
+      send: (method, ...[params]) => this.#command(method, params as Record<string, unknown>) as Promise<never>,
+      relay: () => Promise.reject(new Error('nobody is outside')),
     };
     const target = { targetId: 'page', sessionId: 'page' };
     this.#bridge = new PageBridge(protocol, this.ipc, target, {
@@ -91,7 +92,7 @@ export class SimulatedPage {
   }
 
   #tell(method: string, params: object): void {
-    this.#toMain.push(() => this.#bridge.handle(method, params));
+    this.#toMain.push(() => this.#bridge.handle({ method, params } as ProtocolEvent));
   }
 
   #command(method: string, params: Record<string, unknown>): Promise<unknown> {

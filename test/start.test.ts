@@ -64,7 +64,7 @@ test('a killed engine ends the program, which says so', async () => {
   await using app = await startApp({ mode: 'start' });
   await app.view('app://local/');
   const { processInfo } = await app.engine('SystemInfo.getProcessInfo');
-  process.kill(processInfo.find(({ type }: { type: string }) => type === 'browser').id, 'SIGKILL');
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
   assert.notEqual(await app.exited, 0);
   assert.match(app.output, /Chromium .* has ended unexpectedly/);
   await app.stop();

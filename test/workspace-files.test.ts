@@ -94,7 +94,7 @@ async function finishDoubleClick(ui: DrivenPage, folder: string): Promise<void> 
     const box = button?.getBoundingClientRect();
     return box && { x: box.x + 9, y: box.y + 9 };
   })()`);
-  for (const type of ['mousePressed', 'mouseReleased']) {
+  for (const type of ['mousePressed', 'mouseReleased'] as const) {
     await ui.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 2 });
   }
 }

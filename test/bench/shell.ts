@@ -58,7 +58,7 @@ await compare(
     const { sessionId } = await shell.protocol.send('Target.attachToTarget', { targetId, flatten: true });
     await shell.protocol.send('Page.enable', {}, sessionId);
     const loaded = new Promise<void>((resolve) => {
-      shell.protocol.listen(sessionId, (method) => method === 'Page.loadEventFired' && resolve());
+      shell.protocol.listen(sessionId, ({ method }) => method === 'Page.loadEventFired' && resolve());
     });
     await shell.protocol.send('Page.navigate', { url: shell.site }, sessionId);
     await loaded;

@@ -1,3 +1,5 @@
+import { sessionSender } from '../../src/shell/chromium/engine/protocol.ts';
+
 /** What the agent's hands on a page cost, each figure beside the same done with bare protocol commands. */
 process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
 const { openTestBridge } = await import('../../src/capabilities/browser/testing.ts');
@@ -29,7 +31,7 @@ async function openEmpty(): Promise<Target> {
 async function loadBare({ sessionId }: Target): Promise<void> {
   await shell.protocol.send('Page.enable', {}, sessionId);
   const loaded = new Promise<void>((resolve) => {
-    shell.protocol.listen(sessionId, (method) => method === 'Page.loadEventFired' && resolve());
+    shell.protocol.listen(sessionId, ({ method }) => method === 'Page.loadEventFired' && resolve());
   });
   await shell.protocol.send('Page.navigate', { url: shell.site }, sessionId);
   await loaded;
@@ -67,7 +69,7 @@ await page.load(shell.site);
 const bridge = await openTestBridge(page);
 const bare = await openEmpty();
 await loadBare(bare);
-const send = (method: string, params: object) => shell.protocol.send(method, params, bare.sessionId);
+const send = sessionSender(shell.protocol, bare.sessionId);
 
 /** Finds the element, shows it, waits until it is at rest and clicks its middle, as the agent does. */
 async function clickBare(selector: string): Promise<void> {
@@ -79,11 +81,13 @@ async function clickBare(selector: string): Promise<void> {
     send('DOM.getContentQuads', { objectId }),
   ]);
   await send('Runtime.evaluate', { expression: 'document.getAnimations().length' });
-  const [x, y] = [(model.content[0] + model.content[4]) / 2, (model.content[1] + model.content[5]) / 2];
-  const point = (type: string, button = {}) => send('Input.dispatchMouseEvent', { type, x, y, ...button });
-  const left = { button: 'left', clickCount: 1 };
-  await Promise.all([point('mouseMoved'), point('mousePressed', left)]);
-  await point('mouseReleased', left);
+  const [left = 0, top = 0, , , right = 0, bottom = 0] = model.content;
+  const click = { x: (left + right) / 2, y: (top + bottom) / 2, button: 'left', clickCount: 1 } as const;
+  await Promise.all([
+    send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: click.x, y: click.y }),
+    send('Input.dispatchMouseEvent', { type: 'mousePressed', ...click }),
+  ]);
+  await send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...click });
 }
 
 await compare(

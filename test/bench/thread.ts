@@ -82,5 +82,5 @@ function wordsOfAnswer(ui: DrivenPage): Promise<number> {
 
 async function taskTime(ui: DrivenPage): Promise<number> {
   const { metrics } = await ui.send('Performance.getMetrics');
-  return 1_000 * metrics.find(({ name }: { name: string }) => name === 'TaskDuration').value;
+  return 1_000 * metrics.find(({ name }) => name === 'TaskDuration')!.value;
 }

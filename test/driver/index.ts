@@ -135,8 +135,8 @@ export class App {
   }
 
   /** A command to the engine itself rather than to one of its pages. */
-  engine(...command: Parameters<Remote['engine']>): ReturnType<Remote['engine']> {
-    return this.#connected().engine(...command);
+  get engine(): Remote['engine'] {
+    return this.#connected().engine;
   }
 
   /** Ends the program, makes sure that nothing of it is left, and gives its exit code. Later calls give the same. */

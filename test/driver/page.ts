@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Protocol } from '../../src/shell/chromium/contract.ts';
+import type { Protocol, Send } from '../../src/shell/chromium/contract.ts';
+import { sessionSender } from '../../src/shell/chromium/engine/protocol.ts';
 
 const WAIT_LIMIT_MS = 10_000;
 const ANSWER_LIMIT_MS = 1_000;
@@ -24,18 +25,11 @@ const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Meta: 4, Shift: 
 
 /** One page of the running program, used as a person would use it. */
 export class DrivenPage {
-  readonly #protocol: Protocol;
-  readonly #sessionId: string;
+  /** Anything of the engine's protocol that has no method here. */
+  readonly send: Send;
 
   constructor(protocol: Protocol, sessionId: string) {
-    this.#protocol = protocol;
-    this.#sessionId = sessionId;
-  }
-
-  /** Anything of the engine's protocol that has no method here. */
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are as the test expects them
-  send(method: string, params: object = {}): Promise<any> {
-    return this.#protocol.send(method, params, this.#sessionId);
+    this.send = sessionSender(protocol, sessionId);
   }
 
   /** The value of an expression in the page's own world; a promise is awaited. */
@@ -92,7 +86,7 @@ export class DrivenPage {
   }
 
   async clickAt(x: number, y: number, clickCount = 1): Promise<void> {
-    const mouse = { x, y, button: 'left', clickCount };
+    const mouse = { x, y, button: 'left', clickCount } as const;
     await this.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
     await this.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...mouse });
     await this.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...mouse });

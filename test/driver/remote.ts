@@ -1,18 +1,15 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol as Devtools } from 'devtools-protocol';
+import type { Protocol } from '../../src/shell/chromium/contract.ts';
 import { PipeProtocol } from '../../src/shell/chromium/engine/protocol.ts';
 import { fromEngine } from '../../src/shell/chromium/pages/schemes.ts';
 import { DrivenPage } from './page.ts';
 
 const WAIT_LIMIT_MS = 20_000;
 
-interface Target {
-  targetId: string;
-  type: string;
-  title: string;
-  url: string;
-}
+type Target = Devtools.Target.TargetInfo;
 
 /** The pages of a running program, reached through the socket that it was told to open. */
 export class Remote {
@@ -47,9 +44,8 @@ export class Remote {
   }
 
   /** A command to the engine itself rather than to one of its pages. */
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are as the test expects them
-  engine(method: string, params?: object): Promise<any> {
-    return this.#protocol.send(method, params);
+  get engine(): Protocol['send'] {
+    return this.#protocol.send;
   }
 
   close(): void {
@@ -70,8 +66,8 @@ export class Remote {
   async #targets(): Promise<Target[]> {
     const { targetInfos } = await this.#protocol.send('Target.getTargets');
     return targetInfos
-      .filter(({ type }: Target) => type !== 'tab') // the engine's wrapper around a page that is listed as well
-      .map((target: Target) => ({ ...target, url: fromEngine(target.url) }));
+      .filter(({ type }) => type !== 'tab') // the engine's wrapper around a page that is listed as well
+      .map((target) => ({ ...target, url: fromEngine(target.url) }));
   }
 
   #attach(targetId: string): Promise<DrivenPage> {

@@ -1,17 +1,35 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
 import type { KeyPress, MessageBox, Undo } from '../types.ts';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
 
 /** The engine's debugging protocol over its private pipe. Every reference to Chromium stays in this folder. */
 export interface Protocol {
-  /** With `asText` the answer is `{ text }`, as in `PageDebugger`. */
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  send(method: string, params?: object, sessionId?: string, asText?: boolean): Promise<any>;
+  /** Without a session the command is for the browser itself. */
+  send<Name extends keyof Commands>(
+    method: Name,
+    ...[params, sessionId]: Commands[Name]['paramsType'] extends [object]
+      ? [params: Commands[Name]['paramsType'][0], sessionId?: string]
+      : [params?: Commands[Name]['paramsType'][0], sessionId?: string]
+  ): Promise<Commands[Name]['returnType']>;
+  /** A command in the words of an outside client. With `asText` the answer is `{ text }`, as in `PageDebugger`. */
+  relay(method: string, params?: object, sessionId?: string, asText?: boolean): Promise<Record<string, unknown>>;
   /** Events of one session; without an id those of the browser itself. */
-  // biome-ignore lint/suspicious/noExplicitAny: as above
-  listen(sessionId: string | undefined, listener: (method: string, params: any) => void): Undo;
+  listen(sessionId: string | undefined, listener: (event: ProtocolEvent) => void): Undo;
   readonly isClosed: boolean;
   /** Calls the listener when the engine is gone, also if it is already. Every pending `send` has rejected by then. */
   onClose(listener: () => void): Undo;
 }
+
+export type ProtocolEvent = { [Name in keyof Events]: { method: Name; params: Events[Name][0] } }[keyof Events];
+
+/** `send` for one session. */
+export type Send = <Name extends keyof Commands>(
+  method: Name,
+  ...params: Commands[Name]['paramsType']
+) => Promise<Commands[Name]['returnType']>;
 
 /** The small page of ours that arranges the views and draws boxes and menus above them. */
 export interface HostPage {
@@ -102,11 +120,8 @@ export interface PagePlace {
    * Sends a command of the protocol's `Input` domain as the program's own. It borrows the keyboard where the input needs
    * it, and waits while the user is typing. An outside client's input comes through here too.
    */
-  // biome-ignore lint/suspicious/noExplicitAny: as above
-  input(method: string, params: object, sessionId: string): Promise<any>;
-  /** A picture of the page, as `Page.captureScreenshot` gives it. */
-  // biome-ignore lint/suspicious/noExplicitAny: as above
-  capture(params: object, sessionId: string): Promise<any>;
+  input(method: string, params: object, sessionId: string): Promise<void>;
+  capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }>;
   /** Asks the user in a box above the page, while the rest of the window goes on. An aborted box gives `cancelId`. */
   ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer>;
   /** Also while the next page is about to take this one's place, when the engine refuses its own command. */

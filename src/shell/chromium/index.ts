@@ -257,8 +257,9 @@ class ChromiumShell implements Shell {
   }
 
   #watch({ protocol, hostTarget, exited, close, process: child }: Engine): void {
-    protocol.listen(undefined, (method, { targetId, status, errorCode }) => {
+    protocol.listen(undefined, ({ method, params }) => {
       if (method !== 'Target.targetCrashed') return;
+      const { targetId, status, errorCode } = params;
       this.#readyPlaces.drop(targetId).catch(() => {}); // the engine is gone
       this.app.events.emit('processGone', { kind: 'renderer', reason: status, exitCode: errorCode });
       if (targetId === hostTarget.targetId) void close(); // with the host page, the window is gone

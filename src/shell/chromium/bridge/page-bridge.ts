@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Script } from 'node:vm';
 import type { Message, Port, Sender } from '../../types.ts';
-import type { Protocol, Target } from '../contract.ts';
+import type { Protocol, ProtocolEvent, Target } from '../contract.ts';
 import { fromEngine } from '../pages/schemes.ts';
 import type { ChromiumIpc } from './ipc.ts';
 import { LIMITS, MainEnd, PAGE_END } from './link.ts';
@@ -12,9 +12,6 @@ export const WORLD = 'shell';
 export const BINDING = 'tellShell';
 const WORLD_SOURCE = readFileSync(new URL('./world.page.js', import.meta.url), 'utf8');
 const BRIDGE = readFileSync(new URL('./bridge.page.js', import.meta.url), 'utf8');
-
-// biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-type Params = any;
 
 interface Owner {
   sender(frame: Sender['frame']): Sender;
@@ -55,7 +52,7 @@ export class PageBridge {
   }
 
   /** An event of the page's session. After `Page.frameNavigated` the binding must be there again. */
-  handle(method: string, params: Params): void {
+  handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.frameNavigated' && params.frame.id === this.#target.targetId) {
       const { url, urlFragment = '', securityOrigin } = params.frame;
       const origin = fromEngine(securityOrigin).replace(/^:\/\/$/, 'null');

@@ -22,9 +22,9 @@ function serve({ protocol, host }: { protocol: Protocol; host: HostPage }, socke
   async function handle(text: string): Promise<void> {
     const { id, method, params, sessionId } = JSON.parse(text);
     try {
-      const send = () => protocol.send(method, params, sessionId);
+      const send = () => protocol.relay(method, params, sessionId);
       const result = await (method === 'Page.captureScreenshot' ? whilePainting(host, send) : send());
-      if (method === 'Target.attachToTarget') join(result.sessionId);
+      if (method === 'Target.attachToTarget') join(result.sessionId as string);
       answer({ id, result });
     } catch (error) {
       answer({ id, error: { message: (error as Error).message } });
@@ -33,7 +33,7 @@ function serve({ protocol, host }: { protocol: Protocol; host: HostPage }, socke
 
   function join(sessionId: string): void {
     sessions.add(sessionId);
-    protocol.listen(sessionId, (method, params) => answer({ method, params, sessionId }));
+    protocol.listen(sessionId, ({ method, params }) => answer({ method, params, sessionId }));
   }
 
   let rest = '';

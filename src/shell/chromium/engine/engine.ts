@@ -129,8 +129,11 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
           `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
         );
       }
-      const downloading = { behavior: 'allowAndName', downloadPath: join(profile, ARRIVALS), eventsEnabled: true };
-      await protocol.send('Browser.setDownloadBehavior', downloading);
+      await protocol.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: join(profile, ARRIVALS),
+        eventsEnabled: true,
+      });
       const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
       const windows = new NewWindows(protocol, host);
       await windows.watch();

@@ -20,9 +20,7 @@ export async function watchHelpers(protocol: Protocol, onLost: (helper: LostHelp
   let known = new Map<string, number>();
   while (!protocol.isClosed) {
     const { processInfo } = await protocol.send('SystemInfo.getProcessInfo');
-    const running = new Map<string, number>(
-      processInfo.map(({ type, id }: { type: string; id: number }) => [type, id]),
-    );
+    const running = new Map(processInfo.map(({ type, id }) => [type, id]));
     for (const [type, helper] of HELPERS) {
       if (known.has(type) && known.get(type) !== running.get(type)) onLost(helper);
     }

@@ -100,7 +100,7 @@ async function readInstalledApp(protocol: Protocol, readings: number): Promise<H
     return (node.data ?? '') + [...(node.shadowRoot?.childNodes ?? []), ...node.childNodes].map(read).join('');
   })(document.documentElement)`;
   using undo = new DisposableStack();
-  undo.defer(() => void protocol.send('Page.close', {}, sessionId).catch(() => {})); // it went with the engine
+  undo.defer(() => void protocol.send('Page.close', undefined, sessionId).catch(() => {})); // it went with the engine
   while (readings > 0) {
     const command = { expression, returnByValue: true };
     const answer = await protocol.send('Runtime.evaluate', command, sessionId).catch((error) => {

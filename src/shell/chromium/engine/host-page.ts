@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HostPage, Protocol, Target } from '../contract.ts';
 import { type HostIdentity, isInstalled } from './host-identity.ts';
+import { sessionSender } from './protocol.ts';
 
 /** As long as there is no host page, an engine without a window is asked now and then whether it knows one. */
 const ASK_AGAIN_MS = 3000;
@@ -15,7 +16,7 @@ export async function findHostPage(
   { headless, limitMs }: { headless: boolean; limitMs: number | null },
 ): Promise<Target | null> {
   const { promise: found, resolve } = Promise.withResolvers<string | null>();
-  const stop = protocol.listen(undefined, (method, params) => {
+  const stop = protocol.listen(undefined, ({ method, params }) => {
     if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
     const { type, url, targetId } = params.targetInfo;
     if (['page', 'app'].includes(type) && url.startsWith(identity.origin)) resolve(targetId);
@@ -51,25 +52,26 @@ export interface Size {
 }
 
 export async function connectHostPage(protocol: Protocol, sessionId: string): Promise<ConnectedHostPage> {
+  const send = sessionSender(protocol, sessionId);
   const listeners = new Map<string, Set<{ call: (...values: never[]) => void }>>();
-  protocol.listen(sessionId, (method, params) => {
+  protocol.listen(sessionId, ({ method, params }) => {
     if (method !== 'Runtime.bindingCalled' || params.name !== 'sendReport') return;
     const [event, ...values] = JSON.parse(params.payload);
     for (const listener of [...(listeners.get(event) ?? [])]) listener.call(...(values as never[]));
   });
 
   async function evaluate(expression: string) {
-    const command = { expression, returnByValue: true, awaitPromise: true, userGesture: true };
-    const { result, exceptionDetails } = await protocol.send('Runtime.evaluate', command, sessionId);
+    const { result, exceptionDetails } = await send('Runtime.evaluate', {
+      expression,
+      returnByValue: true,
+      awaitPromise: true,
+      userGesture: true,
+    });
     if (!exceptionDetails) return result.value;
     throw new Error(`host page: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`);
   }
 
-  await Promise.all([
-    protocol.send('Page.enable', {}, sessionId),
-    protocol.send('Runtime.enable', {}, sessionId),
-    protocol.send('Runtime.addBinding', { name: 'sendReport' }, sessionId),
-  ]);
+  await Promise.all([send('Page.enable'), send('Runtime.enable'), send('Runtime.addBinding', { name: 'sendReport' })]);
   // The page is swapped once while it starts, and a call to the first one fails.
   while ((await evaluate('globalThis.host?.isReady').catch(() => false)) !== true) {
     if (protocol.isClosed) throw new Error('the engine is gone');

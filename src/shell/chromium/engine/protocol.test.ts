@@ -10,13 +10,13 @@ function openPipe() {
   const [input, output] = [new PassThrough(), new PassThrough()];
   const protocol = new PipeProtocol(input, output, LIMIT);
   const heard: unknown[] = [];
-  protocol.listen(undefined, (method, params) => heard.push([method, params]));
+  protocol.listen(undefined, ({ method, params }) => void heard.push([method, params]));
   return { input, protocol, heard, say: (...texts: string[]) => input.write(texts.map((it) => `${it}\0`).join('')) };
 }
 
 test('messages are read however the pipe cuts them', async () => {
   const { input, protocol, heard } = openPipe();
-  const answer = protocol.send('A.b');
+  const answer = protocol.relay('A.b');
   const bytes = Buffer.from('{"method":"x","params":"é"}\0{"id":1,"result":"ü"}\0{"method":"y"}\0');
   for (const byte of bytes) input.write(Buffer.of(byte));
   assert.equal(await answer, 'ü');
@@ -28,7 +28,7 @@ test('messages are read however the pipe cuts them', async () => {
 
 test('a message that cannot be read stops no other, and a command does not wait for such an answer', async () => {
   const { protocol, heard, say } = openPipe();
-  const [broken, long, refused] = [protocol.send('A.a'), protocol.send('A.b'), protocol.send('A.c')];
+  const [broken, long, refused] = [protocol.relay('A.a'), protocol.relay('A.b'), protocol.relay('A.c')];
   say(
     'no JSON',
     '{"id":1,"resu',
@@ -46,11 +46,11 @@ test('a message that cannot be read stops no other, and a command does not wait 
 
 test('an answer comes as text to who asks for that, unless it is a refusal', async () => {
   const { protocol, say } = openPipe();
-  const [long, refused] = [protocol.send('A.a', {}, 'page', true), protocol.send('A.b', {}, 'page', true)];
+  const [long, refused] = [protocol.relay('A.a', {}, 'page', true), protocol.relay('A.b', {}, 'page', true)];
   say('{"method":"x"}');
   say('{"id":1,"result":{"error":"é"},"sessionId":"page"}');
   say('{"id":2,"error":{"message":"no","code":7},"sessionId":"page"}');
-  const { text } = await long;
+  const text = (await long).text as Uint8Array[];
   assert.deepEqual(JSON.parse(Buffer.concat(text).toString()).result, { error: 'é' });
   await assert.rejects(refused, new ProtocolError('A.b', 'no', 7));
 });
@@ -60,12 +60,12 @@ test('whoever waits for a page or an engine that is gone is told', async () => {
   const told: string[] = [];
   protocol.onClose(() => told.push('before'));
   protocol.onClose(() => told.push('never'))();
-  const [ofPage, ofEngine] = [protocol.send('A.a', {}, 'page'), protocol.send('A.b')];
+  const [ofPage, ofEngine] = [protocol.relay('A.a', {}, 'page'), protocol.relay('A.b')];
   say('{"method":"Target.detachedFromTarget","params":{"sessionId":"page"}}');
   await assert.rejects(ofPage, /the page is gone/);
   input.end();
   await assert.rejects(ofEngine, /the engine is gone/);
   await new Promise<void>((resolve) => protocol.onClose(resolve));
   assert.deepEqual(told, ['before']);
-  await assert.rejects(protocol.send('A.c'), /the engine is gone/);
+  await assert.rejects(protocol.relay('A.c'), /the engine is gone/);
 });

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import type { Undo } from '../../types.ts';
-import type { Protocol } from '../contract.ts';
+import type { Protocol, ProtocolEvent, Send } from '../contract.ts';
 
 /** A picture of a large page takes some ten megabytes; nothing honest comes near this. */
 const MESSAGE_LIMIT_BYTES = 256 * 1024 * 1024;
@@ -26,12 +26,12 @@ interface Pending {
   reject: (error: Error) => void;
 }
 
-type Listener = (method: string, params: unknown) => void;
+type Listener = (event: ProtocolEvent) => void;
 
 interface Incoming {
   id?: number;
   method?: string;
-  params?: { sessionId?: string };
+  params?: unknown;
   sessionId?: string;
   result?: unknown;
   error?: { message: string; code?: number };
@@ -64,8 +64,10 @@ export class PipeProtocol implements Protocol {
     return this.#isClosed;
   }
 
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  send(method: string, params: object = {}, sessionId?: string, asText = false): Promise<any> {
+  send: Protocol['send'] = (method, ...[params, sessionId]) => this.relay(method, params, sessionId);
+
+  // biome-ignore lint/suspicious/noExplicitAny: what the engine answers is taken as the protocol describes it
+  relay(method: string, params: object = {}, sessionId?: string, asText = false): Promise<any> {
     if (this.#isClosed) return Promise.reject(new ProtocolError(method, 'the engine is gone'));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
@@ -74,14 +76,13 @@ export class PipeProtocol implements Protocol {
     });
   }
 
-  // biome-ignore lint/suspicious/noExplicitAny: as above
-  listen(sessionId: string | undefined, listener: (method: string, params: any) => void): Undo {
+  listen(sessionId: string | undefined, listener: Listener): Undo {
     let listeners = this.#listeners.get(sessionId);
     if (!listeners) {
       listeners = new Set();
       this.#listeners.set(sessionId, listeners);
     }
-    const own: Listener = (method, params) => listener(method, params); // the same function may listen twice
+    const own: Listener = (event) => listener(event); // the same function may listen twice
     listeners.add(own);
     return () => {
       listeners.delete(own);
@@ -147,7 +148,7 @@ export class PipeProtocol implements Protocol {
       return;
     }
     if (message.id !== undefined) this.#settle(message);
-    else if (message.method) this.#report(message.method, message);
+    else if (message.method) this.#report(message as ProtocolEvent, message.sessionId);
   }
 
   #settle({ id, result, error }: Incoming): void {
@@ -158,10 +159,10 @@ export class PipeProtocol implements Protocol {
     else pending.resolve(result);
   }
 
-  #report(method: string, { params, sessionId }: Incoming): void {
+  #report(event: ProtocolEvent, sessionId: string | undefined): void {
     for (const listener of [...(this.#listeners.get(sessionId) ?? [])]) {
       try {
-        listener(method, params);
+        listener(event);
       } catch (error) {
         // A fault of one listener is reported as uncaught, but takes no message from the others.
         process.nextTick(() => {
@@ -169,8 +170,8 @@ export class PipeProtocol implements Protocol {
         });
       }
     }
-    if (method === 'Target.detachedFromTarget' && params?.sessionId) {
-      const gone = params.sessionId;
+    if (event.method === 'Target.detachedFromTarget') {
+      const gone = event.params.sessionId;
       this.#listeners.delete(gone);
       this.#rejectPending((pending) => pending.sessionId === gone, 'the page is gone');
     }
@@ -183,6 +184,10 @@ export class PipeProtocol implements Protocol {
       pending.reject(new ProtocolError(pending.method, reason));
     }
   }
+}
+
+export function sessionSender(protocol: Protocol, sessionId: string): Send {
+  return (method, ...[params]) => protocol.relay(method, params, sessionId) as Promise<never>;
 }
 
 /** Other messages may have come in the same piece. */

@@ -182,11 +182,11 @@ test("a drag that the engine takes for the program's does not freeze the view", 
   t.after(closeViews);
   const user = await open();
   await click(user);
-  const press = { type: 'mousePressed', x: -1, y: -1, button: 'none', clickCount: 0 };
+  const press = { type: 'mousePressed', x: -1, y: -1, button: 'none', clickCount: 0 } as const;
   await evaluate(user.page, 'begun = false, addEventListener("dragstart", () => (begun = true)), 0');
   const { protocol } = shell.engine;
   const { targetInfos } = await protocol.send('Target.getTargets', { filter: [{}] });
-  const { targetId } = targetInfos.find(({ url }: { url: string }) => url.startsWith(shell.site));
+  const { targetId } = targetInfos.find(({ url }) => url.startsWith(shell.site))!;
   const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
   await protocol.send('Input.dispatchMouseEvent', press, sessionId);
   const [x, y] = [corner.x + user.bounds.x + 40, corner.y + 175];

@@ -1,3 +1,4 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { KeyPress } from '../../types.ts';
 import type { Protocol } from '../contract.ts';
 
@@ -13,11 +14,7 @@ export interface CaughtKey extends Pick<KeyPress, 'key' | 'code' | 'modifiers'> 
   text?: string;
 }
 
-/** The parameters of `Input.dispatchKeyEvent`, as far as they matter here. */
-export interface KeyEvent {
-  type: 'keyDown' | 'keyUp' | 'rawKeyDown' | 'char';
-  [name: string]: unknown;
-}
+export type KeyEvent = Devtools.Input.DispatchKeyEventRequest;
 
 /** By this code the guard knows a key that only announces another. No keyboard has it. */
 const TWIN_CODE = 100_001;
@@ -33,7 +30,7 @@ export function sendKey(protocol: Protocol, key: KeyEvent, sessionId: string): P
   if (event.type !== 'char') {
     const { text: _, unmodifiedText: __, commands: ___, ...twin } = event;
     const type = event.type === 'keyUp' ? 'keyUp' : 'rawKeyDown';
-    const announcement = { ...twin, type, windowsVirtualKeyCode: TWIN_CODE };
+    const announcement: KeyEvent = { ...twin, type, windowsVirtualKeyCode: TWIN_CODE };
     protocol.send('Input.dispatchKeyEvent', announcement, sessionId).catch(() => {}); // the key itself reports it
   }
   return protocol.send('Input.dispatchKeyEvent', event, sessionId);

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { Protocol } from '../contract.ts';
+import { sessionSender } from '../engine/protocol.ts';
 import type { CaughtKey } from './key-events.ts';
 
 const SCRIPT = readFileSync(new URL('./key-guard.page.js', import.meta.url), 'utf8');
@@ -61,15 +62,15 @@ export class KeyGuard {
   /** Settles when the page has had all input until now, and main has heard what was caught of it. */
   async tellAll(): Promise<void> {
     // Input has a queue of its own. The page does not hear of this one.
-    const last = { type: 'mouseReleased', x: -1, y: -1, button: 'none', clickCount: 0 };
+    const last = { type: 'mouseReleased', x: -1, y: -1, button: 'none', clickCount: 0 } as const;
     await this.#protocol.send('Input.dispatchMouseEvent', last, this.#sessionId).catch(() => {});
     await this.answer();
   }
 
   /** Frees a page that waits for the end of a drag. */
   async cancelDrag(): Promise<void> {
-    const event = { type: 'dragCancel', x: 0, y: 0, data: { items: [], dragOperationsMask: 1 } };
-    await this.#protocol.send('Input.dispatchDragEvent', event, this.#sessionId);
+    const data = { items: [], dragOperationsMask: 1 };
+    await this.#protocol.send('Input.dispatchDragEvent', { type: 'dragCancel', x: 0, y: 0, data }, this.#sessionId);
   }
 
   hear({ count }: GuardReport): void {
@@ -98,7 +99,7 @@ export interface GuardListener {
  * tell that the `Runtime` domain is enabled, so it is not, and every document needs its binding anew.
  */
 export async function guardFrames(protocol: Protocol, sessionId: string, listener: GuardListener): Promise<void> {
-  const send = (method: string, params: object = {}) => protocol.send(method, params, sessionId);
+  const send = sessionSender(protocol, sessionId);
   const guards = new Map<number, KeyGuard>();
   /** The context of each frame, once it is known. */
   const frames = new Map<string, number | null>();
@@ -127,10 +128,9 @@ export async function guardFrames(protocol: Protocol, sessionId: string, listene
     send('Page.getFrameTree'),
     send('Page.addScriptToEvaluateOnNewDocument', { source: SCRIPT, worldName: WORLD, runImmediately: true }),
   ]);
-  protocol.listen(sessionId, (method, params) => {
-    if (/^Page\.javascriptDialog/.test(method) && params.type !== 'beforeunload') {
-      listener.onDialog(method === 'Page.javascriptDialogOpening');
-    }
+  protocol.listen(sessionId, ({ method, params }) => {
+    if (method === 'Page.javascriptDialogOpening' && params.type !== 'beforeunload') listener.onDialog(true);
+    if (method === 'Page.javascriptDialogClosed') listener.onDialog(false);
     if (method === 'Page.frameDetached') forget(params.frameId); // for the host page, every new view is one
     if (method === 'Page.frameNavigated') forget(params.frame.id);
     // In another process, the engine counts its contexts from the start.

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { queryObjects } from 'node:v8';
-import type { HostPage, Target } from '../contract.ts';
+import type { HostPage, Protocol, Target } from '../contract.ts';
 import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
 import type { WindowPlace } from '../window/places.ts';
 import { sendKey } from './key-events.ts';
@@ -102,17 +102,17 @@ test('the user presses the same key at the moment at which the program does', as
   await user.place.focus();
   const { protocol } = engine;
   const { sessionId } = tab.target;
-  const turn = { type: 'mousePressed', x: 0, y: 0, button: 'none', clickCount: 0 };
+  const turn = { type: 'mousePressed', x: 0, y: 0, button: 'none', clickCount: 0 } as const;
   await protocol.send('Input.dispatchMouseEvent', turn, sessionId);
   const now = performance.timeOrigin + performance.now();
   const press = (key: string, timestamp: number) =>
     ({ type: 'keyDown', key, text: key, windowsVirtualKeyCode: key.charCodeAt(0), timestamp }) as const;
   const keys = [press('A', now / 1000), press('B', (now + 5) / 1000)]; // they come after the program's is announced
-  const disturbed = {
+  const disturbed: Protocol = {
     ...protocol,
-    send(method: string, params: object) {
-      const sent = protocol.send(method, params, sessionId);
-      for (const key of keys.splice(0)) protocol.send(method, key, sessionId);
+    send(method, ...values) {
+      const sent = protocol.send(method, ...values);
+      for (const key of keys.splice(0)) protocol.send('Input.dispatchKeyEvent', key, sessionId);
       return sent;
     },
   };
@@ -190,7 +190,8 @@ test('what the user types around a page that hangs comes to where it was meant f
 test('a key that a page did not get in time is reported, and never comes later', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const protocol = {
-    send: async () => ({}),
+    send: async () => ({}) as never,
+    relay: async () => ({}),
     listen: () => () => {},
     isClosed: false,
     onClose: () => () => {},
@@ -222,17 +223,17 @@ test('a page has the keyboard once for a key and its release, and the owner is a
   const [user, program] = [await openField(), await openField()];
   await user.place.focus();
   const { protocol } = engine;
-  const { send } = protocol;
+  const { relay } = protocol;
   const counts = { turns: 0, closed: 0 };
-  protocol.send = (method, params: { type?: string; expression?: string } = {}, sessionId, asText) => {
+  protocol.relay = (method, params: { type?: string; expression?: string } = {}, sessionId, asText) => {
     if (params.type === 'mousePressed' && sessionId === program.target.sessionId) counts.turns++;
     if (params.expression === 'closeKeyGuard()') counts.closed++;
-    return send.call(protocol, method, params, sessionId, asText);
+    return relay.call(protocol, method, params, sessionId, asText);
   };
   try {
     for (const key of 'word') await program.stroke(key);
   } finally {
-    protocol.send = send;
+    protocol.relay = relay;
   }
   assert.equal(await program.value(), 'word');
   assert.equal(counts.turns, 4);

@@ -588,15 +588,15 @@ export class Keyboard {
   async #reach(view: KeyboardView): Promise<void> {
     this.#turnTo(view).catch(() => {}); // the input itself reports it
     // The engine looks for the places of presses one after the other, and the host page answers at once.
-    const next = { type: 'mouseReleased', x: -1, y: -1, button: 'none', clickCount: 0 };
+    const next = { type: 'mouseReleased', x: -1, y: -1, button: 'none', clickCount: 0 } as const;
     await this.#protocol.send('Input.dispatchMouseEvent', next, this.#hostView.sessionId);
   }
 
   async #turnTo(view: KeyboardView): Promise<void> {
     // The engine turns the keyboard to the page that is pressed. Without a button, the page does not hear of it. Outside
     // of the page no frame has to be asked whether it lies there.
-    const pointer = { x: -1, y: -1, button: 'none', clickCount: 0 };
-    const point = (type: string) =>
+    const pointer = { x: -1, y: -1, button: 'none', clickCount: 0 } as const;
+    const point = (type: 'mousePressed' | 'mouseReleased') =>
       this.#protocol.send('Input.dispatchMouseEvent', { ...pointer, type }, view.sessionId);
     const turned = point('mousePressed');
     point('mouseReleased').catch(() => {}); // without it the engine believes in a press that goes on, and the next drag never ends

@@ -83,7 +83,7 @@ export class ChromiumDebugger implements PageDebugger {
     if (method.startsWith('Input.') && isPaste(params)) throw new Error('only the user may paste');
     if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
     const answer = this.#passToPlace(method, params, session);
-    if (!answer) return this.#protocol.send(method, params, session, asText);
+    if (!answer) return this.#protocol.relay(method, params, session, asText);
     return asText ? answerText(await answer) : answer;
   }
 
@@ -92,7 +92,7 @@ export class ChromiumDebugger implements PageDebugger {
     params: Record<string, unknown>,
     session: string,
   ): Promise<Record<string, unknown>> | undefined {
-    if (method.startsWith('Input.')) return this.#place.input(method, params, session);
+    if (method.startsWith('Input.')) return this.#place.input(method, params, session).then(() => ({}));
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
     if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
@@ -110,12 +110,13 @@ export class ChromiumDebugger implements PageDebugger {
   }
 
   #listen(sessionId: string): void {
-    const undo = this.#protocol.listen(sessionId, (method, params) => {
+    const undo = this.#protocol.listen(sessionId, ({ method, params }) => {
       if (method === 'Target.attachedToTarget') this.#listen(params.sessionId);
       if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
       if (method === 'Page.javascriptDialogOpening' && params.message === PRINT_QUESTION) return; // not the page's own
       const isRoot = sessionId === this.#root;
-      this.#events.emit('message', { method, params, ...(!isRoot && { sessionId }) });
+      const own = { method, params: params as Record<string, unknown> };
+      this.#events.emit('message', isRoot ? own : { ...own, sessionId });
     });
     this.#sessions.set(sessionId, undo);
   }

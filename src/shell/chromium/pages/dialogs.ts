@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol as Devtools } from 'devtools-protocol';
 import { endsWithin } from '../../../shared/ends-within.ts';
-import type { DialogAnswer, PageBox, PagePlace, Protocol } from '../contract.ts';
+import type { DialogAnswer, PageBox, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
+import { sessionSender } from '../engine/protocol.ts';
 import { PRINT_QUESTION } from './printing.ts';
 import { type Questions, siteOf } from './questions.ts';
 import { fromEngine } from './schemes.ts';
@@ -9,13 +11,7 @@ import { fromEngine } from './schemes.ts';
 const CLIENT_LIMIT_MS = 1_000;
 const END_LIMIT_MS = 1_000;
 
-interface Dialog {
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload';
-  url: string;
-  frameId: string;
-  message: string;
-  defaultPrompt?: string;
-}
+type Dialog = Devtools.Page.JavascriptDialogOpeningEvent;
 
 export interface DialogsParts {
   protocol: Protocol;
@@ -47,8 +43,7 @@ export class Dialogs {
   }
 
   /** An event of the page's session. */
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  handle(method: string, params: any): void {
+  handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#forget();
     if (method === 'Page.javascriptDialogClosed') this.#close();
     if (method !== 'Page.javascriptDialogOpening') return;
@@ -64,21 +59,21 @@ export class Dialogs {
   async endAll(): Promise<void> {
     if (!this.#hasAsked) return;
     const { protocol, sessionId } = this.#parts;
-    const send = (method: string, params = {}) => protocol.send(method, params, sessionId).catch(() => {});
-    const answer = () => send('Page.handleJavaScriptDialog', { accept: false });
+    const send = sessionSender(protocol, sessionId);
+    const answer = () => send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
     const { promise: crashed, resolve: tellCrash } = Promise.withResolvers<void>();
-    const undo = protocol.listen(sessionId, (method) => {
+    const undo = protocol.listen(sessionId, ({ method }) => {
       if (method === 'Page.javascriptDialogOpening') void answer();
       if (method === 'Inspector.targetCrashed') tellCrash();
     });
     const ended = [
       answer(),
-      send('Runtime.terminateExecution'), // what runs now
-      send('Emulation.setScriptExecutionDisabled', { value: true }), // and what would come
+      send('Runtime.terminateExecution').catch(() => {}), // what runs now
+      send('Emulation.setScriptExecutionDisabled', { value: true }).catch(() => {}), // and what would come
     ];
     if (!(await endsWithin(END_LIMIT_MS, Promise.all(ended)))) {
-      void send('Inspector.enable'); // to hear of it
-      void send('Page.crash'); // a loop of dialogs goes on in spite of all that
+      send('Inspector.enable').catch(() => {}); // to hear of it
+      send('Page.crash').catch(() => {}); // a loop of dialogs goes on in spite of all that
       await endsWithin(END_LIMIT_MS, crashed);
     }
     undo();

@@ -30,9 +30,9 @@ before(async () => {
     else if (url === '/report-cut-off') response.write('begin', () => response.destroy());
     else response.end(disposition ? REPORT : '<a href="/report"><h1>report</h1></a>');
   });
-  shell.protocol.listen(undefined, (method, { state, filePath }) => {
-    if (method !== 'Browser.downloadProgress' || state !== 'completed') return;
-    arrived = { path: filePath, id: statSync(filePath).ino };
+  shell.protocol.listen(undefined, ({ method, params }) => {
+    if (method !== 'Browser.downloadProgress' || params.state !== 'completed') return;
+    arrived = { path: params.filePath!, id: statSync(params.filePath!).ino };
   });
   process.env.XDG_CONFIG_HOME = folder;
   view = shell.openView();

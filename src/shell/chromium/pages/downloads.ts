@@ -1,7 +1,7 @@
 import { copyFile, link, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageNotice, PagePlace, Protocol } from '../contract.ts';
+import type { PageNotice, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
 import { downloadsFolder } from '../desktop/downloads-folder.ts';
 import { showInFolder } from '../desktop/external.ts';
 import { type Questions, siteOf } from './questions.ts';
@@ -50,8 +50,7 @@ export class Downloads {
   }
 
   /** An event of the page's session or of that of one of its frames. */
-  // biome-ignore lint/suspicious/noExplicitAny: as above
-  handle(method: string, params: any): void {
+  handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.downloadWillBegin') this.#begin(params.guid, basename(params.suggestedFilename));
     if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#maySaveMore = null;
   }
@@ -109,15 +108,15 @@ export class Downloads {
   #arrival(guid: string, onProgress: (percent: number) => void): Promise<string | null> {
     let told = 0;
     return new Promise((resolve) => {
-      const undo = this.#parts.protocol.listen(undefined, (method, progress) => {
-        if (method !== 'Browser.downloadProgress' || progress.guid !== guid) return;
-        if (progress.state === 'inProgress') {
-          const percent = Math.floor((progress.receivedBytes / progress.totalBytes) * 100 || 0);
+      const undo = this.#parts.protocol.listen(undefined, ({ method, params }) => {
+        if (method !== 'Browser.downloadProgress' || params.guid !== guid) return;
+        if (params.state === 'inProgress') {
+          const percent = Math.floor((params.receivedBytes / params.totalBytes) * 100 || 0);
           if (percent > told && percent < 100) onProgress(percent);
           told = percent;
         } else {
           undo();
-          resolve(progress.state === 'completed' ? progress.filePath : null);
+          resolve(params.state === 'completed' ? params.filePath! : null);
         }
       });
     });

@@ -1,15 +1,9 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { PageBox } from '../contract.ts';
 import { type Questions, siteOf } from './questions.ts';
 
-export interface LoginRequest {
-  frameId: string;
-  resourceType: string;
-  request: { url: string; method: string };
-  authChallenge: { source?: 'Server' | 'Proxy'; origin: string };
-}
-
 interface LoginAnswer {
-  authChallengeResponse: object;
+  authChallengeResponse: Devtools.Fetch.AuthChallengeResponse;
   isMissed: boolean;
 }
 
@@ -25,17 +19,17 @@ export class Logins {
    * The engine's answer to the site. Declined, the page shows what the site tells those who do not log in. It is missed
    * if the user had no say because the page was not seen.
    */
-  async answer({ frameId, resourceType, authChallenge }: LoginRequest): Promise<LoginAnswer> {
-    const declined = { authChallengeResponse: { response: 'CancelAuth' }, isMissed: false };
+  async answer({ frameId, resourceType, authChallenge }: Devtools.Fetch.AuthRequiredEvent): Promise<LoginAnswer> {
+    const declined: LoginAnswer = { authChallengeResponse: { response: 'CancelAuth' }, isMissed: false };
     if (resourceType !== 'Document') return declined;
     const answer = await this.#questions.askOnTheWay(frameId, loginBox(authChallenge));
     if (answer?.button !== 1) return { ...declined, isMissed: answer !== null && !('name' in answer.values) };
-    const { name: username, password } = answer.values;
+    const [username, password] = [String(answer.values.name), String(answer.values.password)];
     return { authChallengeResponse: { response: 'ProvideCredentials', username, password }, isMissed: false };
   }
 }
 
-function loginBox({ source, origin }: LoginRequest['authChallenge']): PageBox {
+function loginBox({ source, origin }: Devtools.Fetch.AuthChallenge): PageBox {
   const asker = source === 'Proxy' ? `The proxy ${siteOf(origin)}` : siteOf(origin);
   const isReadable = origin.startsWith('http:');
   return {

@@ -1,11 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { Emitter } from '../../emitter.ts';
 import { LoadError, type PageEvents } from '../../types.ts';
-import type { PagePlace, Protocol, Target } from '../contract.ts';
+import type { PagePlace, Protocol, ProtocolEvent, Send, Target } from '../contract.ts';
+import { sessionSender } from '../engine/protocol.ts';
 import { fromEngine, toEngine } from './schemes.ts';
-
-// biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-type Params = any;
 
 interface Load {
   url: string;
@@ -34,6 +33,7 @@ export class Navigation {
   canGoBack = false;
   canGoForward = false;
   readonly #protocol: Protocol;
+  readonly #send: Send;
   readonly #events: Emitter<PageEvents>;
   readonly #target: Target;
   readonly #place: PagePlace;
@@ -55,6 +55,7 @@ export class Navigation {
 
   constructor(protocol: Protocol, events: Emitter<PageEvents>, target: Target, place: PagePlace) {
     this.#protocol = protocol;
+    this.#send = sessionSender(protocol, target.sessionId);
     this.#events = events;
     this.#target = target;
     this.#place = place;
@@ -64,23 +65,23 @@ export class Navigation {
     await this.#taken;
     const goal = { url: toEngine(url) };
     this.#ownGoal = goal;
-    const answer = await this.#send('Page.navigate', goal).catch((error: Error) => {
+    const { loaderId, errorText } = await this.#send('Page.navigate', goal).catch((error: Error) => {
       throw new LoadError(url, error.message, this.#isClosed || this.#protocol.isClosed);
     });
     if (this.#ownGoal === goal) this.#ownGoal = null; // it asked for no document
-    if (answer.errorText) {
-      const aborted = answer.errorText === 'net::ERR_ABORTED';
-      if (!aborted) this.#failures.set(answer.loaderId, answer.errorText);
-      throw new LoadError(url, answer.errorText, aborted);
+    if (errorText) {
+      const aborted = errorText === 'net::ERR_ABORTED';
+      if (!aborted && loaderId) this.#failures.set(loaderId, errorText);
+      throw new LoadError(url, errorText, aborted);
     }
-    if (!answer.loaderId) return; // it stayed within the document
+    if (!loaderId) return; // it stayed within the document
     await this.#inOrder(() => {});
     if (this.#isClosed) throw new LoadError(url, 'the page is closed', true);
-    if (this.#loader.id === answer.loaderId && this.#loader.hasEnded) return;
-    if (this.#earlierLoaders.includes(answer.loaderId)) throw new LoadError(url, 'net::ERR_ABORTED', true);
+    if (this.#loader.id === loaderId && this.#loader.hasEnded) return;
+    if (this.#earlierLoaders.includes(loaderId)) throw new LoadError(url, 'net::ERR_ABORTED', true);
     await new Promise<void>((resolve, reject) => {
-      const hasCommitted = this.#loader.id === answer.loaderId;
-      this.#loads.add({ url, loaderId: answer.loaderId, hasCommitted, resolve, reject });
+      const hasCommitted = this.#loader.id === loaderId;
+      this.#loads.add({ url, loaderId, hasCommitted, resolve, reject });
     });
   }
 
@@ -141,7 +142,7 @@ export class Navigation {
   }
 
   /** The user keeps a frame where it is, though the program may want it elsewhere. */
-  stay(frameId: string, loaderId: string): Promise<void> {
+  stay(frameId: string, loaderId: string | undefined): Promise<void> {
     return this.#inOrder(() => {
       if (this.#going.get(frameId)?.loaderId !== loaderId) return; // the next is on its way
       this.#going.delete(frameId);
@@ -159,14 +160,15 @@ export class Navigation {
   }
 
   /** An event of the page's session or of that of one of its frames. */
-  handle(method: string, params: Params): void {
+  handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.frameStartedNavigating') void this.#inOrder(() => this.#prepare(params));
     if (method === 'Page.frameNavigated') void this.#inOrder(() => this.#commit(params.frame));
     if (method === 'Page.navigatedWithinDocument') void this.#inOrder(() => this.#moveWithin(params));
     if (method === 'Page.frameDetached') this.#going.delete(params.frameId);
-    if (params.frameId !== this.#target.targetId) return;
-    if (method === 'Page.frameStartedLoading') void this.#inOrder(() => this.#setLoading(true));
-    if (method === 'Page.frameStoppedLoading') void this.#inOrder(() => this.#setLoading(false));
+    if (method === 'Page.frameStartedLoading' || method === 'Page.frameStoppedLoading') {
+      const isLoading = method === 'Page.frameStartedLoading';
+      if (params.frameId === this.#target.targetId) void this.#inOrder(() => this.#setLoading(isLoading));
+    }
   }
 
   documentReady(): void {
@@ -190,7 +192,7 @@ export class Navigation {
     });
   }
 
-  #prepare({ frameId, url, loaderId, navigationType }: Params): void {
+  #prepare({ frameId, url, loaderId, navigationType }: Devtools.Page.FrameStartedNavigatingEvent): void {
     if (/sameDocument/i.test(navigationType)) return;
     this.#going.set(frameId, { url: fromEngine(url), loaderId, hasStarted: false });
     if (/^https?:/.test(url)) return; // the engine holds the request and asks
@@ -212,7 +214,7 @@ export class Navigation {
     this.#events.emit('navigationStarted', { url: going.url, isMainFrame });
   }
 
-  async #commit(frame: Params): Promise<void> {
+  async #commit(frame: Devtools.Page.Frame): Promise<void> {
     const isMainFrame = frame.id === this.#target.targetId;
     const url = fromEngine(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     const going = this.#going.get(frame.id);
@@ -240,7 +242,7 @@ export class Navigation {
     await this.#readHistory();
   }
 
-  async #moveWithin({ frameId, url }: Params): Promise<void> {
+  async #moveWithin({ frameId, url }: Devtools.Page.NavigatedWithinDocumentEvent): Promise<void> {
     const isMainFrame = frameId === this.#target.targetId;
     if (isMainFrame) {
       this.url = fromEngine(url);
@@ -261,19 +263,19 @@ export class Navigation {
 
   async #readHistory(): Promise<void> {
     // The empty page in which a view is made is no place to go back to.
-    if (!this.#hasArrived) await this.#insist('Page.resetNavigationHistory');
+    if (!this.#hasArrived) await this.#insist(() => this.#send('Page.resetNavigationHistory'));
     this.#hasArrived = true;
-    const history = await this.#insist('Page.getNavigationHistory');
+    const history = await this.#insist(() => this.#send('Page.getNavigationHistory'));
     if (!history) return;
     this.canGoBack = history.currentIndex > 0;
     this.canGoForward = history.currentIndex < history.entries.length - 1;
   }
 
   /** The engine tells that a page has arrived shortly before it knows so itself, and refuses some commands until then. */
-  async #insist(method: string): Promise<Params> {
+  async #insist<Result>(command: () => Promise<Result>): Promise<Result | null> {
     for (let tries = 0; tries < 20 && !this.#isClosed; tries++) {
       try {
-        return await this.#send(method);
+        return await command();
       } catch {
         await sleep(2);
       }
@@ -307,10 +309,6 @@ export class Navigation {
     const done = this.#order.then(step);
     this.#order = done.catch(() => {});
     return done;
-  }
-
-  #send(method: string, params: object = {}): Promise<Params> {
-    return this.#protocol.send(method, params, this.#target.sessionId);
   }
 }
 

@@ -1,26 +1,25 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import { endsWithin } from '../../../shared/ends-within.ts';
 import { Emitter } from '../../emitter.ts';
 import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, View, ViewOptions } from '../../types.ts';
 import { ChromiumIpc } from '../bridge/ipc.ts';
 import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, WORLD, worldScript } from '../bridge/page-bridge.ts';
-import type { PagePlace, Protocol, Target } from '../contract.ts';
+import type { PagePlace, Point, Protocol, ProtocolEvent, Target } from '../contract.ts';
 import { openExternal } from '../desktop/external.ts';
+import { sessionSender } from '../engine/protocol.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
 import { Downloads } from './downloads.ts';
 import { FrameQueue } from './frame-queue.ts';
 import { FullScreen } from './full-screen.ts';
-import { type LoginRequest, Logins } from './logins.ts';
+import { Logins } from './logins.ts';
 import { Navigation } from './navigation.ts';
 import { PRINT_SCRIPT } from './printing.ts';
 import { Questions } from './questions.ts';
 import { fromEngine, privateOrigin, privateScheme } from './schemes.ts';
 import type { ChromiumSession, HeldRequest } from './session.ts';
 import { TOUCH_MS, Windows } from './windows.ts';
-
-// biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-type Params = any;
 
 export interface PageParts {
   protocol: Protocol;
@@ -157,8 +156,13 @@ export class ChromiumPage implements Page {
 
   async holdsUnsaved(): Promise<boolean> {
     this.#dialogs?.takeUnsaved(); // what it said before counts no more
-    const tried = this.#send('Page.navigate', { url: AWAY_URL }).catch(() => {}); // the page is gone
-    await endsWithin(UNSAVED_LIMIT_MS, tried);
+    const tried = this.#target.then(({ sessionId }) =>
+      this.#protocol.send('Page.navigate', { url: AWAY_URL }, sessionId),
+    );
+    await endsWithin(
+      UNSAVED_LIMIT_MS,
+      tried.catch(() => {}),
+    ); // the page is gone
     return this.#dialogs?.takeUnsaved() ?? false;
   }
 
@@ -219,10 +223,11 @@ export class ChromiumPage implements Page {
   }
 
   async emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void> {
-    if (!device) await this.#send('Emulation.clearDeviceMetricsOverride');
+    const send = sessionSender(this.#protocol, (await this.#target).sessionId);
+    if (!device) await send('Emulation.clearDeviceMetricsOverride');
     else {
       const { width, height, scale: deviceScaleFactor, mobile } = device;
-      await this.#send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor, mobile });
+      await send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor, mobile });
     }
   }
 
@@ -241,7 +246,7 @@ export class ChromiumPage implements Page {
       const openId = this.#toolsId;
       this.#toolsId = null;
       const { targetInfos } = await this.#protocol.send('Target.getTargets');
-      if (openId && targetInfos.some((it: Params) => it.targetId === openId)) {
+      if (openId && targetInfos.some((it) => it.targetId === openId)) {
         await this.#protocol.send('Target.closeTarget', { targetId: openId });
       } else {
         this.#toolsId = (await this.#protocol.send('Target.openDevTools', { targetId })).targetId;
@@ -321,7 +326,7 @@ export class ChromiumPage implements Page {
     const member = { page: this, applyRules: () => this.#applyRules(), end: () => this.#end() };
     this.#undo.push(
       this.#session.add(member, target.sessionId),
-      this.#protocol.listen(undefined, (method, params) => this.#handleBrowser(target, method, params)),
+      this.#protocol.listen(undefined, (event) => this.#handleBrowser(target, event)),
       this.#place.onKey((key) => this.#offerKey(key)),
       ...(bridge ? [] : this.#watchFullScreen()),
       this.#place.onLeave(() => this.#events.emit('left', undefined)),
@@ -354,10 +359,10 @@ export class ChromiumPage implements Page {
 
   /** Sets up a session before anything of its page, frame or worker runs. */
   async #prepare(sessionId: string, type: string): Promise<void> {
-    const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
-    const undo = this.#protocol.listen(sessionId, (method, params) => this.#handle(sessionId, method, params));
+    const send = sessionSender(this.#protocol, sessionId);
+    const undo = this.#protocol.listen(sessionId, (event) => this.#handle(sessionId, event));
     this.#sessions.set(sessionId, { type, undo });
-    const steps = [
+    const steps: Promise<unknown>[] = [
       this.#applyRulesTo(sessionId),
       send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ];
@@ -392,7 +397,7 @@ export class ChromiumPage implements Page {
   }
 
   async #applyRulesTo(sessionId: string): Promise<void> {
-    const send = (method: string, params: object = {}) => this.#protocol.send(method, params, sessionId);
+    const send = sessionSender(this.#protocol, sessionId);
     const type = this.#sessions.get(sessionId)?.type;
     const steps = [send('Fetch.enable', { patterns: this.#session.patterns, handleAuthRequests: true })];
     if (this.#session.isCutOff) {
@@ -411,7 +416,8 @@ export class ChromiumPage implements Page {
 
   // ---- What the engine tells
 
-  #handle(sessionId: string, method: string, params: Params): void {
+  #handle(sessionId: string, event: ProtocolEvent): void {
+    const { method, params } = event;
     if (method === 'Fetch.requestPaused')
       void this.#decide(sessionId, params).catch(() => {}); // given up by the page
     else if (method === 'Fetch.authRequired')
@@ -424,13 +430,13 @@ export class ChromiumPage implements Page {
       const binding = { name: BINDING, executionContextName: WORLD };
       this.#protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
     }
-    this.#questions.handle(method, params);
-    this.#downloads.handle(method, params);
-    this.#windows.handle(method, params);
-    this.#navigation?.handle(method, params);
+    this.#questions.handle(event);
+    this.#downloads.handle(event);
+    this.#windows.handle(event);
+    this.#navigation?.handle(event);
     if (this.#sessions.get(sessionId)?.type === 'page') {
-      this.#bridge?.handle(method, params);
-      this.#dialogs?.handle(method, params);
+      this.#bridge?.handle(event);
+      this.#dialogs?.handle(event);
       if (method === 'Page.domContentEventFired') this.#navigation?.documentReady();
     }
     if (method === 'Runtime.bindingCalled' && params.name === BINDING) this.#hear(params.payload);
@@ -463,7 +469,7 @@ export class ChromiumPage implements Page {
     return view;
   }
 
-  async #reportMenu({ screen, ...menu }: Params): Promise<void> {
+  async #reportMenu({ screen, ...menu }: PageEvents['contextMenu'] & { screen?: Point }): Promise<void> {
     if (screen) {
       const { x, y } = await this.#place.locate(screen);
       Object.assign(menu, { x: x / this.#zoom, y: y / this.#zoom });
@@ -471,7 +477,7 @@ export class ChromiumPage implements Page {
     this.#events.emit('contextMenu', { ...menu, linkUrl: fromEngine(String(menu.linkUrl)) });
   }
 
-  #handleBrowser(target: Target, method: string, params: Params): void {
+  #handleBrowser(target: Target, { method, params }: ProtocolEvent): void {
     if (method === 'Target.targetCrashed' && params.targetId === target.targetId) {
       this.#navigation?.fail('the page has crashed');
       this.#bridge?.end();
@@ -484,31 +490,31 @@ export class ChromiumPage implements Page {
     this.#sessions.delete(sessionId);
   }
 
-  async #logIn(sessionId: string, { requestId, ...asked }: LoginRequest & { requestId: string }): Promise<void> {
+  async #logIn(sessionId: string, asked: Devtools.Fetch.AuthRequiredEvent): Promise<void> {
     const { authChallengeResponse, isMissed } = await this.#logins.answer(asked);
     const isMainFrame = asked.frameId === (await this.#target).targetId;
     if (isMissed && isMainFrame && asked.request.method === 'GET') this.#missedUrl = asked.request.url;
-    await this.#protocol.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }, sessionId);
+    const answer = { requestId: asked.requestId, authChallengeResponse };
+    await this.#protocol.send('Fetch.continueWithAuth', answer, sessionId);
   }
 
   /** The engine holds a request until this has answered. */
-  async #decide(sessionId: string, held: Params): Promise<void> {
+  async #decide(sessionId: string, held: Devtools.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, request, resourceType, frameId } = held;
-    const answer = (method: string, more: object = {}) => {
-      return this.#protocol.send(method, { requestId, ...more }, sessionId);
-    };
+    const send = sessionSender(this.#protocol, sessionId);
+    const refuse = (errorReason: Devtools.Network.ErrorReason) => send('Fetch.failRequest', { requestId, errorReason });
     // One that outlives its page would go on unwatched, so there is none where the program watches more than documents.
     if (this.#sessions.get(sessionId)?.type === 'service_worker') {
-      return answer('Fetch.failRequest', { errorReason: 'AccessDenied' });
+      return refuse('AccessDenied');
     }
     const url = fromEngine(request.url);
     const isPrivate = privateScheme(url) !== null;
     const isMainDocument = resourceType === 'Document' && frameId === (await this.#target).targetId;
     const isOwnGoal = isMainDocument && !held.redirectedRequestId && this.#navigation!.isOwnGoal(request.url);
-    if (!isOwnGoal && !this.#reaches(url)) return answer('Fetch.failRequest', { errorReason: 'AddressUnreachable' });
+    if (!isOwnGoal && !this.#reaches(url)) return refuse('AddressUnreachable');
     if (isMainDocument && request.url === AWAY_URL) {
       await this.#navigation!.stay(frameId, held.networkId);
-      return answer('Fetch.failRequest', { errorReason: 'Aborted' });
+      return refuse('Aborted');
     }
     if (isMainDocument && this.#navigation!.isOwnGoal(request.url)) this.#downloads.allowOne();
     if (resourceType === 'Document') {
@@ -516,10 +522,10 @@ export class ChromiumPage implements Page {
       const mayLeave = await this.#dialogs!.mayLeave(frameId, isMainDocument);
       if (!mayLeave || (isRepeated && !(await this.#dialogs!.maySendAgain(frameId)))) {
         await this.#navigation!.stay(frameId, held.networkId);
-        return answer('Fetch.failRequest', { errorReason: 'Aborted' });
+        return refuse('Aborted');
       }
       const mayGo = await this.#navigation!.mayGo(frameId, request.url, Boolean(held.redirectedRequestId));
-      if (!mayGo) return answer('Fetch.failRequest', { errorReason: 'Aborted' });
+      if (!mayGo) return refuse('Aborted');
     }
     if (isMainDocument) {
       this.#frames = this.#queueFrames(); // nothing waits for those of the page before
@@ -527,15 +533,15 @@ export class ChromiumPage implements Page {
       if (this.#hasBridge && !this.#session.isCutOff) await this.#allowCopying(new URL(request.url).origin);
     }
     const asked: HeldRequest = { ...request, url, resourceType, pageOrigin: this.#ownOrigin };
-    if (!this.#session.allows(asked)) return answer('Fetch.failRequest', { errorReason: 'BlockedByClient' });
+    if (!this.#session.allows(asked)) return refuse('BlockedByClient');
     if (resourceType === 'Document' && !isMainDocument) {
       await this.#frames.turn();
       if (this.#isDestroyed) return; // a page on its way out opens no more
     }
-    if (!isPrivate) return answer('Fetch.continueRequest');
+    if (!isPrivate) return send('Fetch.continueRequest', { requestId });
     const response = await this.#session.serve(asked).catch(() => null);
-    if (response) return answer('Fetch.fulfillRequest', response);
-    return answer('Fetch.failRequest', { errorReason: 'AddressUnreachable' });
+    if (response) return send('Fetch.fulfillRequest', { requestId, ...response });
+    return refuse('AddressUnreachable');
   }
 
   #queueFrames(): FrameQueue {
@@ -549,7 +555,7 @@ export class ChromiumPage implements Page {
 
   /** The program's own pages may write to the clipboard, as every page of a browser may after a click. */
   async #allowCopying(origin: string): Promise<void> {
-    const copying = { permission: { name: 'clipboard-write' }, setting: 'granted', origin };
+    const copying = { permission: { name: 'clipboard-write' }, setting: 'granted', origin } as const;
     await this.#protocol.send('Browser.setPermission', copying).catch(() => {}); // not worth a page
   }
 
@@ -575,11 +581,6 @@ export class ChromiumPage implements Page {
   /** An operation without an answer. Whoever calls it on a closed page has lost nothing. */
   #do(operation: () => unknown): void {
     this.#target.then(operation).catch(() => {});
-  }
-
-  async #send(method: string, params: object = {}): Promise<Params> {
-    const { sessionId } = await this.#target;
-    return this.#protocol.send(method, params, sessionId);
   }
 
   #end(): void {

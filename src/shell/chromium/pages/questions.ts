@@ -1,4 +1,4 @@
-import type { PageAnswer, PageBox, PagePlace } from '../contract.ts';
+import type { PageAnswer, PageBox, PagePlace, ProtocolEvent } from '../contract.ts';
 
 /** What a page asks the user. Nobody is asked for a page that is not seen, and it gets the answer of one who cancels. */
 export class Questions {
@@ -36,8 +36,7 @@ export class Questions {
   }
 
   /** An event of the page's session or of that of one of its frames. */
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  handle(method: string, params: any): void {
+  handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.frameStartedNavigating' && !/sameDocument/i.test(params.navigationType)) {
       this.#leaving.get(params.frameId)?.abort();
     } else if (method === 'Page.frameStoppedLoading') {

@@ -1,3 +1,4 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type {
   Page,
   PasskeyRequest,
@@ -131,7 +132,7 @@ export class ChromiumSession implements Session {
   }
 
   /** Which requests the engine holds until main has decided. Ordinary pages load everything but documents freely. */
-  get patterns(): object[] {
+  get patterns(): Devtools.Fetch.RequestPattern[] {
     if (this.#filter || this.#isCutOff) return [{ urlPattern: '*' }];
     return [{ urlPattern: '*', resourceType: 'Document' }, ...PRIVATE_PATTERNS];
   }
@@ -152,7 +153,11 @@ export class ChromiumSession implements Session {
   }
 
   /** What the program answers under a private scheme, ready for the engine; null when it has nothing there. */
-  async serve({ url, method, headers }: HeldRequest): Promise<object | null> {
+  async serve({
+    url,
+    method,
+    headers,
+  }: HeldRequest): Promise<Omit<Devtools.Fetch.FulfillRequestRequest, 'requestId'> | null> {
     const handler = this.#handlers.get(privateScheme(url) ?? '');
     if (!handler) return null;
     const answer = await handler({ url, method, headers: mapValues(headers, fromEngine) });

@@ -1,6 +1,6 @@
 import type { Emitter } from '../../emitter.ts';
 import type { PageEvents, View } from '../../types.ts';
-import type { NewWindow, PagePlace } from '../contract.ts';
+import type { NewWindow, PagePlace, ProtocolEvent } from '../contract.ts';
 import type { Questions } from './questions.ts';
 import { fromEngine } from './schemes.ts';
 
@@ -35,11 +35,12 @@ export class Windows {
   }
 
   /** An event of the page's session or of that of one of its frames. */
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  handle(method: string, { userGesture, disposition }: any): void {
-    const isLink = method === 'Page.frameRequestedNavigation' && /^new(Tab|Window)$/.test(disposition);
-    if (method !== 'Page.windowOpen' && !isLink) return;
-    const isAsked = isLink ? performance.now() - this.#clickedBeside < TOUCH_MS : userGesture;
+  handle({ method, params }: ProtocolEvent): void {
+    let isAsked: boolean;
+    if (method === 'Page.windowOpen') isAsked = params.userGesture;
+    else if (method === 'Page.frameRequestedNavigation' && /^new(Tab|Window)$/.test(params.disposition)) {
+      isAsked = performance.now() - this.#clickedBeside < TOUCH_MS;
+    } else return;
     if (isAsked) this.#asked++;
     this.#clickedBeside = Number.NEGATIVE_INFINITY;
   }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol as Devtools } from 'devtools-protocol';
 import { Gate } from '../../gate.ts';
 import type { AppWindow, MessageBox } from '../../types.ts';
 import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
@@ -79,9 +80,9 @@ test('assistive technology hears what the box asks, and the keyboard returns to 
   const answered = boxes.ask(null, { ...BOX, detail: 'Connection: Work mail', signal: abort.signal });
   await shown('Allow access?');
   const { nodes } = await protocol.send('Accessibility.getFullAXTree', {}, engine.engine.hostTarget.sessionId);
-  const dialog = nodes.find((node: { role?: { value: string } }) => node.role?.value === 'alertdialog');
-  assert.equal(dialog.name.value, 'Allow access?');
-  assert.match(dialog.description.value, /^Let Notes send message\?\s*Connection: Work mail$/);
+  const dialog = nodes.find((node) => node.role?.value === 'alertdialog');
+  assert.equal(dialog?.name?.value, 'Allow access?');
+  assert.match(dialog?.description?.value, /^Let Notes send message\?\s*Connection: Work mail$/);
   await press('x');
   abort.abort();
   await answered;
@@ -95,8 +96,8 @@ test('the file dialog gives the paths of the chosen files', async () => {
   const session = running.hostTarget.sessionId;
   await protocol.send('Page.enable', {}, session);
   await protocol.send('Page.setInterceptFileChooserDialog', { enabled: true }, session);
-  const opened = new Promise<{ mode: string; backendNodeId: number }>((resolve) => {
-    const stop = protocol.listen(session, (method, params) => {
+  const opened = new Promise<Devtools.Page.FileChooserOpenedEvent>((resolve) => {
+    const stop = protocol.listen(session, ({ method, params }) => {
       if (method !== 'Page.fileChooserOpened') return;
       stop();
       resolve(params);

@@ -60,7 +60,7 @@ export class HostBoxes implements Boxes {
     for (let index = 0; index < count; index++) {
       const expression = `host.chosenFiles[${index}]`;
       const { result } = await protocol.send('Runtime.evaluate', { expression }, hostTarget.sessionId);
-      paths.push((await protocol.send('DOM.getFileInfo', { objectId: result.objectId }, hostTarget.sessionId)).path);
+      paths.push((await protocol.send('DOM.getFileInfo', { objectId: result.objectId! }, hostTarget.sessionId)).path);
     }
     return paths;
   }

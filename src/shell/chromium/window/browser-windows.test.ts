@@ -16,10 +16,10 @@ before(async () => {
   display = await openTestDisplay();
   process.env.DISPLAY = display.name;
   engine = await startTestEngine({ headless: false });
-  engine.protocol.listen(undefined, (method, { targetInfo, targetId }) => {
-    if (method === 'Target.targetDestroyed') open.delete(targetId);
-    else if (method === 'Target.targetCreated' && targetInfo.type === 'page') {
-      open.add(targetInfo.targetId);
+  engine.protocol.listen(undefined, ({ method, params }) => {
+    if (method === 'Target.targetDestroyed') open.delete(params.targetId);
+    else if (method === 'Target.targetCreated' && params.targetInfo.type === 'page') {
+      open.add(params.targetInfo.targetId);
       opened++;
     }
   });
@@ -61,7 +61,7 @@ test("a page's tools and the preview of what is printed stay open", { skip }, as
   const [preview, settings] = [await show('chrome://print/'), await show('chrome://settings/')];
   const isOpen = async ({ targetId }: { targetId: string }) => {
     const { targetInfos } = await protocol.send('Target.getTargets');
-    return targetInfos.some((it: { targetId: string }) => it.targetId === targetId);
+    return targetInfos.some((it) => it.targetId === targetId);
   };
   await until(async () => !(await isOpen(settings)));
   assert.ok(await isOpen(tools));

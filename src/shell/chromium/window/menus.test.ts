@@ -126,7 +126,7 @@ async function type(key: string): Promise<void> {
 }
 
 async function click(x: number, y: number): Promise<void> {
-  const params = { x, y, button: 'left', clickCount: 1 };
+  const params = { x, y, button: 'left', clickCount: 1 } as const;
   await engine.protocol.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...params }, host);
   await engine.protocol.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...params }, host);
 }

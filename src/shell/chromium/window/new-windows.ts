@@ -1,3 +1,4 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { Undo } from '../../types.ts';
 import type { HostPage, NewWindow, Protocol, Target } from '../contract.ts';
 
@@ -43,7 +44,7 @@ export class NewWindows {
       if (listener) listener({ id, url: url || EMPTY, disposition: DISPOSITIONS[kind] ?? 'foreground' });
       else host.call('refuseWindow', id).catch(() => {}); // it is gone
     });
-    protocol.listen(undefined, (method, params) => {
+    protocol.listen(undefined, ({ method, params }) => {
       if (method === 'Target.targetCreated') this.#add(params.targetInfo);
       else if (method === 'Target.targetDestroyed') this.#remove(params.targetId);
       else if (method === 'Target.targetInfoChanged') this.#look(params.targetInfo);
@@ -82,13 +83,13 @@ export class NewWindows {
     target.end();
   }
 
-  #add({ targetId, type, url, openerId }: { targetId: string; type: string; url: string; openerId?: string }): void {
+  #add({ targetId, type, url, openerId }: Devtools.Target.TargetInfo): void {
     if (type === 'tab') return;
     if (openerId) this.#targets.set(targetId, new WindowTarget(this.#protocol, targetId, openerId));
     else if (!url) this.#nameless.add(targetId);
   }
 
-  #look({ targetId, url }: { targetId: string; url: string }): void {
+  #look({ targetId, url }: Devtools.Target.TargetInfo): void {
     if (url) this.#nameless.delete(targetId);
     if (!url.startsWith('chrome://print')) return;
     // An empty window can be printed before anybody could keep it from that, and its opener waits until that is over.
@@ -101,7 +102,7 @@ export class NewWindows {
     this.#targets.delete(targetId);
   }
 
-  #hold({ requestId, frameId, request }: { requestId: string; frameId: string; request: { url: string } }): void {
+  #hold({ requestId, frameId, request }: Devtools.Fetch.RequestPausedEvent): void {
     const target = this.#targets.get(frameId) ?? this.#find(frameId, request.url);
     if (target) target.hold(requestId, request.url);
     else this.#protocol.send('Fetch.continueRequest', { requestId }).catch(() => {}); // given up by the page
@@ -173,7 +174,7 @@ class WindowTarget {
       flatten: true,
     });
     const dismiss = () => this.#protocol.send('Page.handleJavaScriptDialog', { accept: false }, sessionId);
-    this.#undo = this.#protocol.listen(sessionId, (method) => {
+    this.#undo = this.#protocol.listen(sessionId, ({ method }) => {
       if (method === 'Page.javascriptDialogOpening') dismiss().catch(() => {}); // it is closed
     });
     this.#protocol.send('Page.enable', {}, sessionId).catch(() => {}); // as above

@@ -1,3 +1,4 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { KeyPress, Undo } from '../../types.ts';
 import type {
   DialogAnswer,
@@ -91,10 +92,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     const url = `${startPage ?? 'about:blank'}#${this.id}`;
     const { promise: found, resolve } = Promise.withResolvers<string>();
     const stopWaiting = protocol.onClose(() => resolve('')); // what follows reports it
-    const stop = protocol.listen(undefined, (method, { targetInfo }) => {
-      if (method === 'Target.targetInfoChanged' && targetInfo.url === url && targetInfo.type !== 'tab') {
-        resolve(targetInfo.targetId);
-      }
+    const stop = protocol.listen(undefined, ({ method, params }) => {
+      if (method !== 'Target.targetInfoChanged') return;
+      const { targetId, type, url: current } = params.targetInfo;
+      if (current === url && type !== 'tab') resolve(targetId);
     });
     await host.call('addView', this.id, url, { partition, transparent, isForSites: !startPage });
     const targetId = await found;
@@ -178,16 +179,16 @@ export class WindowPlace implements PagePlace, KeyboardView {
     await this.#engine.host.call('insertCss', this.id, css);
   }
 
-  input(method: string, params: object, sessionId: string): Promise<unknown> {
+  async input(method: string, params: object, sessionId: string): Promise<void> {
     const { keyboard, protocol } = this.#engine;
     const send = () =>
       method === 'Input.dispatchKeyEvent'
         ? keyboard.sendKey(this, params as KeyEvent, sessionId)
-        : protocol.send(method, params, sessionId);
-    return this.#whileAwake(() => keyboard.input(this, kindOf(method, params), send));
+        : protocol.relay(method, params, sessionId);
+    await this.#whileAwake(() => keyboard.input(this, kindOf(method, params), send));
   }
 
-  capture(params: object, sessionId: string): Promise<unknown> {
+  capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }> {
     const { protocol, host } = this.#engine;
     // Otherwise the engine would take a picture of the window, with whatever lies above the page.
     const ofPage = { ...params, fromSurface: true };

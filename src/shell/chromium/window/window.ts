@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol as Devtools } from 'devtools-protocol';
 import { Emitter } from '../../emitter.ts';
 import type { AppWindow, View, WindowEvents, WindowOptions } from '../../types.ts';
+import type { ProtocolEvent } from '../contract.ts';
 import type { Engine } from '../engine/engine.ts';
 import type { Size } from '../engine/host-page.ts';
 import { followTitleBar } from './title-bar.ts';
@@ -38,9 +40,9 @@ export class ChromiumWindow implements AppWindow {
       this.#isFullScreen = on;
       this.#events.emit(on ? 'enterFullScreen' : 'leaveFullScreen', undefined);
     });
-    protocol.listen(hostTarget.sessionId, (method, params) => this.#answer(method, params));
-    protocol.listen(undefined, (method, { targetId }) => {
-      if (method === 'Target.targetDestroyed' && targetId === hostTarget.targetId) this.#end();
+    protocol.listen(hostTarget.sessionId, (event) => this.#answer(event));
+    protocol.listen(undefined, ({ method, params }) => {
+      if (method === 'Target.targetDestroyed' && params.targetId === hostTarget.targetId) this.#end();
     });
     protocol.onClose(() => this.#end());
     host.call('openWindow', options.title).catch(() => {});
@@ -92,7 +94,7 @@ export class ChromiumWindow implements AppWindow {
     if (!this.#isVisible) this.#setBounds({ windowState: 'normal' });
     this.#isVisible = true;
     const { protocol, hostTarget } = this.#engine;
-    protocol.send('Page.bringToFront', {}, hostTarget.sessionId).catch(() => {});
+    protocol.send('Page.bringToFront', undefined, hostTarget.sessionId).catch(() => {});
   }
 
   /** The engine cannot take a window off the screen without closing it, so it is minimized. */
@@ -128,8 +130,7 @@ export class ChromiumWindow implements AppWindow {
     }
   }
 
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol's records are checked where they are read
-  #answer(method: string, params: any): void {
+  #answer({ method, params }: ProtocolEvent): void {
     // The engine's own shortcuts may try to load the window anew. That comes as the same question as closing it.
     if (method === 'Page.frameStartedNavigating')
       this.#isReloading = params.frameId === this.#engine.hostTarget.targetId;
@@ -151,14 +152,14 @@ export class ChromiumWindow implements AppWindow {
     this.#tooSmall = setTimeout(() => !this.#isFullScreen && this.#setBounds(least), 200).unref();
   }
 
-  #setBounds(bounds: object): void {
+  #setBounds(bounds: Devtools.Browser.Bounds): void {
     const { protocol } = this.#engine;
     this.#place()
       .then(({ windowId }) => protocol.send('Browser.setWindowBounds', { windowId, bounds }))
       .catch(() => {}); // the window is gone, or the window manager does not let it
   }
 
-  #place(): Promise<{ windowId: number; bounds: { windowState: string } }> {
+  #place(): Promise<Devtools.Browser.GetWindowForTargetResponse> {
     const { protocol, hostTarget } = this.#engine;
     return protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId });
   }
