@@ -2,12 +2,16 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import sharp from 'sharp';
-import type { DebuggerBridge } from '../../../capabilities/browser/index.ts';
+
+import { APP_CONTROL_TOOLS, ZIVRA_CONNECTOR } from '../../../capabilities/app-control/index.ts';
+import { BROWSER_CONNECTOR, type DebuggerBridge } from '../../../capabilities/browser/index.ts';
+import { FILL_TOOLS } from '../../../capabilities/forms/index.ts';
 import { ResourceBusyError } from '../../../capabilities/harness/index.ts';
 import { CHAT_DEFINITION, type StepImage } from '../../../platform/chat/index.ts';
 import type { RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
 import type { WorkspaceResource, WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
 import type { Page } from '../../../shell/types.ts';
+
 import { PhoneChat, type PhoneChatDeps } from './phone-chat.ts';
 import { currentChatTab } from './phone-chat-browser.ts';
 
@@ -92,6 +96,15 @@ test('the chat selects every tool that it has, under actions that it declares', 
     assert.equal(tool.appId, 'chat', name);
     assert.ok(profiles[0]!.tools.includes(name), name);
     assert.ok(tool.actions.length > 0 && tool.actions.every((action) => actions.includes(action)), name);
+  }
+});
+
+test('the chat has every tool that a connector names and that is built, under its action', () => {
+  const built = [...APP_CONTROL_TOOLS, ...FILL_TOOLS].map(({ name }) => name);
+  const offered = phoneChat.tools();
+  for (const { id, tools } of [...ZIVRA_CONNECTOR.actions, ...BROWSER_CONNECTOR.actions]) {
+    for (const name of tools.filter((it) => built.includes(it)))
+      assert.deepEqual(offered.get(name)?.actions, [id], name);
   }
 });
 

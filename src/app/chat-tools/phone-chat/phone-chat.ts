@@ -1,15 +1,22 @@
 import { join } from 'node:path';
-import { APP_CONTROL_TOOLS, type install as installAppControl } from '../../../capabilities/app-control/index.ts';
+
+import {
+  APP_CONTROL_TOOLS,
+  type install as installAppControl,
+  ZIVRA_CONNECTOR,
+} from '../../../capabilities/app-control/index.ts';
+import { BROWSER_CONNECTOR } from '../../../capabilities/browser/index.ts';
 import type { CollectionService } from '../../../capabilities/database/index.ts';
 import { createTabFillRun, FILL_TOOLS, PageChangedError } from '../../../capabilities/forms/index.ts';
 import type { HostTool } from '../../../capabilities/harness/index.ts';
 import { ResourceBusyError } from '../../../capabilities/harness/index.ts';
 import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
-import type { AccessService } from '../../../platform/access/index.ts';
+import type { AccessService, ConnectorAction } from '../../../platform/access/index.ts';
 import { CHAT_APP_ID, type ChatService } from '../../../platform/chat/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { untilAborted } from '../../../platform/network/index.ts';
 import { WorkThread } from '../../../platform/thread/index.ts';
+
 import {
   type ModelTool,
   type RunPrivacy,
@@ -27,36 +34,10 @@ import type { imageJobs } from './step-image-thread.ts';
 
 const IMAGE_THREAD = join(import.meta.dirname, 'step-image-thread.ts');
 
-/** The action under which each tool stands in the chat's access. */
-const CONTROL_ACTIONS: Readonly<Record<string, string>> = {
-  read_settings: 'zivra.read_settings',
-  change_setting: 'zivra.change_setting',
-  read_screen: 'zivra.read_screen',
-  read_resource: 'zivra.read_screen',
-  set_workspace_open: 'zivra.workspace',
-  switch_tab: 'zivra.switch_tab',
-  close_tab: 'zivra.close_tab',
-  go_to_app: 'zivra.go_to_app',
-  open_item: 'zivra.open_item',
-  set_app_nav: 'zivra.app_nav',
-  set_sidebar: 'zivra.sidebar',
-};
-const BROWSER_ACTIONS: Readonly<Record<string, string>> = {
-  open_page: 'browser.open',
-  open_url: 'browser.open',
-  snapshot: 'browser.read',
-  scan_form: 'browser.read',
-  get_options: 'browser.read',
-  detect_form_frame: 'browser.read',
-  screenshot: 'browser.screenshot',
-  click: 'browser.interact',
-  press_key: 'browser.interact',
-  scroll_to: 'browser.interact',
-  fill_field: 'browser.fill',
-  choose: 'browser.fill',
-  upload_files: 'browser.upload',
-  submit: 'browser.submit',
-};
+/** What the chat may do with the program and with pages. The tools that they name are its own. */
+const CONTROL_ACTIONS = ZIVRA_CONNECTOR.actions;
+const BROWSER_ACTIONS = BROWSER_CONNECTOR.actions;
+
 /** The steps after which a phone wants to see the page. */
 const CAPTURE_AFTER = [
   'open_page',
@@ -203,15 +184,15 @@ export class PhoneChat {
   }
 }
 
-/** Those of the tools that have an action, for the chat alone. */
+/** Those of the tools that an action names, for the chat alone. */
 function chatTools(
   tools: readonly ModelTool[],
-  actions: Readonly<Record<string, string>>,
+  actions: readonly ConnectorAction[],
   wrap = (tool: ModelTool) => tool,
 ): HostTool[] {
   return tools.flatMap((tool) => {
-    const action = actions[tool.name];
-    return action ? [{ appId: CHAT_APP_ID, actions: [action], tool: wrap(tool) }] : [];
+    const action = actions.find(({ tools }) => tools.includes(tool.name));
+    return action ? [{ appId: CHAT_APP_ID, actions: [action.id], tool: wrap(tool) }] : [];
   });
 }
 
