@@ -1,7 +1,5 @@
+import { MESSAGE_LIMIT_BYTES } from '../../src/shared/size-limits.ts';
 import { failureText } from '../bridge/failure-text.ts';
-
-/** The largest message in UTF-8; the chat service refuses a longer one. */
-export const MESSAGE_LIMIT_BYTES = 16 * 1024;
 
 export interface SendStatus {
   sending: boolean;

@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react';
 import { errorMessage } from '../../src/shared/error-message.ts';
+import { FILE_CALL_LIMIT_BYTES } from '../../src/shared/size-limits.ts';
 import { capClient } from '../bridge/calls.ts';
 import { type FilePreview, readVirtualFilePreview } from './file-preview.ts';
 import { markEditRefused } from './unsaved-edits.ts';
-
-const SAVE_LIMIT_BYTES = 65_536;
 
 /** One file of the virtual disk, with the way to write its text and to take that back once. */
 export function useVirtualFile(path: string) {
@@ -30,7 +29,7 @@ export function useVirtualFile(path: string) {
   async function write(content: string, read: FilePreview, before: string | null): Promise<boolean> {
     if (isSaving) return false;
     const text = read.mark + content;
-    if (new TextEncoder().encode(text).length > SAVE_LIMIT_BYTES) {
+    if (new TextEncoder().encode(text).length > FILE_CALL_LIMIT_BYTES) {
       setError('This editor can save up to 64 KiB of text.');
       return false;
     }

@@ -5,6 +5,7 @@ import {
   filesystemContracts,
   type MessageView,
 } from '../../../src/shared/sdk/index.ts';
+import { FILE_CALL_LIMIT_BYTES } from '../../../src/shared/size-limits.ts';
 import { parseFileReadTool } from './parsers.ts';
 import { finishedCall, oncePerRow, parseAs } from './recorded-call.ts';
 
@@ -39,7 +40,6 @@ export interface UndoOperations {
   remove(args: FsRemove['args']): Promise<FsRemove['result']>;
 }
 
-const MAX_WRITE_BYTES = 65_536;
 const CONTEXT_LINES = 2;
 
 export function fileChangeKey(path: string, revision: string): string {
@@ -118,7 +118,9 @@ function textWritten(row: ChatToolRow): FileText | null {
   const { kind, revision, readOnly, size } = output.entry;
   if (output.entry.path !== path || kind !== 'file' || readOnly) return null;
   const isWhole = encoding === 'utf8' && offset === 0 && truncate && byteLength(content) === size;
-  return isWhole && size <= MAX_WRITE_BYTES ? { path, revision, text: content, replaced: expectedRevision } : null;
+  return isWhole && size <= FILE_CALL_LIMIT_BYTES
+    ? { path, revision, text: content, replaced: expectedRevision }
+    : null;
 }
 
 function byteLength(text: string): number {

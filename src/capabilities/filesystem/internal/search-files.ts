@@ -122,7 +122,7 @@ function readWhole(disk: Disk, { path, revision }: VfsEntry): Buffer {
   const pieces: Buffer[] = [];
   let offset: number | null = 0;
   while (offset !== null) {
-    const piece = disk.read({ path, encoding: 'base64', offset, length: 65_536, expectedRevision: revision });
+    const piece = disk.read({ path, encoding: 'base64', offset, expectedRevision: revision });
     pieces.push(Buffer.from(piece.content, 'base64'));
     offset = piece.nextOffset;
   }

@@ -4,6 +4,7 @@ import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { ThinkingLevel } from '../../../shared/models/thinking-levels.ts';
 import type { ChatModelList, ConversationSummary, ConversationView } from '../../../shared/sdk/index.ts';
+import { MESSAGE_LIMIT_BYTES } from '../../../shared/size-limits.ts';
 import type { Connection } from '../../db/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
@@ -14,7 +15,6 @@ import { conversationTitle } from './conversation-title.ts';
 import { LiveAnswers } from './live-answers.ts';
 import type { ChatRunReceipt, ChatRunsPort, ChatTurn } from './runs-port.ts';
 
-const SEND_BYTES = 16_384;
 const IMAGE_MAX_BYTES = 262_144;
 const IMAGE_MAX_SIDE = 1280;
 const IMAGE_CHUNK_BYTES = 24_576;
@@ -68,7 +68,7 @@ export class ChatService {
 
   async send(message: ChatMessage): Promise<SentMessage> {
     const { text, requestKey } = message;
-    if (text.trim() === '' || Buffer.byteLength(text) > SEND_BYTES) {
+    if (text.trim() === '' || Buffer.byteLength(text) > MESSAGE_LIMIT_BYTES) {
       throw new EntryError('invalid_args', 'Enter a message of at most 16 KiB.');
     }
     const known = this.#known(message);

@@ -1,17 +1,14 @@
+import { FILE_CALL_LIMIT_BYTES, FILE_CALL_LIMIT_LENGTH } from '../../../shared/size-limits.ts';
 import { EntryError } from '../../registry/index.ts';
 import type { FileEncoding } from './types.ts';
 
-/** The most that one call reads or writes. */
-export const MAX_CALL_BYTES = 65_536;
-const MAX_CONTENT_LENGTH = 87_384; // MAX_CALL_BYTES as base64
-
 /** The bytes of one write. */
 export function decodeFileContent(content: string, encoding: FileEncoding): Buffer {
-  if (typeof content !== 'string' || content.length > MAX_CONTENT_LENGTH || !content.isWellFormed()) {
+  if (typeof content !== 'string' || content.length > FILE_CALL_LIMIT_LENGTH || !content.isWellFormed()) {
     throw new EntryError('invalid_args', 'Invalid file content.');
   }
   const bytes = decode(content, encoding);
-  if (bytes.length > MAX_CALL_BYTES) throw new EntryError('rate_limited', 'Write at most 64 KiB at a time.');
+  if (bytes.length > FILE_CALL_LIMIT_BYTES) throw new EntryError('rate_limited', 'Write at most 64 KiB at a time.');
   return bytes;
 }
 

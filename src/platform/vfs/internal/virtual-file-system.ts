@@ -1,7 +1,8 @@
+import { FILE_CALL_LIMIT_BYTES } from '../../../shared/size-limits.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { makeDirectory, move, remove, writeFile } from './changes.ts';
-import { decodeFileContent, encodeFileContent, MAX_CALL_BYTES } from './file-content.ts';
+import { decodeFileContent, encodeFileContent } from './file-content.ts';
 import { decodeCursor, encodeCursor } from './list-cursor.ts';
 import { entryOf, NodeTable } from './node-table.ts';
 import { joinPath, mountPath, pathParts } from './paths.ts';
@@ -81,7 +82,13 @@ export class VirtualFileSystem {
     });
   }
 
-  read({ path, encoding = 'utf8', offset = 0, length = MAX_CALL_BYTES, expectedRevision }: VfsReadArgs): VfsReadResult {
+  read({
+    path,
+    encoding = 'utf8',
+    offset = 0,
+    length = FILE_CALL_LIMIT_BYTES,
+    expectedRevision,
+  }: VfsReadArgs): VfsReadResult {
     const segments = pathParts(path);
     return this.#run((nodes) => {
       const file = nodes.required(segments);
@@ -89,7 +96,7 @@ export class VirtualFileSystem {
       if (expectedRevision && expectedRevision !== file.revision) {
         throw invalid('File changed. Read its current revision.');
       }
-      if (!isIntegerIn(offset, 0, file.size) || !isIntegerIn(length, 1, MAX_CALL_BYTES)) {
+      if (!isIntegerIn(offset, 0, file.size) || !isIntegerIn(length, 1, FILE_CALL_LIMIT_BYTES)) {
         throw invalid('Invalid byte range.');
       }
       const end = Math.min(file.size, offset + length);

@@ -1,5 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { THINKING_LEVELS } from '../../models/thinking-levels.ts';
+import { MESSAGE_LIMIT_BYTES } from '../../size-limits.ts';
 import { mutate, read, subscribe } from '../contract.ts';
 import { closed, integer, LowerUuid, oneOf, orNull, Sha256, shortText, text } from '../schemas.ts';
 
@@ -120,7 +121,7 @@ export const chatContracts = {
   'chat.send': mutate(
     closed({
       conversationId: orNull(LowerUuid), // null starts a new conversation
-      text: text(1, 16_384),
+      text: text(1, MESSAGE_LIMIT_BYTES),
       model: orNull(shortText(1, 512)),
       requestKey: LowerUuid,
       thinkingLevel: Type.Optional(oneOf(...THINKING_LEVELS)),

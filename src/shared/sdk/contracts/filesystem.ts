@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { FILE_CALL_LIMIT_BYTES, FILE_CALL_LIMIT_LENGTH } from '../../size-limits.ts';
 import { mutate, read } from '../contract.ts';
 import { closed, IdText, integer, NextCursor, oneOf, orNull, PageLimit, text } from '../schemas.ts';
 
@@ -57,7 +58,7 @@ export const filesystemContracts = {
       path: VfsPath,
       encoding: Type.Optional(VfsEncoding),
       offset: Type.Optional(VfsOffset),
-      length: Type.Optional(integer(1, 65_536)),
+      length: Type.Optional(integer(1, FILE_CALL_LIMIT_BYTES)),
       expectedRevision: Type.Optional(VfsRevision),
     }),
     closed({ entry: VfsEntry, encoding: VfsEncoding, content: Type.String(), nextOffset: orNull(VfsOffset) }),
@@ -65,7 +66,7 @@ export const filesystemContracts = {
   'fs.write': mutate(
     closed({
       path: VfsPath,
-      content: text(0, 87_384), // 64 KiB as base64
+      content: text(0, FILE_CALL_LIMIT_LENGTH),
       encoding: Type.Optional(VfsEncoding),
       offset: Type.Optional(VfsOffset),
       truncate: Type.Optional(Type.Boolean()),
