@@ -1,6 +1,7 @@
 import { createLogger } from '../../platform/logging/index.ts';
-import { EmptyArgs, type Entry, entryFactory } from '../../platform/registry/index.ts';
+import { type Entry, entryFactory } from '../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
+import { settingsContracts } from '../../shared/platform-contracts/settings.ts';
 import { type DeleteAllSteps, deleteAllData } from './delete-all-data.ts';
 import { type SettingsDeps, settingsEntries } from './settings.ts';
 
@@ -12,10 +13,9 @@ export function appPlatformEntries(deps: SettingsDeps & DeleteAllSteps): Entry[]
   return [
     ...settingsEntries(deps),
     entry('data.deleteAll', {
+      ...settingsContracts['data.deleteAll'],
       kind: 'mutate',
       owner: 'app',
-      args: EmptyArgs,
-      result: EmptyArgs,
       async run() {
         log.info('delete all data requested');
         await deleteAllData(deps);

@@ -1,11 +1,10 @@
-import Type from 'typebox';
 import { type Connection, settingsFor } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
-import { AnyObject, EmptyArgs, type Entry, entryFactory } from '../../platform/registry/index.ts';
+import { type Entry, entryFactory } from '../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
 import type { AppSettings } from '../../shared/interface/app-settings.ts';
-import { THEMES, type Theme } from '../../shared/interface/ui-commands.ts';
-import { closed } from '../../shared/sdk/schemas.ts';
+import type { Theme } from '../../shared/interface/ui-commands.ts';
+import { settingsContracts as contracts } from '../../shared/platform-contracts/settings.ts';
 
 export interface SettingsDeps {
   /** The only file that these entries open, so that the settings screen works when another one is broken. */
@@ -17,22 +16,18 @@ const entry = entryFactory<PlatformEntries>();
 const log = createLogger('settings');
 const storeLog = createLogger('profile-db');
 
-const UpdateArgs = closed({ settings: closed({ theme: Type.Enum([...THEMES]), keepAwake: Type.Boolean() }) });
-
 export function settingsEntries({ getZivraDb, setKeepAwake }: SettingsDeps): Entry[] {
   return [
     entry('settings.get', {
+      ...contracts['settings.get'],
       kind: 'read',
       owner: 'app',
-      args: EmptyArgs,
-      result: AnyObject,
       read: () => getAllSettings(getZivraDb()),
     }),
     entry('settings.update', {
+      ...contracts['settings.update'],
       kind: 'mutate',
       owner: 'app',
-      args: UpdateArgs,
-      result: EmptyArgs,
       run({ settings }) {
         log.info(`update settings (keys=${Object.keys(settings).length})`);
         updateSettings(getZivraDb(), settings);

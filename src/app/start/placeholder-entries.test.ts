@@ -6,9 +6,6 @@ import { CAP_ENTRY_NAMES } from '../../shared/bridge/cap-entries.ts';
 import { PLATFORM_ENTRY_NAMES } from '../../shared/bridge/platform-entries.ts';
 import { placeholderEntries } from './placeholder-entries.ts';
 
-// The modules of these keep their schemas to themselves, so nothing can stand in for them.
-const WITHOUT_CONTRACT = /^(settings|data|window|diagnostics|access|updates)\./;
-
 const registries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
 const dispatcher = new DesktopDispatcher({
   ...registries,
@@ -25,11 +22,10 @@ const dispatcher = new DesktopDispatcher({
 });
 const neverSends = () => assert.fail();
 
-test('every required entry can have a placeholder, unless its module has no contracts', () => {
-  const platform = PLATFORM_ENTRY_NAMES.filter((name) => !WITHOUT_CONTRACT.test(name));
-  registries.platform.register(placeholderEntries('later', 'platform', platform));
+test('every required entry can have a placeholder', () => {
+  registries.platform.register(placeholderEntries('later', 'platform', PLATFORM_ENTRY_NAMES));
   registries.cap.register(placeholderEntries('later', 'cap', CAP_ENTRY_NAMES));
-  registries.platform.assertRegistered(platform);
+  registries.platform.assertRegistered(PLATFORM_ENTRY_NAMES);
   registries.cap.assertRegistered(CAP_ENTRY_NAMES);
   assert.throws(() => placeholderEntries('later', 'platform', ['clock.now']), /clock\.now has no contract/);
 });

@@ -9,7 +9,6 @@ export type {
   SandboxCallerKind,
 } from './internal/entry.ts';
 export {
-  AnyObject,
   callingApp,
   EmptyArgs,
   entryFactory,

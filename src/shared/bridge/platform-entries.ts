@@ -1,49 +1,8 @@
-import type { AccessLevel, AccessState } from '../access-state.ts';
-import type { AppSettings } from '../interface/app-settings.ts';
-import type { FindRequest, FindResult } from '../interface/find-in-page.ts';
-import type { RailOverlayEvent, RailOverlayLabel } from '../interface/rail-overlay.ts';
-import type { UpdateStatus } from '../interface/update-status.ts';
 import type { platformContracts } from '../platform-contracts/index.ts';
 import type { EntryTypes } from '../sdk/index.ts';
 
-type None = Record<string, never>;
-
-/**
- * The entries that serve the desktop's user interface, with the types on both sides of the bridge.
- * Every module adds its own; the schemas of the entries remain the test at run time.
- */
-export interface PlatformEntries extends EntryTypes<typeof platformContracts> {
-  'access.setDefault': { args: { connectionId: string; expectedVersion: number }; result: { policyVersion: number } };
-  'access.setLevel': {
-    args: {
-      appId: string;
-      connectionId: string;
-      actionId?: string;
-      level: AccessLevel;
-      expectedVersion: number;
-      requestKey: string;
-    };
-    result: { policyVersion: number };
-  };
-  'access.state': { args: None; result: AccessState };
-  'browser.find': { args: FindRequest; result: FindResult };
-  'data.deleteAll': { args: None; result: None };
-  'diagnostics.export': { args: None; result: { text: string } };
-  'diagnostics.revealLogs': { args: None; result: None };
-  'settings.get': { args: None; result: AppSettings };
-  'settings.update': { args: { settings: AppSettings }; result: None };
-  'updates.check': { args: None; result: UpdateStatus };
-  'updates.install': { args: None; result: UpdateStatus };
-  'updates.status': { args: None; result: UpdateStatus };
-  'updates.version': { args: None; result: { version: string; isPackaged: boolean } };
-  'window.fullscreen': { args: None; result: { fullscreen: boolean } };
-  'window.openExternal': { args: { url: string }; result: None };
-  'window.railOverlay.events': { args: None; result: RailOverlayEvent | { id: string; action: 'none' } };
-  'window.railOverlay.hide': { args: { id: string; delay: boolean }; result: None };
-  'window.railOverlay.show': { args: RailOverlayLabel; result: None };
-  /** The menu's accelerators, `none` at first. */
-  'window.shortcuts': { args: None; result: { name: string; index?: number } };
-}
+/** The entries that serve the desktop's user interface, with the types on both sides of the bridge. */
+export type PlatformEntries = EntryTypes<typeof platformContracts>;
 
 /** The platform entries that must be registered before the application starts. */
 export const PLATFORM_ENTRY_NAMES = [

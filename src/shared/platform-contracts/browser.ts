@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { FindRequest, FindResult } from '../interface/find-in-page.ts';
 import { mutate, subscribe } from '../sdk/contract.ts';
 import { closed, IdText, integer, oneOf, orNull, text } from '../sdk/schemas.ts';
 import { describedObject, ViewBounds } from './schemas.ts';
@@ -29,6 +30,7 @@ export const browserPaneContracts = {
   'browser.back': mutate(TabAddress, closed({})),
   'browser.forward': mutate(TabAddress, closed({})),
   'browser.reload': mutate(TabAddress, closed({})),
+  'browser.find': mutate(FindRequest, FindResult),
   'browser.recaptureMenu': mutate(
     closed({ x: Type.Number(), y: Type.Number() }),
     closed({ action: orNull(Type.Literal('recapture')) }),

@@ -1,4 +1,5 @@
 import { sdkPlatformContracts } from '../sdk/table.ts';
+import { accessContracts } from './access.ts';
 import { accountsContracts } from './accounts.ts';
 import { uiContracts } from './app-control.ts';
 import { appSourceContracts, installedAppsContracts } from './apps.ts';
@@ -11,10 +12,13 @@ import { marketplaceContracts } from './marketplace.ts';
 import { modelsContracts } from './models.ts';
 import { nativeSourcesContracts } from './native-sources.ts';
 import { remoteAccessContracts } from './remote-access.ts';
+import { settingsContracts } from './settings.ts';
+import { updatesContracts } from './updates.ts';
+import { windowContracts } from './window.ts';
 import { workspaceContracts } from './workspace.ts';
 import { zivraAccountContracts } from './zivra-account.ts';
 
-/** The entries that only the owner's own screens call. A few modules keep the schemas of theirs to themselves. */
+/** The entries that only the owner's own screens call. */
 export const platformContracts = {
   ...sdkPlatformContracts,
   ...chatFileContracts,
@@ -32,4 +36,8 @@ export const platformContracts = {
   ...browserPaneContracts,
   ...remoteAccessContracts,
   ...zivraAccountContracts,
+  ...accessContracts,
+  ...settingsContracts,
+  ...windowContracts,
+  ...updatesContracts,
 };

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import sharp from 'sharp';
-
 import { APP_CONTROL_TOOLS, ZIVRA_CONNECTOR } from '../../../capabilities/app-control/index.ts';
 import { BROWSER_CONNECTOR, type DebuggerBridge } from '../../../capabilities/browser/index.ts';
 import { FILL_TOOLS } from '../../../capabilities/forms/index.ts';
@@ -11,7 +10,6 @@ import { CHAT_DEFINITION, type StepImage } from '../../../platform/chat/index.ts
 import type { RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
 import type { WorkspaceResource, WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
 import type { Page } from '../../../shell/types.ts';
-
 import { PhoneChat, type PhoneChatDeps } from './phone-chat.ts';
 import { currentChatTab } from './phone-chat-browser.ts';
 

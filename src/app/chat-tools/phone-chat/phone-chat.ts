@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-
 import {
   APP_CONTROL_TOOLS,
   type install as installAppControl,
@@ -16,7 +15,6 @@ import { CHAT_APP_ID, type ChatService } from '../../../platform/chat/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { untilAborted } from '../../../platform/network/index.ts';
 import { WorkThread } from '../../../platform/thread/index.ts';
-
 import {
   type ModelTool,
   type RunPrivacy,

@@ -1,7 +1,6 @@
 import { createLogger } from '../../../platform/logging/index.ts';
 import { type Entry, EntryError, entryFactory } from '../../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
-import { FindRequest, FindResult } from '../../../shared/interface/find-in-page.ts';
 import { browserPaneContracts as contracts } from '../../../shared/platform-contracts/browser.ts';
 import { type AppWindow, LoadError, type Rectangle, type Shell } from '../../../shell/types.ts';
 import { findInPage } from './find-in-page.ts';
@@ -114,8 +113,7 @@ export function browserPlatformEntries({
       },
     }),
     entry('browser.find', {
-      args: FindRequest,
-      result: FindResult,
+      ...contracts['browser.find'],
       kind: 'mutate',
       owner,
       run({ tabId, ...request }) {

@@ -1,12 +1,8 @@
-import Type from 'typebox';
-import { ACCESS_LEVELS } from '../../../shared/access-state.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
-import { type CapEntries, capContracts, IdText, RequestKey } from '../../../shared/sdk/index.ts';
-import { closed } from '../../../shared/sdk/schemas.ts';
+import { accessContracts as contracts } from '../../../shared/platform-contracts/access.ts';
+import { type CapEntries, capContracts } from '../../../shared/sdk/index.ts';
 import {
-  AnyObject,
   callingApp,
-  EmptyArgs,
   type Entry,
   type EntryCaller,
   EntryError,
@@ -21,19 +17,15 @@ import { STALE_VERSION } from './changes.ts';
 const MAX_CANDIDATES = 512;
 const DEFAULT_LIMIT = 20;
 
-const Version = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER });
-const Changed = closed({ policyVersion: Type.Integer({ minimum: 0 }) });
-
 const platformEntry = entryFactory<PlatformEntries>();
 const capEntry = entryFactory<CapEntries>();
 
 export function accessPlatformEntries(access: AccessService): Entry[] {
   return [
     platformEntry('access.setDefault', {
+      ...contracts['access.setDefault'],
       kind: 'mutate',
       owner: 'access',
-      args: closed({ connectionId: IdText, expectedVersion: Version }),
-      result: Changed,
       run({ connectionId, expectedVersion }, caller) {
         requireUserInterface(caller);
         if (access.policyVersion() !== expectedVersion) throw new EntryError('invalid_args', STALE_VERSION);
@@ -46,26 +38,17 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
       },
     }),
     platformEntry('access.state', {
+      ...contracts['access.state'],
       kind: 'subscribe',
       owner: 'access',
-      args: EmptyArgs,
-      result: AnyObject,
       open(_args, _caller, emit) {
         return { initial: access.state(), close: access.onChange(() => emit(() => access.state())) };
       },
     }),
     platformEntry('access.setLevel', {
+      ...contracts['access.setLevel'],
       kind: 'mutate',
       owner: 'access',
-      args: closed({
-        appId: IdText,
-        connectionId: IdText,
-        actionId: Type.Optional(IdText),
-        level: Type.Union(ACCESS_LEVELS.map((level) => Type.Literal(level))),
-        expectedVersion: Version,
-        requestKey: RequestKey,
-      }),
-      result: Changed,
       run: (edit) => access.edit(edit, new Date().toISOString()),
     }),
   ];

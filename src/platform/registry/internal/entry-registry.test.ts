@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { AnyObject, EmptyArgs, type Entry } from './entry.ts';
+import { EmptyArgs, type Entry } from './entry.ts';
 import { EntryRegistry, type RegistryChange } from './entry-registry.ts';
 
 const LONGEST = `a.${'b'.repeat(62)}`;
@@ -100,7 +100,7 @@ test('a sealed registry keeps its entries and still answers', () => {
 });
 
 function makeEntry(fields: object): Entry {
-  return { name: 'new.entry', kind: 'read', owner: 'test', args: EmptyArgs, result: AnyObject, read, ...fields };
+  return { name: 'new.entry', kind: 'read', owner: 'test', args: EmptyArgs, result: EmptyArgs, read, ...fields };
 }
 
 function read(): object {

@@ -1,4 +1,4 @@
-import Type, { type TSchema } from 'typebox';
+import type { TSchema } from 'typebox';
 import { closed } from '../../../shared/sdk/schemas.ts';
 import { EntryError } from './entry-error.ts';
 
@@ -94,9 +94,6 @@ export type Entry<Args = any, Result = any> =
   ReadEntry<Args, Result> | MutateEntry<Args, Result> | SubscribeEntry<Args, Result>;
 
 export const EmptyArgs = closed({});
-
-/** Any JSON object. Serves only as the result of entries of the user interface. */
-export const AnyObject = Type.Record(Type.String(), Type.Unknown());
 
 type WithoutName<Spec> = Spec extends unknown ? Omit<Spec, 'name'> : never;
 

@@ -1,8 +1,9 @@
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import type { UpdateStatus } from '../../../shared/interface/update-status.ts';
+import { updatesContracts as contracts } from '../../../shared/platform-contracts/updates.ts';
 import type { ModuleContext } from '../../context/index.ts';
 import { createLogger } from '../../logging/index.ts';
-import { AnyObject, EmptyArgs, type Entry, entryFactory } from '../../registry/index.ts';
+import { type Entry, entryFactory } from '../../registry/index.ts';
 import { StatusCell } from './status.ts';
 import { type AutoUpdater, Updater } from './updater.ts';
 
@@ -33,18 +34,30 @@ export function updatesPlatformEntries(deps: UpdatesDeps): Entry[] {
     setTimeout(() => void updater?.checkInBackground(), INITIAL_CHECK_DELAY_MS).unref();
   }
 
-  const base = { owner: 'updates', args: EmptyArgs, result: AnyObject };
+  const owner = 'updates';
   return [
     entry('updates.version', {
-      ...base,
+      ...contracts['updates.version'],
       kind: 'read',
+      owner,
       read: () => ({ version: deps.version, isPackaged: deps.isPackaged }),
     }),
-    entry('updates.check', { ...base, kind: 'mutate', run: () => updater?.check() ?? status.current }),
-    entry('updates.install', { ...base, kind: 'mutate', run: () => updater?.install() ?? status.current }),
+    entry('updates.check', {
+      ...contracts['updates.check'],
+      kind: 'mutate',
+      owner,
+      run: () => updater?.check() ?? status.current,
+    }),
+    entry('updates.install', {
+      ...contracts['updates.install'],
+      kind: 'mutate',
+      owner,
+      run: () => updater?.install() ?? status.current,
+    }),
     entry('updates.status', {
-      ...base,
+      ...contracts['updates.status'],
       kind: 'subscribe',
+      owner,
       open: (_args, _caller, emit) => ({ initial: status.current, close: status.listen(emit) }),
     }),
   ];

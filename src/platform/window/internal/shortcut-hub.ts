@@ -1,9 +1,5 @@
 import type { Listeners } from '../../../shared/listeners.ts';
-
-export interface ShortcutEvent {
-  name: string;
-  index?: number;
-}
+import type { ShortcutEvent } from '../../../shared/platform-contracts/window.ts';
 
 /** Carries the menu's accelerators to the user interface. */
 export type ShortcutHub = Listeners<ShortcutEvent>;
