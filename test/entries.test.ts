@@ -12,9 +12,9 @@ import { bringBuildUpToDate } from '../scripts/set-up.mjs';
 import { ACCESS_REGISTRATION } from '../src/app/access-registration.ts';
 import { migrator, ZIVRA_SCHEMA } from '../src/app/schema/index.ts';
 import { type AccessService, install as installAccess } from '../src/platform/access/index.ts';
-import type { ModuleContext } from '../src/platform/context/index.ts';
+import { createTestContext } from '../src/platform/context/testing.ts';
 import { DesktopDispatcher, setupBridgeIpc, uiOrigin } from '../src/platform/ingress/ipc/index.ts';
-import { EmptyArgs, type Entry, EntryRegistry, type Invocation } from '../src/platform/registry/index.ts';
+import { EmptyArgs, type Entry, type Invocation } from '../src/platform/registry/index.ts';
 import {
   type ChromeViewHost,
   install as installWindow,
@@ -57,8 +57,8 @@ before(async () => {
   const db = new Database(':memory:');
   db.pragma('foreign_keys = ON');
   migrator(ZIVRA_SCHEMA)(db);
-  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
-  const ctx = { db: { zivra: { get: () => db } }, ipc: shell.ipc, testMode: null, entries } as unknown as ModuleContext;
+  const ctx = createTestContext('window', { db: () => db, ipc: shell.ipc });
+  const { entries } = ctx;
   access = installAccess(ctx, { registration: ACCESS_REGISTRATION });
   const nativeUi = new NativeUi(shell.boxes, { autoConfirm: false });
   ({ window, host } = installWindow(ctx, {

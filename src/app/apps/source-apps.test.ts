@@ -3,10 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR } from '../../capabilities/filesystem/index.ts';
 import { createTestAccess } from '../../platform/access/testing.ts';
-import type { ModuleContext } from '../../platform/context/index.ts';
+import { createTestContext } from '../../platform/context/testing.ts';
 import { clearAllTables } from '../../platform/db/index.ts';
 import { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
-import { EntryRegistry } from '../../platform/registry/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
 import type { AppSourceReview, LoadedApp } from '../../shared/sdk/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
@@ -46,15 +45,14 @@ function start(sourcePackage?: Parameters<typeof installSourceApps>[2]) {
   });
   access.setConnectionLevel('notes', 'fs:mount:apps', 'allow');
   const { db } = createTestDisk();
-  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
-  const ctx = { db: { apps: { get: () => db } }, entries, testMode: null } as unknown as ModuleContext;
+  const ctx = createTestContext('filesystem', { db: () => db });
   const filesystem = installSourceApps(ctx, access, sourcePackage);
   const { service } = filesystem;
   service.mkdir('test', { path: '/apps/hello/assets', parents: true, requestKey: randomUUID() });
   for (const path of ['/apps/hello/manifest.json', '/apps/hello/assets/logo.png']) {
     service.write('test', { path, content: '{}', expectedRevision: null, requestKey: randomUUID() });
   }
-  const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: assert.fail, warn: assert.fail });
+  const dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm: assert.fail, warn: assert.fail });
   return {
     ...filesystem,
     access,

@@ -4,16 +4,14 @@ import { install } from '../../capabilities/workspace/index.ts';
 import { WORKSPACE_SCHEMA } from '../../capabilities/workspace/schema.ts';
 import { MemoryTabs } from '../../capabilities/workspace/testing.ts';
 import { createTestAccess } from '../../platform/access/testing.ts';
-import type { ModuleContext } from '../../platform/context/index.ts';
-import { EntryRegistry } from '../../platform/registry/index.ts';
+import { createTestContext } from '../../platform/context/testing.ts';
 import { appControlWorkspace } from './app-control-workspace.ts';
 
 test('while the user controls the page from the phone, the agent may read the workspace but not change it', async () => {
   const { db } = createTestAccess({ connectors: [], connections: [], apps: [] });
   db.exec(WORKSPACE_SCHEMA);
-  const ctx = { db: { zivra: { get: () => db } }, entries: { platform: new EntryRegistry() }, testMode: null };
   const tabs = new MemoryTabs((tabId) => service.onTabClosed(tabId));
-  const { service } = install(ctx as unknown as ModuleContext, { tabs });
+  const { service } = install(createTestContext('workspace', { db: () => db }), { tabs });
   let isControlled = false;
   const workspace = appControlWorkspace(service, { isUserControlled: (key) => isControlled && key === 'chat/one' });
 

@@ -7,9 +7,8 @@ import { WORKSPACE_SCHEMA } from '../../../capabilities/workspace/schema.ts';
 import { MemoryTabs } from '../../../capabilities/workspace/testing.ts';
 import { type AccessService, APP_SCOPE_REF } from '../../../platform/access/index.ts';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModuleContext } from '../../../platform/context/index.ts';
+import { createTestContext } from '../../../platform/context/testing.ts';
 import type { ApprovalOutcome, ApprovalRequest } from '../../../platform/interactions/index.ts';
-import { EntryRegistry } from '../../../platform/registry/index.ts';
 import type { ToolContext } from '../../../platform/tool-base/index.ts';
 import { matchesSchema } from '../../../shared/sdk/index.ts';
 import { ACCESS_REGISTRATION } from '../../access-registration.ts';
@@ -37,10 +36,7 @@ beforeEach(() => {
     { ...owned, id: 'database:tasks', name: 'My tasks', ref: APP_SCOPE_REF },
     { ...owned, id: 'database:tasks:todo', name: 'To do', ref: 'todo' },
   ]);
-  const get = () => db;
-  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
-  const ctx = { db: { apps: { get }, zivra: { get } }, entries, testMode: null } as unknown as ModuleContext;
-  const { collections } = installDatabase(ctx, { tables: [], access });
+  const { collections } = installDatabase(createTestContext('database', { db: () => db }), { tables: [], access });
   collections.register({
     formatVersion: 1,
     id: 'tasks',
@@ -54,7 +50,9 @@ beforeEach(() => {
       },
     ],
   });
-  workspace = installWorkspace(ctx, { tabs: new MemoryTabs(() => {}) }).service;
+  workspace = installWorkspace(createTestContext('workspace', { db: () => db }), {
+    tabs: new MemoryTabs(() => {}),
+  }).service;
   records = new ChatRecords({ access, collections, workspace });
   requests = [];
   decide = () => 'approved';

@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModuleContext } from '../../../platform/context/index.ts';
+import { createTestContext } from '../../../platform/context/testing.ts';
 import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
-import { EntryRegistry } from '../../../platform/registry/index.ts';
 import type { UiCommand } from '../../../shared/platform-contracts/app-control.ts';
 import type { WorkspaceResource } from '../../../shared/platform-contracts/workspace.ts';
 import { ZIVRA_CONNECTION, ZIVRA_CONNECTOR } from '../connector.ts';
@@ -52,11 +51,11 @@ const workspace: AppControlWorkspace = {
 };
 
 /** The module with its tools in one chat run, as the model calls them. */
-function openRun({ testMode = null as object | null, signal = new AbortController().signal } = {}) {
-  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
+function openRun({ isTestMode = false, signal = new AbortController().signal } = {}) {
+  const ctx = createTestContext('app-control', { isTestMode });
   const settings = { read: () => ({ theme: 'dark', keepAwake: true }) as const };
-  const module = install({ entries, testMode } as unknown as ModuleContext, { workspace, settings });
-  const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: async () => false, warn: assert.fail });
+  const module = install(ctx, { workspace, settings });
+  const dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm: async () => false, warn: assert.fail });
   const { context = {} } = module.runRequest(KEY, privacy, signal, 'run-1');
 
   return {
@@ -173,7 +172,7 @@ test('refuses what it may not do before anything changes', async () => {
 });
 
 test('opens pages of this computer only in test mode, and other schemes never', async () => {
-  const run = openRun({ testMode: {} });
+  const run = openRun({ isTestMode: true });
   await run.call('open_page', { url: 'http://localhost:3000/' });
   await assert.rejects(run.call('open_page', { url: 'file:///etc/passwd' }), /^Error: unsupported-url/);
   assert.equal(changes.length, 1);

@@ -3,10 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModuleContext } from '../../../platform/context/index.ts';
+import { createTestContext } from '../../../platform/context/testing.ts';
 import { clearAllTables } from '../../../platform/db/index.ts';
 import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
-import { EntryRegistry } from '../../../platform/registry/index.ts';
 import type { ToolContext } from '../../../platform/tool-base/index.ts';
 import { DATABASE_CONNECTOR } from '../connector.ts';
 import { COLLECTION_TABLES_SCHEMA, COLLECTIONS_SCHEMA } from '../schema.ts';
@@ -42,13 +41,14 @@ function installed() {
   });
   const notes = { id: NOTES, connectorId: 'database', name: 'Notes', owner: 'notebook', ref: 'notes' };
   access.registerOwnedConnections('notebook', [{ ...notes, isDefault: false }]);
-  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
   const errors: unknown[][] = [];
   let db: ReturnType<typeof openDb> | undefined;
-  const get = () => db ?? assert.fail('locked');
-  const ctx = { db: { apps: { get } }, entries, log: { error: (...parts: unknown[]) => errors.push(parts) } };
-  const module = install(ctx as unknown as ModuleContext, { tables: [PEOPLE], access });
-  const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: async () => true, warn: assert.fail });
+  const ctx = createTestContext('database', {
+    db: () => db ?? assert.fail('locked'),
+    log: { error: (...parts) => errors.push(parts) },
+  });
+  const module = install(ctx, { tables: [PEOPLE], access });
+  const dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm: async () => true, warn: assert.fail });
   const open = () => {
     db = openDb();
     return db;

@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { beforeEach, test } from 'node:test';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModuleContext } from '../../../platform/context/index.ts';
+import { createTestContext } from '../../../platform/context/testing.ts';
 import { clearAllTables } from '../../../platform/db/index.ts';
 import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
-import { type EntryCaller, EntryRegistry } from '../../../platform/registry/index.ts';
+import type { EntryCaller } from '../../../platform/registry/index.ts';
 import { createTestDisk } from '../../../platform/vfs/testing.ts';
 import { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR, filesystemConnection } from '../connector.ts';
 import { install } from './install.ts';
@@ -25,25 +25,19 @@ function start() {
     apps: [{ id: 'notes', name: 'Notes', description: '', connectors: ['fs'] }],
   });
   const { db } = createTestDisk();
-  const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
-  const resets: (() => unknown)[] = [];
-  const ctx = {
-    db: { apps: { get: () => db } },
-    entries,
-    testMode: { handle: assert.fail, onReset: (run: () => unknown) => void resets.push(run) },
-  } as unknown as ModuleContext;
+  const ctx = createTestContext('filesystem', { db: () => db, isTestMode: true });
   const unused = async () => assert.fail();
   const { service } = install(ctx, access, { preview: unused, load: unused, update: unused });
   const questions: unknown[] = [];
   const confirm = async (question: unknown) => questions.push(question) > 0;
-  const dispatcher = new DesktopDispatcher({ ...entries, access, confirm, warn: assert.fail });
+  const dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm, warn: assert.fail });
   return {
     access,
     db,
     service,
-    entries,
+    entries: ctx.entries,
     questions,
-    reset: () => resets.forEach((run) => void run()),
+    reset: ctx.reset,
     connections: () => access.connections('fs').map(({ id }) => id),
     cap: (name: string, args: Record<string, unknown>, caller = VIEW) =>
       dispatcher.call({ bridge: 'cap', name, args }, undefined, undefined, caller),
@@ -172,7 +166,7 @@ test('connections without a mount go, and a test reset empties the disk', async 
   await platform('vfs.mount', { path: '/notes' });
   assert.equal(connections().includes('fs:disk'), false);
   service.mkdir('test', { path: '/apps/a', requestKey: 'k' });
-  reset();
+  await reset();
   assert.deepEqual(service.mounts(), DEFAULT_MOUNTS);
   assert.equal(service.stat('/apps/a'), null);
   assert.equal(connections().includes('fs:mount:notes'), false);

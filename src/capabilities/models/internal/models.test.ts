@@ -9,8 +9,8 @@ import { join } from 'node:path';
 import { after, afterEach, before, beforeEach, test } from 'node:test';
 import type { AccessService } from '../../../platform/access/index.ts';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModuleContext, TestModeRegistrar } from '../../../platform/context/index.ts';
-import { type EntryCaller, EntryRegistry } from '../../../platform/registry/index.ts';
+import { createTestContext } from '../../../platform/context/testing.ts';
+import type { EntryCaller, EntryRegistry } from '../../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import type { LoginEvent, LoginMessage } from '../../../shared/platform-contracts/models.ts';
 import { MemorySecrets } from '../../../shell/memory/services.ts';
@@ -88,10 +88,10 @@ beforeEach(async () => {
 afterEach(() => rmSync(userData, { recursive: true }));
 
 /** Also a second time over the same data, like the next start of the program. */
-async function start(testMode: TestModeRegistrar | null = null): Promise<void> {
-  platform = new EntryRegistry();
+async function start(isTestMode = false) {
   const log = { warn: (...values: unknown[]) => warnings.push(...values) };
-  const ctx = { db: { settings }, entries: { platform }, testMode, log } as unknown as ModuleContext;
+  const ctx = createTestContext('models', { settings, isTestMode, log });
+  ({ platform } = ctx.entries);
   opened = [];
   models = await install(ctx, {
     access,
@@ -109,6 +109,7 @@ async function start(testMode: TestModeRegistrar | null = null): Promise<void> {
     heard = Promise.withResolvers();
   });
   assert.deepEqual(initial, { kind: 'none' });
+  return ctx;
 }
 
 type ModelsEntry = Exclude<keyof PlatformEntries & `models.${string}`, 'models.loginMessages'>;
@@ -471,10 +472,8 @@ test('the folder of the data is told, and shown on request', async () => {
 });
 
 test('in test mode an account is connected from the start, and the driver scripts the sign-ins', async () => {
-  const channels = new Map<string, (sender: never, ...values: unknown[]) => unknown>();
-  const resets: (() => unknown)[] = [];
-  await start({ handle: (name, handler) => channels.set(name, handler), onReset: (run) => resets.push(run) });
-  const script = (it?: object) => channels.get('test:set_provider_login_script')!(undefined as never, it);
+  const { drive, reset } = await start(true);
+  const script = (it?: object) => drive('test:set_provider_login_script', it);
   const signIn = async (provider: string, answer?: string) => {
     const { sessionId } = await call('models.loginStart', { provider });
     if (answer !== undefined) {
@@ -499,7 +498,7 @@ test('in test mode an account is connected from the start, and the driver script
   script({ steps: [], fail: 'Refused' });
   assert.equal(await signIn('xai'), 'Refused');
 
-  for (const reset of resets) reset();
+  await reset();
   access.reset();
   assert.deepEqual(await labels(), ['Codex · Account 1']);
   script();

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { test } from 'node:test';
+import { beforeEach, test } from 'node:test';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModuleContext } from '../../../platform/context/index.ts';
+import { createTestContext, type TestContext } from '../../../platform/context/testing.ts';
 import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
-import { createLogger } from '../../../platform/logging/index.ts';
-import { EntryRegistry } from '../../../platform/registry/index.ts';
 import type { UserProfile } from '../../../shared/sdk/index.ts';
 import { PROFILE_CONNECTION, PROFILE_CONNECTOR } from '../connector.ts';
 import { PROFILE_SCHEMA } from '../schema.ts';
@@ -13,24 +11,24 @@ import { install } from './install.ts';
 import { mapTexts } from './stored-texts.ts';
 
 const app = { description: '', connectors: ['profile'] };
-const { access, db } = createTestAccess({
-  connectors: [PROFILE_CONNECTOR],
-  connections: [PROFILE_CONNECTION],
-  apps: [
-    { ...app, id: 'profile', name: 'Profile' },
-    { ...app, id: 'jobs', name: 'Jobs' },
-  ],
+let ctx: TestContext;
+let createRedactor: ReturnType<typeof install>['createRedactor'];
+let dispatcher: DesktopDispatcher;
+
+beforeEach(() => {
+  const { access, db } = createTestAccess({
+    connectors: [PROFILE_CONNECTOR],
+    connections: [PROFILE_CONNECTION],
+    apps: [
+      { ...app, id: 'profile', name: 'Profile' },
+      { ...app, id: 'jobs', name: 'Jobs' },
+    ],
+  });
+  db.exec(PROFILE_SCHEMA);
+  ctx = createTestContext('profile', { db: () => db, isTestMode: true });
+  ({ createRedactor } = install(ctx));
+  dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm: async () => true, warn: assert.fail });
 });
-db.exec(PROFILE_SCHEMA);
-const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
-const resets: (() => unknown)[] = [];
-const { createRedactor } = install({
-  log: createLogger('profile'),
-  db: { zivra: { get: () => db } },
-  entries,
-  testMode: { handle: assert.fail, onReset: (run: () => unknown) => void resets.push(run) },
-} as unknown as ModuleContext);
-const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: async () => true, warn: assert.fail });
 
 /** As the profile page calls, or as an agent of another app. */
 async function call<Result>(name: string, args: Record<string, unknown> = {}, appId = 'profile'): Promise<Result> {
@@ -53,16 +51,16 @@ test('the profile page makes the profile, reads it and saves it', async () => {
 });
 
 test('a test reset gives the same applicant each time', async () => {
-  const reset = () => resets.forEach((run) => void run());
-  reset();
+  await ctx.reset();
   const first = await read();
   assert.equal(first?.fields.length, 31);
   await save({ ...first, fields: [] });
-  reset();
+  await ctx.reset();
   assert.deepEqual({ ...(await read()), version: 0 }, { ...first, version: 0 });
 });
 
 test('a profile that an agent reads and saves back whole stays as it is', async () => {
+  await ctx.reset();
   const seeded = (await read())!;
   const address = seeded.fields.find((it) => it.label === 'Address')!;
   const profile = await save({

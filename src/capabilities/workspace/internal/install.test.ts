@@ -1,9 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createTestAccess } from '../../../platform/access/testing.ts';
-import type { ModuleContext } from '../../../platform/context/index.ts';
+import { createTestContext } from '../../../platform/context/testing.ts';
 import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
-import { EntryRegistry } from '../../../platform/registry/index.ts';
 import type { WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
 import { WORKSPACE_SCHEMA } from '../schema.ts';
 import { MemoryTabs } from '../testing.ts';
@@ -11,17 +10,9 @@ import { install } from './install.ts';
 
 const { access, db } = createTestAccess({ connectors: [], connections: [], apps: [] });
 db.exec(WORKSPACE_SCHEMA);
-const entries = { platform: new EntryRegistry(), cap: new EntryRegistry() };
-const resets: (() => unknown)[] = [];
-const { service } = install(
-  {
-    db: { zivra: { get: () => db } },
-    entries,
-    testMode: { handle: assert.fail, onReset: (run: () => unknown) => void resets.push(run) },
-  } as unknown as ModuleContext,
-  { tabs: new MemoryTabs((tabId) => service.onTabClosed(tabId)) },
-);
-const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: async () => true, warn: assert.fail });
+const ctx = createTestContext('workspace', { db: () => db, isTestMode: true });
+const { service } = install(ctx, { tabs: new MemoryTabs((tabId) => service.onTabClosed(tabId)) });
+const dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm: async () => true, warn: assert.fail });
 
 const call = (name: string, args: Record<string, unknown>) =>
   dispatcher.call({ bridge: 'platform', name: `workspace.${name}`, args });
@@ -89,7 +80,7 @@ for (const { name, entry, args, message } of refusals) {
 
 test('a test reset deletes every workspace', async () => {
   const before = await succeed<WorkspaceSnapshot>('get', { key });
-  for (const run of resets) run();
+  await ctx.reset();
   const after = await succeed<WorkspaceSnapshot>('get', { key });
   assert.notEqual(after.epoch, before.epoch);
   assert.deepEqual({ revision: after.revision, resources: after.resources }, { revision: 0, resources: [] });

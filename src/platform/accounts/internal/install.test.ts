@@ -3,43 +3,27 @@ import { afterEach, beforeEach, test } from 'node:test';
 import type { AccountsState } from '../../../shared/platform-contracts/accounts.ts';
 import type { AccessService } from '../../access/index.ts';
 import { createTestAccess } from '../../access/testing.ts';
-import type { ModuleContext } from '../../context/index.ts';
-import { transaction } from '../../db/index.ts';
-import { EntryRegistry } from '../../registry/index.ts';
+import { createTestContext, type TestContext } from '../../context/testing.ts';
 import type { Accounts } from './accounts.ts';
 import { install } from './install.ts';
 
 const forbidden = () => assert.fail('test mode reaches nothing outside');
 
-let channels: Map<string, (sender: never, ...values: unknown[]) => unknown>;
-let reset: () => unknown;
+let ctx: TestContext;
 let access: AccessService;
 let service: Accounts;
 let close: () => void;
 beforeEach(() => {
   const test = createTestAccess({ connectors: [], apps: [], connections: [] });
   access = test.access;
-  channels = new Map();
-  const ctx = {
-    db: {
-      zivra: { get: () => test.db, transaction: (run: () => unknown) => transaction(test.db, run) },
-      settings: { get: forbidden, set: forbidden, delete: forbidden },
-    },
-    testMode: {
-      handle: (channel: string, handler: (...values: unknown[]) => unknown) => void channels.set(channel, handler),
-      onReset(step: () => unknown) {
-        reset = step;
-      },
-    },
-    entries: { platform: new EntryRegistry() },
-  } as unknown as ModuleContext;
+  const settings = { get: forbidden, set: forbidden, delete: forbidden };
+  ctx = createTestContext('accounts', { db: () => test.db, settings, isTestMode: true });
   const sealer = { available: forbidden, seal: forbidden, open: forbidden };
   ({ service, close } = install(ctx, { access, sealer, openExternal: forbidden }));
 });
 afterEach(() => close());
 
-const drive = async (channel: string, value?: unknown) =>
-  channels.get(`test:account_${channel}`)!(null as never, value);
+const drive = async (channel: string, value?: unknown) => ctx.drive(`test:account_${channel}`, value);
 const script = (outcome: string, subject = 'ann') =>
   drive('script', { outcome, subject, label: `Label of ${subject}` });
 const states = () => service.list().accounts.map((it) => it.state);
@@ -104,7 +88,7 @@ test('an account can expire, lose its provider and be reset', async () => {
   await script('success');
   assert.deepEqual(states(), ['connected']);
 
-  reset();
+  await ctx.reset();
   const { providers, accounts, signIn: last } = service.state();
   assert.deepEqual([providers, accounts, last], [[], [], null]);
   assert.equal(access.available('test-account-reader'), false);

@@ -10,8 +10,8 @@ import {
   type MemoryShell,
   type MemoryWindow,
 } from '../../../shell/memory/index.ts';
-import type { ModuleContext } from '../../context/index.ts';
-import { EntryRegistry } from '../../registry/index.ts';
+import { createTestContext } from '../../context/testing.ts';
+import type { EntryRegistry } from '../../registry/index.ts';
 import { toChromeUserAgent } from '../user-agent.ts';
 import { registerAppProtocol } from './app-protocol.ts';
 import type { ChromeViewHost } from './chrome-view-host.ts';
@@ -34,12 +34,12 @@ beforeEach(() => start());
 function start(os: NodeJS.Platform = 'linux'): void {
   mock.timers.reset();
   shell = createMemoryShell({ platform: os, isPackaged: true });
-  platform = new EntryRegistry();
   isFilling = false;
   opened = [];
   hiddenTabs = 0;
   activeTab = null;
-  const ctx = { ipc: shell.ipc, testMode: null, entries: { platform } } as unknown as ModuleContext;
+  const ctx = createTestContext('window', { ipc: shell.ipc });
+  ({ platform } = ctx.entries);
   ({ host } = install(ctx, {
     shell,
     nativeUi: new NativeUi(shell.boxes, { autoConfirm: false }),

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { createMemoryShell } from '../../../shell/memory/index.ts';
-import type { ModuleContext } from '../../context/index.ts';
+import { createTestContext, type TestContext } from '../../context/testing.ts';
 import type { ScopedSettings } from '../../db/index.ts';
 import { createTestSettings } from '../../db/testing.ts';
-import { type EntryCaller, EntryRegistry } from '../../registry/index.ts';
+import type { EntryCaller } from '../../registry/index.ts';
 import { install, type ZivraAccountConfig } from './install.ts';
 import { TEST_CODE, TEST_SESSION } from './testing/test-mode.ts';
 
@@ -13,30 +13,17 @@ const onboarding = { codeMinutes: 60, supportEmail: 's@a.test', termsUrl: 'terms
 const SEEDED = { signedIn: true, email: TEST_SESSION.email, done: true };
 const SIGNED_OUT = { signedIn: false, email: null, done: false };
 
-let entries: EntryRegistry;
 let settings: ScopedSettings;
-let channels: Map<string, () => unknown>;
-let reset: () => unknown;
+let ctx: TestContext<ZivraAccountConfig>;
 
-function installModule(isTest: boolean) {
-  entries = new EntryRegistry();
-  const testMode = {
-    handle: (name: string, handler: () => unknown) => channels.set(name, handler),
-    onReset: (run: () => unknown) => {
-      reset = run;
-    },
-  };
-  const ctx = {
-    config: { issuer: () => Promise.reject(new Error('unreachable')), onboarding },
-    db: { settings },
-    entries: { platform: entries },
-    testMode: isTest ? testMode : null,
-  } as unknown as ModuleContext<ZivraAccountConfig>;
+function installModule(isTestMode: boolean) {
+  const config = { issuer: () => Promise.reject(new Error('unreachable')), onboarding };
+  ctx = createTestContext('zivra-account', { config, settings, isTestMode });
   return install(ctx, { secrets: createMemoryShell().secrets });
 }
 
 async function call(name: string, args: object = {}, caller = UI): Promise<unknown> {
-  const entry = entries.get(name)!;
+  const entry = ctx.entries.platform.get(name)!;
   if (entry.kind === 'read') return entry.read(args, caller);
   if (entry.kind === 'mutate') return entry.run(args, caller, 'request');
   const { initial, close } = entry.open(args, caller, () => {});
@@ -46,13 +33,13 @@ async function call(name: string, args: object = {}, caller = UI): Promise<unkno
 
 beforeEach(() => {
   settings = createTestSettings('zivra-account');
-  channels = new Map();
 });
 
 test('the entries serve the user interface alone, and say no more than that they failed', async () => {
   installModule(false);
-  assert.equal(entries.list().length, 8);
-  for (const { name } of entries.list()) {
+  const entries = ctx.entries.platform.list();
+  assert.equal(entries.length, 8);
+  for (const { name } of entries) {
     await assert.rejects(call(name, {}, { kind: 'ui', appId: 'chat' }), { code: 'unauthorized' });
   }
   await assert.rejects(call('onboarding.complete'), { code: 'unavailable', userMessage: undefined });
@@ -66,7 +53,7 @@ test('every change reaches both streams', async () => {
   installModule(true);
   const seen: unknown[] = [];
   for (const name of ['onboarding.status', 'zivraAccount.signInState']) {
-    const entry = entries.get(name)!;
+    const entry = ctx.entries.platform.get(name)!;
     assert.ok(entry.kind === 'subscribe');
     entry.open({}, UI, (value) => seen.push(value));
   }
@@ -78,7 +65,7 @@ test('test mode starts signed in, knows one code, and comes back to that with ev
   installModule(true);
   assert.deepEqual(await call('onboarding.status'), SEEDED);
 
-  channels.get('test:onboarding_reset')!();
+  ctx.drive('test:onboarding_reset');
   assert.deepEqual(await call('onboarding.status'), SIGNED_OUT);
   const waiting = { pending: 'email', email: 'a@b.test', error: null };
   assert.deepEqual(await call('zivraAccount.startEmailSignIn', { email: 'a@b.test' }), waiting);
@@ -86,7 +73,7 @@ test('test mode starts signed in, knows one code, and comes back to that with ev
   await call('zivraAccount.verifyCode', { code: TEST_CODE });
   assert.deepEqual(await call('onboarding.status'), { ...SIGNED_OUT, signedIn: true, email: 'a@b.test' });
 
-  reset();
+  await ctx.reset();
   assert.deepEqual(await call('onboarding.status'), SEEDED);
   installModule(false); // the real store opens nothing that test mode has sealed
   assert.equal(((await call('onboarding.status')) as typeof SEEDED).signedIn, false);
