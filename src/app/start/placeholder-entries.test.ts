@@ -22,9 +22,10 @@ const dispatcher = new DesktopDispatcher({
 });
 const neverSends = () => assert.fail();
 
+registries.platform.register(placeholderEntries('later', 'platform', PLATFORM_ENTRY_NAMES));
+registries.cap.register(placeholderEntries('later', 'cap', CAP_ENTRY_NAMES));
+
 test('every required entry can have a placeholder', () => {
-  registries.platform.register(placeholderEntries('later', 'platform', PLATFORM_ENTRY_NAMES));
-  registries.cap.register(placeholderEntries('later', 'cap', CAP_ENTRY_NAMES));
   registries.platform.assertRegistered(PLATFORM_ENTRY_NAMES);
   registries.cap.assertRegistered(CAP_ENTRY_NAMES);
   assert.throws(() => placeholderEntries('later', 'platform', ['clock.now']), /clock\.now has no contract/);

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, afterEach, before, test } from 'node:test';
+import { createTestContext } from '../../../platform/context/testing.ts';
 import { until } from '../../../shell/chromium/testing/engine.ts';
 import type { TestPages } from '../../../shell/chromium/testing/pages.ts';
 import { createAgentHolds } from './agent-holds.ts';
@@ -22,11 +23,9 @@ const FORM = `<!doctype html><title>Form</title>
 
 let engine: TestPages;
 let tabs: TabManager;
-const channels = new Map<string, (sender: never, ...values: unknown[]) => unknown>();
-const resets: (() => unknown)[] = [];
+const { testMode, drive, reset } = createTestContext('browser', { isTestMode: true });
 // biome-ignore lint/suspicious/noExplicitAny: what each channel answers is checked where it is used
-const call = async (channel: string, ...values: unknown[]): Promise<any> =>
-  channels.get(channel)!(undefined as never, ...values);
+const call = async (channel: string, ...values: unknown[]): Promise<any> => drive(channel, ...values);
 
 before(async () => {
   ({ engine, tabs } = await startTestTabs(({ url }, response) => {
@@ -34,12 +33,9 @@ before(async () => {
     response.end(url === '/inner' ? '<input name="within" value="deep">' : FORM);
   }));
   tabs.setContentBounds(PANE);
-  const registrar = {
-    handle: (channel: string, handler: never) => void channels.set(channel, handler),
-    onReset: (run: () => unknown) => void resets.push(run),
-  };
-  setupBrowserTestMode(registrar, { tabs, holds: createAgentHolds({ keepAwake: () => () => {} }) });
+  setupBrowserTestMode(testMode!, { tabs, holds: createAgentHolds({ keepAwake: () => () => {} }) });
 });
+afterEach(reset);
 after(() => engine.close());
 
 test('the driver opens tabs, sees which one is shown, and closes them all', async () => {
@@ -67,7 +63,7 @@ test('the driver opens tabs, sees which one is shown, and closes them all', asyn
   assert.deepEqual([await call('test_list_tabs'), await call('get_latest_tab_id')], [[], null]);
 
   await call('test:create_browser_tab', '');
-  for (const reset of resets) reset();
+  await reset();
   assert.deepEqual(await call('test_list_tabs'), []);
 });
 

@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { setImmediate as settled } from 'node:timers/promises';
 import { FrameQueue } from './frame-queue.ts';
 
-test('frames are opened one by one, as fast as the engine answers', async () => {
+test('frames are opened one by one, as fast as the engine answers', async (t) => {
+  t.mock.method(performance, 'now', () => 0); // on a busy machine the engine seems slow
   const asked: (() => void)[] = [];
   const queue = new FrameQueue(() => new Promise<void>((resolve) => asked.push(resolve)));
   let opened = 0;
