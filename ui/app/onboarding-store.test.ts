@@ -15,6 +15,7 @@ after(() => Reflect.deleteProperty(globalThis, 'platform'));
 
 test('a start opens only the streams that are not open, and reads the configuration until it has it', async () => {
   const settle = () => new Promise(setImmediate);
+  isReachable = false;
   startOnboarding();
   startOnboarding();
   assert.deepEqual(

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, afterEach, before, beforeEach, test } from 'node:test';
 import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
 import type { ChromiumView } from '../window/view.ts';
@@ -35,15 +35,27 @@ before(async () => {
     arrived = { path: params.filePath!, id: statSync(params.filePath!).ino };
   });
   process.env.XDG_CONFIG_HOME = folder;
-  view = shell.openView();
-  view.setBounds({ x: 0, y: 0, width: 600, height: 500 });
+});
+beforeEach(async () => {
+  saveIn(folder);
+  view = openView();
+  view.setOrder(1);
   await view.page.load(shell.site);
+});
+afterEach(() => {
+  view.page.close();
+  for (const name of kept()) rmSync(join(folder, name));
 });
 after(async () => {
   await shell.close();
   for (const it of [folder, otherDisk]) if (it) rmSync(it, { recursive: true });
 });
 
+function openView(): ChromiumView {
+  const opened = shell.openView();
+  opened.setBounds({ x: 0, y: 0, width: 600, height: 500 });
+  return opened;
+}
 async function inHost(expression: string): Promise<unknown> {
   const { protocol, engine } = shell;
   const command = { expression, returnByValue: true };
@@ -59,15 +71,17 @@ const says = (text: string) => until(async () => String(await inHost('document.b
 
 test('a page that nobody sees saves nothing', async () => {
   const asked = new Promise<void>((resolve) => shell.host.on('permissionRequested', () => resolve()));
-  await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
+  const { page } = openView();
+  await assert.rejects(page.load(`${shell.site}/report-unseen`), { aborted: true });
   await asked; // the load may end before
   assert.deepEqual(kept(), []);
-  assert.doesNotMatch(String(await inHost('document.body.innerText')), /report/);
+  assert.doesNotMatch(String(await inHost('document.body.innerText')), /report-unseen/);
+  page.close();
 });
 
 test("a seen page saves in the user's folder and says so; without a click it has to ask for more", async () => {
-  view.setOrder(1);
   await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
+  await until(() => kept().length > 0);
   await says('report.txt is in your Downloads folder.');
   assert.equal(statSync(join(folder, 'report.txt')).ino, arrived.id, 'moved, not copied');
   await evaluate(view.page, `isOld = true, location.reload(), 0`);
@@ -85,31 +99,25 @@ test("a seen page saves in the user's folder and says so; without a click it has
 });
 
 test('a file that cannot be saved takes no space', async () => {
-  saveIn(join(folder, 'report.txt')); // no folder
-  await view.page.load(`${shell.site}/`);
+  saveIn(join(folder, 'user-dirs.dirs')); // no folder
   await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });
   await says('report.txt could not be saved in your Downloads folder.');
-  saveIn(folder);
   await until(() => !existsSync(arrived.path));
 });
 
 test('a file reaches another disk', { skip: !otherDisk }, async () => {
   saveIn(otherDisk!);
-  await view.page.load(`${shell.site}/`);
   await assert.rejects(view.page.load(`${shell.site}/report-elsewhere`), { aborted: true });
   await says('report-elsewhere.txt is in your Downloads folder.');
   assert.equal(readFileSync(join(otherDisk!, 'report-elsewhere.txt'), 'utf8'), REPORT);
-  saveIn(folder);
 });
 
 test('a download that the site cuts off says so', async () => {
-  await view.page.load(`${shell.site}/`);
   await assert.rejects(view.page.load(`${shell.site}/report-cut-off`), { aborted: true });
   await says('report-cut-off.txt could not be saved in your Downloads folder.');
 });
 
 test('the user cancels a download', async () => {
-  await view.page.load(`${shell.site}/`);
   await assert.rejects(view.page.load(`${shell.site}/report-without-end`), { aborted: true });
   await says('Saving report-without-end.txt');
   const notice = `[...document.querySelectorAll('.notice')].find((it) => it.innerText.startsWith('Saving'))`;
@@ -118,16 +126,15 @@ test('the user cancels a download', async () => {
 });
 
 test('a page opened for a file saves it once it is seen', async () => {
-  const opened = shell.openView();
-  opened.setBounds({ x: 0, y: 0, width: 600, height: 500 });
+  const opened = openView();
   await assert.rejects(opened.page.load(`${shell.site}/report`), { aborted: true });
-  const before = kept().length;
+  assert.deepEqual(kept(), []);
   opened.setOrder(2);
-  await until(() => kept().length === before + 1);
+  await until(() => kept().length === 1);
+  opened.page.close();
 });
 
 test('a file that the user opens in a new window is asked for once, and the window goes', async () => {
-  await view.page.load(`${shell.site}/`);
   const taken = new Promise<ChromiumView>((resolve) => {
     view.page.on('windowRequested', (request) => resolve(request.take() as ChromiumView));
   });
