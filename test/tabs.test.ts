@@ -21,8 +21,9 @@ const site = createServer(({ url = '', headers }, response) => {
   response.end(PAGES[url] ?? `<title>${url}</title> ${LINKS}`);
 });
 const LINKS = '<a href="/next">On</a> <a href="/beside" target="_blank">Beside</a>';
-const ACCOUNT = `<button style="position: fixed; inset: 0 0 50%">Sign in</button> <script>
-  document.querySelector('button').onclick = () => open('http://id.localhost:' + location.port + '/sign-in', '', 'width=400');
+const ACCOUNT = `<button style="position: fixed; inset: 0">Sign in</button> <script>
+  const signIn = () => open('http://id.localhost:' + location.port + '/sign-in', '', 'width=400');
+  document.querySelector('button').addEventListener('click', signIn, { once: true });
   onmessage = ({ data }) => document.title = data;
 </script>`;
 const SIGN_IN = `<script>opener.postMessage('signed in', '*'), close()</script>`;
@@ -76,12 +77,11 @@ test('a sign-in in a new window tells the page that has opened it, to which the 
   const { resourceId } = await call(ui, 'workspace.attach', { key: KEY, resource });
   await showInPane(ui, resourceId);
   const page = await app.view(address);
-  await page.evaluate('globalThis.isClicked = false, void addEventListener("click", () => (isClicked = true))');
-  const click = (y: number) => display.input('mousemove', PANE.x + PANE.width / 2, y, 'click', 1);
-  while (!(await page.evaluate('isClicked'))) await click(PANE.y + PANE.height - 50);
   visits.length = 0;
-
-  await click(PANE.y + 100);
+  await page.evaluate('globalThis.isClicked = false, void addEventListener("click", () => (isClicked = true))');
+  while (!(await page.evaluate('isClicked'))) {
+    await display.input('mousemove', PANE.x + PANE.width / 2, PANE.y + PANE.height / 2, 'click', 1);
+  }
   await ui.waitFor(`known["${resourceId}"]?.title === "signed in"`, PAGE_LIMIT_MS);
   assert.deepEqual(visits, ['/sign-in cross-site undefined']);
   const isBack = async () => {
