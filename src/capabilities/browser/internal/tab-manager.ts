@@ -2,6 +2,7 @@ import { createLogger } from '../../../platform/logging/index.ts';
 import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
+import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import { isHttpUrl } from '../../../shared/web/web-url.ts';
 import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions, WindowRequest } from '../../../shell/types.ts';
 import { firstLoad, loadPage } from './load-page.ts';
@@ -284,10 +285,8 @@ export class TabManager {
     if (!(await page.holdsUnsaved())) return !page.isDestroyed;
     const answer = await this.#shell.boxes.ask(this.#window, {
       kind: 'warning',
-      title: 'Leave this page?',
-      message: 'Changes that you made may not be saved.',
+      ...LEAVE_QUESTION,
       detail: (tab.title || tab.url).slice(0, ASKED_TITLE_LENGTH), // it may be another than the one that is shown
-      buttons: ['Stay', 'Leave'],
       defaultId: 1,
       cancelId: 0,
       signal: closed.signal,

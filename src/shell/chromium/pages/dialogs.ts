@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol as Devtools } from 'devtools-protocol';
 import { endsWithin } from '../../../shared/ends-within.ts';
+import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import type { DialogAnswer, PageBox, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
 import { sessionSender } from '../engine/protocol.ts';
 import { PRINT_QUESTION } from './printing.ts';
@@ -91,11 +92,7 @@ export class Dialogs {
     const unsaved = this.#unsaved;
     if (!unsaved || !(isMainFrame || unsaved.frameId === frameId)) return true;
     this.#unsaved = null;
-    return this.#mayGoOn(frameId, {
-      title: 'Leave this page?',
-      message: 'Changes that you made may not be saved.',
-      buttons: ['Stay', 'Leave'],
-    });
+    return this.#mayGoOn(frameId, LEAVE_QUESTION);
   }
 
   /** Whether the form whose answer is shown may be sent once more, to load that answer again. */
