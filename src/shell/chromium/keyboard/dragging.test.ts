@@ -1,36 +1,25 @@
 import assert from 'node:assert/strict';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, before, test } from 'node:test';
-import type { Page, ViewOptions } from '../../types.ts';
-import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
+import type { Page } from '../../types.ts';
+import type { TestDisplay } from '../testing/display.ts';
 import { until } from '../testing/engine.ts';
-import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import { evaluate, type TestPages } from '../testing/pages.ts';
+import { openTestWindow, type TestWindow } from '../testing/window.ts';
 import type { ChromiumView } from '../window/view.ts';
 
 const skip = process.platform !== 'linux';
-const WIDTH = 300;
 
+let window: TestWindow;
 let display: TestDisplay;
 let shell: TestPages;
-/** Of the window's content on the screen. */
-let corner: { x: number; y: number };
-const views: ChromiumView[] = [];
 
 before(async () => {
   if (skip) return;
-  display = await openTestDisplay();
-  process.env.DISPLAY = display.name;
-  shell = await startTestPages(answer, { headless: false });
-  const expression = '[screenX, screenY, outerWidth - innerWidth, outerHeight - innerHeight]';
-  const { hostTarget, protocol } = shell.engine;
-  const place = await protocol.send('Runtime.evaluate', { expression, returnByValue: true }, hostTarget.sessionId);
-  const [x, y, sides, height] = place.result.value;
-  corner = { x: x + sides / 2, y: y + height - sides / 2 };
+  window = await openTestWindow(answer);
+  ({ display, shell } = window);
 });
-after(async () => {
-  await shell?.close();
-  display?.end();
-});
+after(() => window?.close());
 
 /** Everything that can be dragged, one below the other in rows of 50 pixels, and a place to drop it. */
 function answer(_: IncomingMessage, response: ServerResponse): void {
@@ -49,27 +38,17 @@ function answer(_: IncomingMessage, response: ServerResponse): void {
     <p id="text">selected selected</p>
     <div id="target">here</div>
     <script>
-      dropped = over = '', clicks = typed = 0;
+      dropped = over = '', typed = 0;
       target.ondragover = (event) => event.preventDefault();
       addEventListener('dragover', ({ target }) => (over = target.id));
       target.ondrop = (event) => (event.preventDefault(), dropped = event.dataTransfer.types.join() || 'nothing');
-      addEventListener('click', (event) => (clicks++, event.preventDefault()));
+      addEventListener('click', (event) => (isClicked = true, event.preventDefault()));
       addEventListener('keydown', () => typed++);
     </script>`);
 }
 
-async function open(options?: ViewOptions): Promise<ChromiumView> {
-  const view = shell.openView(options);
-  view.setBounds({ x: views.length * WIDTH, y: 0, width: WIDTH, height: 600 });
-  views.push(view);
-  view.setOrder(views.length);
-  await view.page.load(shell.site);
-  return view;
-}
-
-function closeViews(): void {
-  for (const { page } of views.splice(0)) page.close();
-}
+const open = (partition?: string) => window.open('/', partition);
+const click = (view: ChromiumView) => window.click(view, 150, 425);
 
 type Place = readonly [view: ChromiumView, x: number, y: number];
 
@@ -78,8 +57,7 @@ type Place = readonly [view: ChromiumView, x: number, y: number];
  * engine, also without this program, loses what is let go at the first sign. It seems to pass the page's answer on late.
  */
 async function drag(from: Place, to: Place, reached: string): Promise<void> {
-  const onScreen = ([{ bounds }, x, y]: Place) => [corner.x + bounds.x + x, corner.y + y] as const;
-  const [start, end] = [onScreen(from), onScreen(to)];
+  const [start, end] = [window.onScreen(...from), window.onScreen(...to)];
   await display.input('mousemove', ...start, 'mousedown', 1);
   for (let step = 1; step <= 10; step++) {
     const [x, y] = [0, 1].map((axis) => Math.round(start[axis]! + ((end[axis]! - start[axis]!) * step) / 10));
@@ -92,15 +70,6 @@ async function drag(from: Place, to: Place, reached: string): Promise<void> {
   });
   await goOn();
   await display.input('mouseup', 1);
-}
-
-/** By the user. More than once if need be: the engine drops what is pressed in a page that is not drawn yet. */
-async function click(view: ChromiumView): Promise<void> {
-  const before = await evaluate(view.page, 'clicks');
-  await until(async () => {
-    await display.input('mousemove', corner.x + view.bounds.x + 150, corner.y + 425, 'click', 1);
-    return evaluate(view.page, `new Promise((resolve) => setTimeout(() => resolve(clicks > ${before}), 100))`);
-  });
 }
 
 const mouse = (page: Page, type: string, x: number, y: number) =>
@@ -163,7 +132,7 @@ const drags: {
 ];
 
 test('the user drags whatever can be dragged while the program works elsewhere', { skip }, async (t) => {
-  t.after(closeViews);
+  t.after(window.closeViews);
   const [user, tab] = [await open(), await open()];
   await click(user);
   const { stop } = await work(tab.page);
@@ -179,7 +148,7 @@ test('the user drags whatever can be dragged while the program works elsewhere',
 });
 
 test("a drag that the engine takes for the program's does not freeze the view", { skip }, async (t) => {
-  t.after(closeViews);
+  t.after(window.closeViews);
   const user = await open();
   await click(user);
   const press = { type: 'mousePressed', x: -1, y: -1, button: 'none', clickCount: 0 } as const;
@@ -189,7 +158,7 @@ test("a drag that the engine takes for the program's does not freeze the view", 
   const { targetId } = targetInfos.find(({ url }) => url.startsWith(shell.site))!;
   const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
   await protocol.send('Input.dispatchMouseEvent', press, sessionId);
-  const [x, y] = [corner.x + user.bounds.x + 40, corner.y + 175];
+  const [x, y] = window.onScreen(user, 40, 175);
   await display.input('mousemove', x, y, 'mousedown', 1, 'mousemove', x + 10, y, 'mousemove', x + 30, y, 'sleep', 0.1);
   await until(() => evaluate(user.page, 'begun'));
   await display.input('mouseup', 1);
@@ -198,8 +167,8 @@ test("a drag that the engine takes for the program's does not freeze the view", 
 });
 
 test('the user drags from one view to another', { skip }, async (t) => {
-  t.after(closeViews);
-  const [first, second] = [await open({ partition: 'persist:test' }), await open({ partition: 'persist:apart' })];
+  t.after(window.closeViews);
+  const [first, second] = [await open('persist:test'), await open('persist:apart')];
   const { stop } = await work((await open()).page);
   for (const [from, to] of [
     [first, second],
@@ -214,7 +183,7 @@ test('the user drags from one view to another', { skip }, async (t) => {
 });
 
 test('the program drags while the user has the keyboard elsewhere', { skip }, async (t) => {
-  t.after(closeViews);
+  t.after(window.closeViews);
   const [user, { page }] = [await open(), await open()];
   await click(user);
   await evaluate(user.page, 'first.focus(), first.select()');

@@ -3,39 +3,26 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { after, afterEach, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '../../types.ts';
-import { openTestDisplay, type TestDisplay } from '../testing/display.ts';
+import type { TestDisplay } from '../testing/display.ts';
 import { until } from '../testing/engine.ts';
-import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
+import { evaluate, type TestPages } from '../testing/pages.ts';
+import { openTestWindow, type TestWindow, untilClicked } from '../testing/window.ts';
 import type { ChromiumView } from '../window/view.ts';
 
 const skip = process.platform !== 'linux';
-const WIDTH = 300;
 
+let window: TestWindow;
 let display: TestDisplay;
 let shell: TestPages;
-/** Of the window's content on the screen. */
-let corner: { x: number; y: number };
-const views: ChromiumView[] = [];
 
 before(async () => {
   if (skip) return;
-  display = await openTestDisplay();
-  process.env.DISPLAY = display.name;
   process.env.LC_ALL = 'C.UTF-8'; // otherwise no letter is composed of several keys
-  shell = await startTestPages(answer, { headless: false });
-  const expression = '[screenX, screenY, outerWidth - innerWidth, outerHeight - innerHeight]';
-  const { hostTarget, protocol } = shell.engine;
-  const place = await protocol.send('Runtime.evaluate', { expression, returnByValue: true }, hostTarget.sessionId);
-  const [x, y, sides, height] = place.result.value;
-  corner = { x: x + sides / 2, y: y + height - sides / 2 };
+  window = await openTestWindow(answer);
+  ({ display, shell } = window);
 });
-afterEach(() => {
-  for (const { page } of views.splice(0)) page.close();
-});
-after(async () => {
-  await shell?.close();
-  display?.end();
-});
+afterEach(() => window?.closeViews());
+after(() => window?.close());
 
 /** A page with a text field, or with a frame that has one. `typed` is what the field holds. */
 function answer({ url, headers }: IncomingMessage, response: ServerResponse): void {
@@ -71,29 +58,8 @@ function answer({ url, headers }: IncomingMessage, response: ServerResponse): vo
     </script>${bodies[url ?? ''] ?? field}`);
 }
 
-/** Beside the ones that are open. */
-async function open(path = '/field', partition?: string): Promise<ChromiumView> {
-  const view = shell.openView({ partition });
-  view.setBounds({ x: views.length * WIDTH, y: 0, width: WIDTH, height: 600 });
-  views.push(view);
-  view.setOrder(views.length);
-  await view.page.load(shell.site + path);
-  return view;
-}
-
-/** More than once if need be: the engine drops what is pressed in a page that is not drawn yet. */
-async function untilClicked(page: Page, press: () => Promise<unknown>): Promise<void> {
-  await evaluate(page, 'isClicked = false');
-  await until(async () => {
-    await press();
-    return evaluate(page, 'new Promise((resolve) => setTimeout(() => resolve(isClicked), 100))');
-  });
-}
-
-function click({ page, bounds }: ChromiumView): Promise<void> {
-  const [x, y] = [corner.x + bounds.x + 50, corner.y + 20];
-  return untilClicked(page, () => display.input('mousemove', x, y, 'click', 1));
-}
+const open = (path = '/field', partition?: string) => window.open(path, partition);
+const click = (view: ChromiumView) => window.click(view, 50, 20);
 
 function programClicks(page: Page): Promise<void> {
   const left = { x: 50, y: 20, button: 'left', clickCount: 1 };
@@ -198,7 +164,7 @@ test('a page that hung when it was clicked does not take the keyboard once it an
   await click(hanging);
   await click(user);
   await evaluate(hanging.page, 'void setTimeout(() => { for (const end = Date.now() + 2500; Date.now() < end; ); })');
-  const at = (view: ChromiumView) => ['mousemove', corner.x + view.bounds.x + 50, corner.y + 20, 'click', 1];
+  const at = (view: ChromiumView) => ['mousemove', ...window.onScreen(view, 50, 20), 'click', 1];
   await display.input('sleep', 0.1, ...at(hanging), 'type', 'late');
   await display.input('sleep', 0.3, ...at(user), 'sleep', 0.3, 'type', 'one ');
   await typedIs(hanging.page, 'late');
@@ -212,7 +178,7 @@ test('a view that is not shown takes the clicks of the program and none of the u
   hidden.setVisible(false);
   await programClicks(hidden.page);
   await evaluate(hidden.page, 'isClicked = false');
-  await display.input('mousemove', corner.x + 50, corner.y + 20, 'click', 1);
+  await display.input('mousemove', ...window.onScreen(hidden, 50, 20), 'click', 1);
   await click(user);
   assert.equal(await evaluate(hidden.page, 'isClicked'), false);
 });
