@@ -13,7 +13,8 @@ import type {
 import type { Engine } from '../engine/engine.ts';
 import { whilePainting } from '../engine/painting.ts';
 import type { KeyEvent } from '../keyboard/key-events.ts';
-import type { InputKind, KeyboardView } from '../keyboard/keyboard.ts';
+import type { InputKind } from '../keyboard/loans.ts';
+import type { KeyboardView } from '../keyboard/owners.ts';
 import { OpenedWindow } from './new-windows.ts';
 
 let lastId = 0;

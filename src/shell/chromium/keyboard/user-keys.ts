@@ -1,0 +1,159 @@
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import type { KeyPress } from '../../types.ts';
+import type { Protocol } from '../contract.ts';
+import { type CaughtKey, eventOf, type KeyEvent, sendKey } from './key-events.ts';
+import type { KeyGuard } from './key-guards.ts';
+import { HANG_LIMIT_MS, type KeyboardView, type Owners } from './owners.ts';
+import type { PageWaits } from './page-waits.ts';
+import type { Turning } from './turning.ts';
+
+/** So long after it has heard of a shortcut such as the one for the address, the interface has the field for what follows. */
+const FIELD_MS = 100;
+/** Pages at work may tell of what the user did in another order. What is told later comes from a page that hung. */
+export const DISORDER_MS = 1_000;
+
+/** A key of the user that its view has still to get. */
+interface WaitingKey {
+  /** The owner of the keyboard when it was pressed. */
+  view: KeyboardView;
+  event: KeyEvent;
+  pressedAt: number;
+  shortcut: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'> | null;
+  /** What its view showed then. */
+  document?: KeyGuard | undefined;
+}
+
+export interface UserKeysParts {
+  protocol: Protocol;
+  owners: Owners;
+  turning: Turning;
+  waits: PageWaits;
+}
+
+/**
+ * Sees to it that each key of the user gets where it was meant for, in the order in which they were pressed. One guard is
+ * open and lets the user's typing through. What the others catch is kept here and handed on.
+ */
+export class UserKeys {
+  readonly #parts: UserKeysParts;
+  /** The one guard that lets the user's typing through, and its view. */
+  #open: { view: KeyboardView; guard: KeyGuard } | null = null;
+  #waiting: WaitingKey[] = [];
+  /** What each view shows, by the guard of its main frame. */
+  readonly #documents = new WeakMap<KeyboardView, KeyGuard>();
+
+  constructor(parts: UserKeysParts) {
+    this.#parts = parts;
+  }
+
+  noteDocument(view: KeyboardView, guard: KeyGuard): void {
+    this.#documents.set(view, guard);
+  }
+
+  /** A page that hung tells of a key when the user may be elsewhere. It was meant for whoever had the keyboard then. */
+  keep(catcher: KeyGuard, caught: CaughtKey, at: number): void {
+    const { owners } = this.#parts;
+    const delay = Date.now() - at;
+    const isLate = delay > DISORDER_MS && delay < HANG_LIMIT_MS;
+    const view = (isLate && owners.at(at)) || owners.current;
+    if (caught.isShortcut && view !== owners.current) return; // it would act on what the user has in front now
+    const isNew = catcher.bornAt === 0; // its document has still to be told of
+    const document = isNew ? undefined : this.#documents.get(view);
+    this.#waiting.push({ view, pressedAt: at, ...keyOf(caught), document });
+  }
+
+  /** Presses a key for the user in the view that has the keyboard. */
+  press(event: KeyEvent): void {
+    const { owners, turning } = this.#parts;
+    this.#waiting.push({ view: owners.current, event, pressedAt: Date.now(), shortcut: null });
+    turning.settle();
+  }
+
+  /** Gives the keyboard to its owner and each view the keys that were meant for it. */
+  async give(): Promise<void> {
+    const { owners, turning, waits } = this.#parts;
+    turning.isSettled = true;
+    const owner = owners.current;
+    const keys = this.#waiting.splice(0).sort((a, b) => a.pressedAt - b.pressedAt);
+    const earlier = new Set(keys.map(({ view }) => view).filter((view) => view !== owner));
+    let hasKeyboard = turning.isTurned;
+    if (!turning.isTurned || this.#open?.guard !== owner.guard || earlier.size > 0) {
+      // At the same time: a page that hangs closes its guard late, and gets whatever is typed until the keyboard leaves.
+      [hasKeyboard] = await Promise.all([turning.isTurned || this.#turnToOwner(), this.closeGuard()]);
+    }
+    for (const view of earlier) {
+      const answer = view.guard?.answer();
+      if (!(await waits.settled(view, answer))) this.#putOff(view, keys, answer);
+      else if (await waits.settled(view, turning.turnTo(view))) await this.#send(view, keys);
+    }
+    if (earlier.size > 0) hasKeyboard = await turning.turnBack();
+    if (!hasKeyboard || owner !== owners.current) {
+      this.#waiting.unshift(...keys.filter(({ view }) => view === owner));
+      return;
+    }
+    await this.#send(owner, keys);
+    if (this.#waiting.length > 0) return; // nothing may overtake these
+    this.#open = owner.guard && { view: owner, guard: owner.guard };
+    await waits.settled(owner, owner.guard?.open());
+  }
+
+  /** From now on, all that the user presses is caught. */
+  async closeGuard(): Promise<void> {
+    if (this.#open) await this.#parts.waits.settled(this.#open.view, this.#open.guard.close());
+  }
+
+  /** What the user pressed for a page that hangs, before going elsewhere, waits for the page, and nothing waits for it. */
+  #putOff(view: KeyboardView, keys: WaitingKey[], answer: Promise<unknown> | undefined): void {
+    const own = keys.filter((key) => key.view === view && !key.shortcut);
+    const goOn = (isStillThere?: unknown) => {
+      if (isStillThere === false) return;
+      this.#waiting.push(...own);
+      this.#parts.turning.settle();
+    };
+    answer?.then(goOn, () => {});
+  }
+
+  /** Until the owner answers, the keyboard stays where it is: what is pressed there is caught and known at once. */
+  async #turnToOwner(): Promise<boolean> {
+    const { owners, turning, waits } = this.#parts;
+    const owner = owners.current;
+    const { guard } = owner;
+    const answer = guard?.answer().then((isStillThere) => {
+      if (!isStillThere && guard === this.#documents.get(owner)) this.#documents.delete(owner); // the next is not told of yet
+    });
+    if (await waits.settled(owner, answer)) return turning.turnBack();
+    answer?.then(() => turning.turn());
+    return false;
+  }
+
+  async #send(view: KeyboardView, keys: WaitingKey[]): Promise<void> {
+    const { protocol, owners, waits } = this.#parts;
+    const owner = owners.current;
+    const sent: Promise<unknown>[] = [];
+    // The next page would get half a word: what came before these keys went to nobody.
+    const isLeft = ({ document, shortcut }: WaitingKey) =>
+      !shortcut && document && document !== this.#documents.get(view);
+    const own = keys.filter((key) => key.view === view && !isLeft(key));
+    for (const [index, { event, shortcut, pressedAt }] of own.entries()) {
+      if (!shortcut || !view.offerKey(shortcut)) {
+        sent.push(sendKey(protocol, event, view.sessionId));
+        continue;
+      }
+      await nextTurn(); // until then, the program has said who is to have what follows
+      await waits.settled(owners.current, owners.current.guard?.answer()); // and this page has heard of the shortcut
+      await sleep(FIELD_MS);
+      if (owners.current === owner) continue;
+      owners.backdate(pressedAt);
+      this.#waiting.unshift(...own.slice(index + 1));
+      for (const key of this.#waiting) if (key.view === view && key.pressedAt >= pressedAt) key.view = owners.current;
+      break;
+    }
+    await waits.settled(view, Promise.all(sent));
+  }
+}
+
+function keyOf(caught: CaughtKey): Pick<WaitingKey, 'event' | 'shortcut'> {
+  const { type, key, code, modifiers, isShortcut } = caught;
+  const shortcut = { type: type === 'keydown' ? 'keyDown' : 'keyUp', key, code, modifiers } as const;
+  return { event: eventOf(caught), shortcut: isShortcut ? shortcut : null };
+}
