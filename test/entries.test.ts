@@ -67,15 +67,15 @@ before(async () => {
     isDev: false,
     homepageUrl: 'https://home.example/',
     hasActiveBrowserRun: () => false,
-    getTabManager: () => null,
+    tabs: {},
     openExternal: () => {},
-    getFileSink: () => null,
+    fileSink: null,
   }));
   const confirm = (
     ...question: Parameters<NativeUi['confirmAccessAction']> extends [unknown, ...infer Rest] ? Rest : never
   ) => nativeUi.confirmAccessAction(window, ...question);
   const dispatcher = new DesktopDispatcher({ ...entries, access, confirm, warn: (text) => assert.fail(text) });
-  setupBridgeIpc({ ipc: shell.ipc, dispatcher, chrome: () => host.page, origin: uiOrigin(false, '') });
+  setupBridgeIpc({ ipc: shell.ipc, dispatcher, chrome: host.page, origin: uiOrigin(false, '') });
   entries.platform.register([counter]);
   entries.cap.register([submit, slowRead]);
 

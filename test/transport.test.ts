@@ -61,7 +61,7 @@ class Scene {
     const deps = { platform, cap: new EntryRegistry(), access, confirm: async () => false, warn() {} };
     const { ipc, page } = this.page;
     const dispatcher = new DesktopDispatcher(deps);
-    setupBridgeIpc({ ipc, dispatcher, chrome: () => page, origin: uiOrigin(false, '') });
+    setupBridgeIpc({ ipc, dispatcher, chrome: page, origin: uiOrigin(false, '') });
     this.reload();
   }
 

@@ -13,7 +13,7 @@ import type { Shell } from '../shell/types.ts';
 import { installModules } from './modules.ts';
 import { CLOSE_LIMIT_MS, Composition, INSTALL_ORDER } from './start/composition.ts';
 import { endFailedStart } from './start/failed-start.ts';
-import { prepareWindowPlatform, startLogging, wirePlatform } from './start/platform-wiring.ts';
+import { type DatabaseName, prepareWindowPlatform, startLogging, wirePlatform } from './start/platform-wiring.ts';
 import { guardQuit } from './start/quit-guard.ts';
 
 export interface BootOptions {
@@ -68,17 +68,26 @@ export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): 
       close: (started) => started.close(),
     });
     prepareWindowPlatform(shell, platform.nativeUi, isDev, appRoot);
-    await composition.install(
+    const open = (name: DatabaseName) => {
+      const connection = platform.databases[name].get();
+      log.debug(`${name}.db opened`);
+      return connection;
+    };
+    const databases = await composition.install(
       'db',
-      () => {
-        for (const [name, database] of Object.entries({ zivra, chat, apps })) {
-          database.get();
-          log.debug(`${name}.db opened`);
-        }
-      },
+      () => ({ zivra: open('zivra'), chat: open('chat'), apps: open('apps') }),
       { close: closeDatabases },
     );
-    await installModules({ shell, isDev, composition, entries, platform, remoteAccess, logging });
+    await installModules({
+      ...platform,
+      shell,
+      isDev,
+      composition,
+      entries,
+      databases,
+      remoteAccess,
+      fileSink: logging.fileSink,
+    });
     entries.platform.seal();
     entries.platform.assertRegistered(PLATFORM_ENTRY_NAMES);
     entries.cap.assertRegistered(CAP_ENTRY_NAMES);

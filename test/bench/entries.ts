@@ -34,7 +34,7 @@ const stream = (name: string, delivery?: 'latest'): Entry => ({
   },
 });
 platform.register([
-  ...settingsEntries({ getZivraDb: () => db, setKeepAwake() {} }),
+  ...settingsEntries({ zivra: db, setKeepAwake() {} }),
   stream('bench.every'),
   stream('bench.latest', 'latest'),
 ]);
@@ -52,7 +52,7 @@ const page = shell.openPage({ bridgeScript });
 setupBridgeIpc({
   ipc: shell.ipc,
   dispatcher: new DesktopDispatcher(deps),
-  chrome: () => page,
+  chrome: page,
   origin: uiOrigin(false, ''),
 });
 await page.load('app://local/');

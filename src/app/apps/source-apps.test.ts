@@ -7,9 +7,15 @@ import { createTestContext } from '../../platform/context/testing.ts';
 import { clearAllTables } from '../../platform/db/index.ts';
 import { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
+import type { Late } from '../../shared/late.ts';
 import type { AppSourceReview, LoadedApp } from '../../shared/sdk/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
-import { closeSourceViewsWithDocument, installSourceApps, type PackageSnapshot } from './source-apps.ts';
+import {
+  closeSourceViewsWithDocument,
+  type InstalledApps,
+  installSourceApps,
+  type PackageSnapshot,
+} from './source-apps.ts';
 
 const REVIEW: AppSourceReview = {
   token: 't',
@@ -37,7 +43,7 @@ const APP: LoadedApp = {
 };
 
 /** The installed disk with an app in /apps/hello. A package's revision names its files. */
-function start(sourcePackage?: Parameters<typeof installSourceApps>[2]) {
+function start(sourcePackage?: Parameters<typeof installSourceApps>[3]) {
   const { access } = createTestAccess({
     connectors: [FILESYSTEM_CONNECTOR],
     connections: FILESYSTEM_CONNECTIONS,
@@ -46,7 +52,8 @@ function start(sourcePackage?: Parameters<typeof installSourceApps>[2]) {
   access.setConnectionLevel('notes', 'fs:mount:apps', 'allow');
   const { db } = createTestDisk();
   const ctx = createTestContext('filesystem', { db: () => db });
-  const filesystem = installSourceApps(ctx, access, sourcePackage);
+  const apps: Late<Pick<InstalledApps, 'sources' | 'catalog'>> = {};
+  const filesystem = installSourceApps(ctx, access, apps, sourcePackage);
   const { service } = filesystem;
   service.mkdir('test', { path: '/apps/hello/assets', parents: true, requestKey: randomUUID() });
   for (const path of ['/apps/hello/manifest.json', '/apps/hello/assets/logo.png']) {
@@ -56,6 +63,7 @@ function start(sourcePackage?: Parameters<typeof installSourceApps>[2]) {
   return {
     ...filesystem,
     access,
+    apps,
     db,
     revision: service.stat('/apps/hello')!.revision,
     call: (name: string, args: Record<string, unknown> = {}) =>
@@ -71,7 +79,7 @@ const namedAfterFiles = (files: { key: string }[]): PackageSnapshot => ({
 });
 
 test('an app has source reviewed, installed and updated at exactly one revision', async () => {
-  const { attach, call, revision } = start(namedAfterFiles);
+  const { apps, call, revision } = start(namedAfterFiles);
   const source = { path: '/apps//hello/', expectedRevision: revision };
   const update = { ...source, appId: 'hello', expectedInstalledRevision: 'r' };
   assert.deepEqual(await call('apps.load', source), { ok: false, code: 'unavailable' });
@@ -83,10 +91,10 @@ test('an app has source reviewed, installed and updated at exactly one revision'
       return result;
     };
   };
-  attach({
+  apps.current = {
     sources: { review: take(REVIEW) },
     catalog: { installSnapshot: take(Promise.resolve(APP)), updateSnapshot: take(Promise.resolve(APP)) },
-  });
+  };
   assert.deepEqual(await call('apps.preview', source), { ok: true, result: REVIEW });
   assert.deepEqual(await call('apps.load', source), { ok: true, result: APP });
   assert.deepEqual(await call('apps.update', update), { ok: true, result: APP });
@@ -101,11 +109,11 @@ test('an app has source reviewed, installed and updated at exactly one revision'
 });
 
 test('source is reviewed by the right to read its mount, and installed by the right to load apps from it', async () => {
-  const { access, attach, call, revision } = start(namedAfterFiles);
-  attach({
+  const { access, apps, call, revision } = start(namedAfterFiles);
+  apps.current = {
     sources: { review: () => REVIEW },
     catalog: { installSnapshot: async () => APP, updateSnapshot: async () => APP },
-  });
+  };
   const source = { path: '/apps/hello', expectedRevision: revision };
   access.setLevel('notes', 'fs:mount:apps', 'fs.read', 'off');
   assert.deepEqual(await call('apps.preview', source), { ok: false, code: 'unauthorized' });
@@ -152,8 +160,8 @@ test('source views end with the document that shows them, not with a move within
       throw new Error('gone');
     },
   };
-  closeSourceViewsWithDocument(undefined, () => views);
-  closeSourceViewsWithDocument(page, () => (closed < 3 ? views : undefined));
+  const apps: Late<{ views: typeof views }> = {};
+  closeSourceViewsWithDocument(page, apps);
   const { events } = shell.page(page);
   const heard = (happens: () => void) => {
     const before = closed;
@@ -161,6 +169,12 @@ test('source views end with the document that shows them, not with a move within
     return closed - before;
   };
   const url = 'https://a.example/';
+  assert.equal(
+    heard(() => events.emit('navigationStarted', { url, isMainFrame: true })),
+    0,
+    'there are no apps yet',
+  );
+  apps.current = { views };
   assert.equal(
     heard(() => events.emit('navigatedWithinDocument', { url, isMainFrame: true })),
     0,

@@ -1,8 +1,10 @@
 import { install as installFilesystem, type SourceFiles } from '../../capabilities/filesystem/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
 import type { ModuleContext } from '../../platform/context/index.ts';
+import type { ViewContext } from '../../platform/ingress/ipc/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import { seedVfsContent } from '../../platform/vfs-content/index.ts';
+import type { Late } from '../../shared/late.ts';
 import type { AppSourceReview, LoadedApp } from '../../shared/sdk/index.ts';
 import type { Page } from '../../shell/types.ts';
 
@@ -11,7 +13,7 @@ export interface PackageSnapshot {
   readonly revision: string;
 }
 
-/** What takes the source of apps: the reviews, and the catalog of the installed apps. */
+/** The mini apps, as what is made before them needs them. */
 export interface InstalledApps {
   sources: {
     review(
@@ -24,6 +26,11 @@ export interface InstalledApps {
   catalog: {
     installSnapshot(snapshot: PackageSnapshot): Promise<LoadedApp>;
     updateSnapshot(appId: string, snapshot: PackageSnapshot, expectedInstalledRevision: string): Promise<LoadedApp>;
+  };
+  views: {
+    /** Of an open view. */
+    context(viewId: string): ViewContext | null;
+    documentClosed(): Promise<void>;
   };
 }
 
@@ -38,10 +45,10 @@ export interface SourceRead {
 export function installSourceApps(
   ctx: ModuleContext,
   access: AccessService,
+  installed: Late<Pick<InstalledApps, 'sources' | 'catalog'>>,
   sourcePackage: (files: SourceFiles) => PackageSnapshot = refuse,
 ) {
-  let installed: InstalledApps | undefined;
-  const apps = () => installed ?? refuse();
+  const apps = () => installed.current ?? refuse();
   const { service, seed: seedMounts } = installFilesystem(ctx, access, {
     preview: (files, path, revision, creator) => apps().sources.review(sourcePackage(files), path, revision, creator),
     load: (files) => apps().catalog.installSnapshot(sourcePackage(files)),
@@ -60,10 +67,6 @@ export function installSourceApps(
       seedMounts();
       seedContent();
     },
-    /** The apps are installed after the disk. */
-    attach(runtime: InstalledApps): void {
-      installed = runtime;
-    },
     /** The app whose source the folder holds now, or at the given revision. */
     readSource(path: string, revision = service.stat(path)?.revision): SourceRead {
       if (!revision) throw new EntryError('not_found');
@@ -77,17 +80,13 @@ function refuse(): never {
   throw new EntryError('unavailable');
 }
 
-export interface AppViews {
-  documentClosed(): Promise<void>;
-}
-
 /** Ends every app view and source preview once the document that showed them is gone. */
-export function closeSourceViewsWithDocument(contents: Page | undefined, views: () => AppViews | undefined): void {
-  if (!contents) return;
+export function closeSourceViewsWithDocument(
+  contents: Page,
+  apps: Late<{ views: Pick<InstalledApps['views'], 'documentClosed'> }>,
+): void {
   const close = () => {
-    views()
-      ?.documentClosed()
-      .catch(() => {}); // nobody is left to hear of it
+    apps.current?.views.documentClosed().catch(() => {}); // nobody is left to hear of it
   };
   contents.on('navigationStarted', ({ isMainFrame }) => {
     if (isMainFrame) close();

@@ -25,7 +25,7 @@ const WEBSITES: Readonly<Record<string, (args: never) => string>> = {
  */
 export function entryTool(
   { name, args: parameters }: Pick<Entry, 'name' | 'args'>,
-  dispatcher: () => Pick<DesktopDispatcher, 'call'>,
+  dispatcher: Pick<DesktopDispatcher, 'call'>,
   allowLocal: boolean,
 ): ModelTool {
   const toolName = name.replace('.', '_');
@@ -41,7 +41,7 @@ export function entryTool(
       if (website !== undefined && !isWebUrlAllowed(website, { allowLocal })) {
         throw new Error(`unsupported-url: ${toolName} opens only public http or https pages.`);
       }
-      const outcome = await dispatcher().call(
+      const outcome = await dispatcher.call(
         { bridge: 'cap', appId, name, args, ...(asksFirst && { asksFirst }) },
         approval(toolCallId, interactions),
         abortSignal,

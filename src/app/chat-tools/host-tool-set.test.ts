@@ -52,7 +52,7 @@ function register(name: string, rest: Partial<Entry>, answer: (args: { path?: st
 }
 
 const tools = (recentRuns: (limit: number) => unknown[] = () => [], allowLocalPages = false) =>
-  appTools(cap, () => dispatcher, { recentRuns }, { allowLocalPages });
+  appTools(cap, dispatcher, { recentRuns }, { allowLocalPages });
 
 const noUpdate = () => assert.fail();
 

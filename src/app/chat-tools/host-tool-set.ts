@@ -68,11 +68,11 @@ const ENTRY_NAMES = [
 
 /**
  * The tools that the profiles of apps select by name, the chat's included. An entry whose module is missing gives no
- * tool. `dispatcher` is read at each call, since it is made after its users.
+ * tool.
  */
 export function appTools(
   registry: Pick<EntryRegistry, 'get'>,
-  dispatcher: () => Pick<DesktopDispatcher, 'call'>,
+  dispatcher: Pick<DesktopDispatcher, 'call'>,
   reads: { recentRuns(limit: number): unknown[] },
   { webSearchUrl, allowLocalPages = false }: { webSearchUrl?: string | undefined; allowLocalPages?: boolean } = {},
 ): Map<string, HostTool> {
@@ -95,7 +95,7 @@ export function appTools(
 
 function entryTools(
   registry: Pick<EntryRegistry, 'get'>,
-  dispatcher: () => Pick<DesktopDispatcher, 'call'>,
+  dispatcher: Pick<DesktopDispatcher, 'call'>,
   allowLocalPages: boolean,
 ) {
   return ENTRY_NAMES.flatMap((name): HostTool[] => {

@@ -1,5 +1,6 @@
 import type { AppExecutionService } from '../../capabilities/harness/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
+import type { Late } from '../../shared/late.ts';
 
 /** A run of an app, as the assistant reads of it. */
 export interface RecentRun {
@@ -12,37 +13,35 @@ export interface RecentRun {
   updatedAt: number;
 }
 
-interface RunSources {
-  scripts: {
+/** The services that run the scripts and the agents of apps. */
+export interface AppRuns {
+  script: Late<{
+    live(appId: string, runId: string): boolean;
     recent(query: { limit: number }): { appId: string; script: string; state: string; updatedAt: number }[];
-  };
-  execution: Pick<AppExecutionService, 'recent'>;
+  }>;
+  harness: Late<Pick<AppExecutionService, 'live' | 'recent'>>;
 }
 
 /** Reads for tools that exist before the services they read. */
 export class ShellReadSlot {
   readonly #access: Pick<AccessService, 'appName'>;
-  #sources: RunSources | undefined;
+  readonly #runs: AppRuns;
 
-  constructor(access: Pick<AccessService, 'appName'>) {
+  constructor(access: Pick<AccessService, 'appName'>, runs: AppRuns) {
     this.#access = access;
-  }
-
-  bind(sources: RunSources): void {
-    this.#sources = sources;
+    this.#runs = runs;
   }
 
   /** Scripts and agents together, the last changed first. */
   recentRuns(limit: number): RecentRun[] {
-    if (!this.#sources) return [];
-    const { scripts, execution } = this.#sources;
+    const { script, harness } = this.#runs;
     const row = (kind: RecentRun['kind'], title: string, run: Pick<RecentRun, 'appId' | 'state' | 'updatedAt'>) => {
       const { appId, state, updatedAt } = run;
       return { kind, appId, appName: this.#access.appName(appId), title, state, updatedAt };
     };
     const runs = [
-      ...scripts.recent({ limit }).map((run) => row('script', run.script, run)),
-      ...execution.recent({ limit }).map((run) => row('harness', run.profile, run)),
+      ...(script.current?.recent({ limit }) ?? []).map((run) => row('script', run.script, run)),
+      ...(harness.current?.recent({ limit }) ?? []).map((run) => row('harness', run.profile, run)),
     ];
     return runs.sort((a, b) => b.updatedAt - a.updatedAt).slice(0, limit);
   }

@@ -9,27 +9,18 @@ import { install as installWeb } from '../../capabilities/web/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
 import { type Accounts, install as installAccounts } from '../../platform/accounts/index.ts';
 import type { AppConfig } from '../../platform/config/index.ts';
-import type { RemoteSessionRegistry } from '../../platform/ingress/remote/index.ts';
 import { install as installNativeSources } from '../../platform/native-sources/index.ts';
-import type { Shell } from '../../shell/types.ts';
-import type { Composition } from '../start/composition.ts';
+import type { Program } from '../start/program.ts';
 import { accountProtection } from './account-protection.ts';
 import { desktopNotifications } from './desktop-notifications.ts';
-
-export interface PersonalCapabilitiesDeps {
-  shell: Shell;
-  access: AccessService;
-  /** The phones that can be asked. */
-  sessions: RemoteSessionRegistry;
-  google: AppConfig['google'];
-}
 
 const close = { close: (installed: { close(): void }) => installed.close() };
 
 /** The modules that reach the user's own data: on this computer, on a phone, at a provider, and in public. */
 export async function installPersonalCapabilities(
-  composition: Composition,
-  { shell, access, sessions, google }: PersonalCapabilitiesDeps,
+  { composition, shell, remoteAccess }: Program,
+  access: AccessService,
+  { google }: AppConfig,
 ): Promise<Accounts> {
   const { platform, root } = shell.app;
   const native = await composition.install(
@@ -41,7 +32,7 @@ export async function installPersonalCapabilities(
     close,
   );
   await composition.install('calendar', (ctx) => installCalendar(ctx, native.service), close);
-  await composition.install('health', (ctx) => installHealth(ctx, access, sessions), close);
+  await composition.install('health', (ctx) => installHealth(ctx, access, remoteAccess.sessions), close);
   const sealer = accountProtection(shell.secrets, platform);
   const openExternal = (url: string) => shell.app.openExternal(url);
   const accounts = await composition.install(

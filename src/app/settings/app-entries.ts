@@ -9,9 +9,9 @@ const entry = entryFactory<PlatformEntries>();
 const log = createLogger('settings');
 
 /** What the settings screen does with the application as a whole. */
-export function appPlatformEntries(deps: SettingsDeps & DeleteAllSteps): Entry[] {
+export function appPlatformEntries(deps: Pick<SettingsDeps, 'setKeepAwake'> & DeleteAllSteps): Entry[] {
   return [
-    ...settingsEntries(deps),
+    ...settingsEntries({ ...deps, zivra: deps.databases.zivra }),
     entry('data.deleteAll', {
       ...settingsContracts['data.deleteAll'],
       kind: 'mutate',

@@ -41,7 +41,7 @@ test('everything goes in its order, and a session that cannot be ended does not 
   const order: string[] = [];
   const step = (name: string) => () => void order.push(`${name} ${count(databases.zivra, 'settings')}`);
   await deleteAllData({
-    getDatabases: () => databases,
+    databases,
     resetRemoteAccess: step('phones'),
     clearAgentSessions: () =>
       runAll([
@@ -68,7 +68,7 @@ test('while a phone could still be authorized, nothing is deleted', async () => 
   const resetRemoteAccess = async () => {
     throw new Error('a secret survives');
   };
-  await assert.rejects(deleteAllData({ getDatabases: () => databases, resetRemoteAccess }), /a secret survives/);
+  await assert.rejects(deleteAllData({ databases, resetRemoteAccess }), /a secret survives/);
   assert.equal(count(databases.zivra, 'settings'), 1);
 });
 
@@ -95,7 +95,7 @@ for (const hasKeyring of [true, false]) {
     assert.equal(filesWithText().length, 3);
 
     await deleteAllData({
-      getDatabases: () => databases,
+      databases,
       resetAccess: () => databases.zivra.exec('DELETE FROM connections'),
     });
     assert.equal(filesWithText().length, 0);
@@ -130,7 +130,7 @@ for (const isStuck of [false, true]) {
     await streams.promise;
 
     await deleteAllData({
-      getDatabases: () => databases,
+      databases,
       clearAgentSessions: () => (isStuck ? assert.fail('stuck') : harness.discardAll()),
     });
     assert.ok(!databases.chat.serialize().includes(MARKER));

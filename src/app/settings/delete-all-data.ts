@@ -22,7 +22,7 @@ export interface Databases {
 
 /** What each owner does when everything is deleted. */
 export interface DeleteAllSteps {
-  getDatabases(): Databases;
+  databases: Databases;
   resetRemoteAccess?(): unknown;
   clearAgentSessions?(): unknown;
   closeWorkspaces?(): unknown;
@@ -42,7 +42,7 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
     log.error('failed to delete agent sessions:', errorMessage(error));
   }
   await steps.closeWorkspaces?.();
-  const databases = steps.getDatabases();
+  const { databases } = steps;
   try {
     wipeUserData(databases);
     await steps.resetAccess?.();

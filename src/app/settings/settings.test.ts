@@ -9,7 +9,7 @@ import { getAllSettings, settingsEntries } from './settings.ts';
 test('the settings have defaults, and a change applies at once', async () => {
   const db = new Database(':memory:').exec(SETTINGS_SCHEMA);
   let isAwake: boolean | null = null;
-  const [, update] = settingsEntries({ getZivraDb: () => db, setKeepAwake: (enabled) => (isAwake = enabled) });
+  const [, update] = settingsEntries({ zivra: db, setKeepAwake: (enabled) => (isAwake = enabled) });
   assert.deepEqual(getAllSettings(db), { theme: 'light', keepAwake: true });
 
   assert.ok(update?.kind === 'mutate');

@@ -7,8 +7,8 @@ import type { Theme } from '../../shared/interface/ui-commands.ts';
 import { settingsContracts as contracts } from '../../shared/platform-contracts/settings.ts';
 
 export interface SettingsDeps {
-  /** The only file that these entries open, so that the settings screen works when another one is broken. */
-  getZivraDb(): Connection;
+  /** Of `zivra.db`. */
+  zivra: Connection;
   setKeepAwake(enabled: boolean): void;
 }
 
@@ -16,13 +16,13 @@ const entry = entryFactory<PlatformEntries>();
 const log = createLogger('settings');
 const storeLog = createLogger('profile-db');
 
-export function settingsEntries({ getZivraDb, setKeepAwake }: SettingsDeps): Entry[] {
+export function settingsEntries({ zivra, setKeepAwake }: SettingsDeps): Entry[] {
   return [
     entry('settings.get', {
       ...contracts['settings.get'],
       kind: 'read',
       owner: 'app',
-      read: () => getAllSettings(getZivraDb()),
+      read: () => getAllSettings(zivra),
     }),
     entry('settings.update', {
       ...contracts['settings.update'],
@@ -30,7 +30,7 @@ export function settingsEntries({ getZivraDb, setKeepAwake }: SettingsDeps): Ent
       owner: 'app',
       run({ settings }) {
         log.info(`update settings (keys=${Object.keys(settings).length})`);
-        updateSettings(getZivraDb(), settings);
+        updateSettings(zivra, settings);
         setKeepAwake(settings.keepAwake);
         return {};
       },

@@ -5,18 +5,17 @@ import type { ChatService } from '../../platform/chat/index.ts';
 import type { TestModeRegistrar } from '../../platform/context/index.ts';
 import { type Connection, deleteAllSettings, settingsFor } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
-import { clearChatAndApps, type Databases } from '../settings/delete-all-data.ts';
+import type { ChromeViewHost } from '../../platform/window/index.ts';
+import { clearChatAndApps } from '../settings/delete-all-data.ts';
+import type { Program } from '../start/program.ts';
 
 export interface AppTestModeDeps {
-  getDatabases(): Databases;
   testMocks: TestMocks;
   browser: InstalledBrowser;
   chat: Pick<ChatService, 'send' | 'mainId' | 'get' | 'announceChange'>;
-  /** Sends to the page of the user interface. */
-  send(channel: string, payload: unknown): void;
+  host: ChromeViewHost;
   /** Ends every run and deletes its sessions. */
-  clearAgentSessions(): Promise<void>;
-  resetModules(): Promise<void>;
+  clearSessions(): Promise<void>;
 }
 
 const log = createLogger('test-mode');
@@ -25,10 +24,13 @@ const log = createLogger('test-mode');
 export type TestMocks = Map<string, { response: unknown; events?: unknown[] }>;
 
 /** The channels through which the test driver steers the program as a whole. */
-export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeDeps): void {
-  const { getDatabases, testMocks, browser, chat, send, clearAgentSessions, resetModules } = deps;
+export function wireAppTestMode(
+  registrar: TestModeRegistrar,
+  { composition, databases }: Program,
+  { testMocks, browser, chat, host, clearSessions }: AppTestModeDeps,
+): void {
   registrar.onReset(() => testMocks.clear());
-  registrar.onReset(() => resetSettingsTestData(getDatabases().zivra));
+  registrar.onReset(() => resetSettingsTestData(databases.zivra));
   registrar.handle('register_test_mock', (_sender, name, mock) => {
     const { response, events } = mock as { response: unknown; events?: unknown[] };
     testMocks.set(String(name), { response, events });
@@ -40,12 +42,12 @@ export function wireAppTestMode(registrar: TestModeRegistrar, deps: AppTestModeD
   });
   registrar.handle('reset_test_data', async () => {
     log.info('reset_test_data');
-    await clearAgentSessions(); // first, so that no run writes a row after its table was emptied
-    clearChatAndApps(getDatabases());
-    await resetModules();
+    await clearSessions(); // first, so that no run writes a row after its table was emptied
+    clearChatAndApps(databases);
+    await composition.reset();
     chat.announceChange();
   });
-  registrar.handle('emit_test_event', (_sender, channel, payload) => send(String(channel), payload));
+  registrar.handle('emit_test_event', (_sender, channel, payload) => host.page.send(String(channel), payload));
   registrar.handle('get_post_fill_snapshot', async (_sender, tabId) => {
     const snapshot = await withTabBridge(browser, String(tabId), 'get_post_fill_snapshot', (it) => it.snapshot());
     const fields = scanSnapshotToFields(snapshot).filter(({ name }) => name.trim());

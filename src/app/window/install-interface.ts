@@ -1,36 +1,35 @@
 import type { AccessService } from '../../platform/access/index.ts';
 import { ZIVRA_HOMEPAGE_URL } from '../../platform/config/index.ts';
-import {
-  type Confirm,
-  DesktopDispatcher,
-  setupBridgeIpc,
-  uiOrigin,
-  type ViewContext,
-} from '../../platform/ingress/ipc/index.ts';
+import { type Confirm, DesktopDispatcher, setupBridgeIpc, uiOrigin } from '../../platform/ingress/ipc/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
-import type { EntryRegistry } from '../../platform/registry/index.ts';
 import { type ChromeViewHost, install as installWindow, uiDevPort } from '../../platform/window/index.ts';
-import type { Composition } from '../start/composition.ts';
+import type { Late } from '../../shared/late.ts';
+import type { InstalledApps } from '../apps/source-apps.ts';
+import type { Program } from '../start/program.ts';
 
-type WindowDeps = Parameters<typeof installWindow>[1];
-
-export interface InterfaceDeps extends Omit<WindowDeps, 'homepageUrl'> {
-  entries: { platform: EntryRegistry; cap: EntryRegistry };
+export interface InterfaceDeps extends Pick<Parameters<typeof installWindow>[1], 'tabs' | 'hasActiveBrowserRun'> {
   access: AccessService;
-  /** The open view of an app. */
-  viewContext(viewId: string): ViewContext | null | undefined;
+  apps: Late<InstalledApps>;
 }
 
 /** Installs the window with the user interface, and the one door through which pages and runs call the entries. */
 export async function installInterface(
-  composition: Composition,
-  { entries, access, viewContext, ...deps }: InterfaceDeps,
+  { composition, shell, nativeUi, isDev, entries, openExternal, fileSink }: Program,
+  { access, apps, ...deps }: InterfaceDeps,
 ): Promise<{ host: ChromeViewHost; dispatcher: DesktopDispatcher }> {
-  const { shell, nativeUi, isDev } = deps;
   const log = createLogger('main');
   const { window, host } = await composition.install(
     'window',
-    (ctx) => installWindow(ctx, { ...deps, homepageUrl: ZIVRA_HOMEPAGE_URL }),
+    (ctx) =>
+      installWindow(ctx, {
+        ...deps,
+        shell,
+        nativeUi,
+        isDev,
+        openExternal,
+        fileSink,
+        homepageUrl: ZIVRA_HOMEPAGE_URL,
+      }),
     {
       start: (installed) => installed.host.load(),
       close(installed) {
@@ -44,9 +43,9 @@ export async function installInterface(
   setupBridgeIpc({
     ipc: shell.ipc,
     dispatcher,
-    chrome: () => host.page,
+    chrome: host.page,
     origin: uiOrigin(isDev, uiDevPort()),
-    viewContext,
+    viewContext: (viewId) => apps.current?.views.context(viewId),
   });
   return { host, dispatcher };
 }

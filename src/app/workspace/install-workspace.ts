@@ -1,5 +1,4 @@
 import {
-  BrowserHostRegistry,
   type BrowserInstallDeps,
   type InstalledBrowser,
   install as installBrowser,
@@ -7,40 +6,36 @@ import {
 import { install as installWorkspace, type WorkspaceService } from '../../capabilities/workspace/index.ts';
 import type { ChromeViewHost } from '../../platform/window/index.ts';
 import { scaledBounds } from '../../platform/window/index.ts';
+import type { Late } from '../../shared/late.ts';
 import type { Rectangle } from '../../shell/types.ts';
-import type { Composition } from '../start/composition.ts';
+import type { Program } from '../start/program.ts';
 import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
 
-export interface WorkspaceDeps
-  extends Pick<BrowserInstallDeps, 'shell' | 'access' | 'isDev' | 'openExternal' | 'testMocks'> {
+export interface WorkspaceDeps extends Pick<BrowserInstallDeps, 'access' | 'testMocks'> {
   /** The view of the user interface, whose pane shows the pages. */
   host: ChromeViewHost;
 }
 
 /** Installs the browser's tabs and the workspaces that own them. */
 export async function installWorkspaceWithTabs(
-  composition: Composition,
+  { composition, shell, isDev, openExternal }: Program,
   { host, ...deps }: WorkspaceDeps,
 ): Promise<{ browser: InstalledBrowser; workspace: WorkspaceService }> {
   const { window, page, railOverlay } = host;
+  const workspaces: Late<WorkspaceService> = {};
+  const callbacks = workspaceBrowserCallbacks(workspaces);
   const toWindow = (bounds: Rectangle) => scaledBounds(bounds, page.zoom, window.contentSize());
-  let workspace: WorkspaceService | undefined;
   const browser = await composition.install(
     'browser',
-    (ctx) => {
-      const callbacks = workspaceBrowserCallbacks(() => workspace);
-      return installBrowser(ctx, { ...deps, ...callbacks, window, toWindow, getHosts: () => hosts });
-    },
+    (ctx) => installBrowser(ctx, { ...deps, ...callbacks, shell, isDev, openExternal, window, toWindow }),
     { close: (installed) => installed.close() },
   );
-  const { tabs } = browser;
-  tabs.setOnTabRestacked(() => railOverlay.raise());
-  const { service } = await composition.install('workspace', (ctx) =>
+  const { tabs, hosts } = browser;
+  tabs.restacked.listen(() => railOverlay.raise());
+  page.on('disconnected', () => hosts.documentClosed()); // a document on its way out still shows pages and opens menus
+  const { service: workspace } = await composition.install('workspace', (ctx) =>
     installWorkspace(ctx, { tabs: workspaceTabs(tabs) }),
   );
-  workspace = service;
-  const resolveTab = (owner: string, resourceId: string) => service.tabForResource(owner, resourceId);
-  const hosts = new BrowserHostRegistry({ tabs, resolveTab, toWindow });
-  page.on('disconnected', () => hosts.documentClosed()); // a document on its way out still shows pages and opens menus
+  workspaces.current = workspace;
   return { browser, workspace };
 }

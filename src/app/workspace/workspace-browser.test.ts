@@ -12,7 +12,7 @@ test('a window that a page of a workspace opens goes to that workspace', () => {
     resourceForTab: (tabId: string) => (tabId === 'tab_1' ? { key: 'chat/one', resourceId: 'source' } : null),
     openPage,
   } as unknown as WorkspaceService;
-  const { openWorkspacePage } = workspaceBrowserCallbacks(() => service);
+  const { openWorkspacePage } = workspaceBrowserCallbacks({ current: service });
 
   assert.equal(openWorkspacePage('tab_2', window), false);
   assert.equal(openWorkspacePage('tab_1', window), true);
@@ -29,7 +29,7 @@ test('a workspace hears once of changes that follow each other closely, and of n
     onTabChanged: (tabId: string) => heard.push(`${tabId} changed`),
     onTabClosed: (tabId: string) => heard.push(`${tabId} closed`),
   } as unknown as WorkspaceService;
-  const { onTabChanged, onTabClosed } = workspaceBrowserCallbacks(() => service);
+  const { onTabChanged, onTabClosed } = workspaceBrowserCallbacks({ current: service });
   for (const tabId of ['tab_1', 'tab_2', 'tab_1', 'tab_1']) onTabChanged(tabId);
   onTabClosed('tab_2');
   t.mock.timers.tick(1_000);
@@ -42,7 +42,7 @@ test('a change that cannot be stored is told again', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const onTabChanged = mock.fn();
   onTabChanged.mock.mockImplementationOnce(() => assert.fail('the disk is full'));
-  const callbacks = workspaceBrowserCallbacks(() => ({ onTabChanged }) as unknown as WorkspaceService);
+  const callbacks = workspaceBrowserCallbacks({ current: { onTabChanged } as unknown as WorkspaceService });
   callbacks.onTabChanged('tab_1');
   for (let second = 0; second < 3; second++) t.mock.timers.tick(1_000);
   assert.equal(onTabChanged.mock.callCount(), 2);
@@ -57,7 +57,7 @@ test('a workspace hears no more of an address than a user could read', () => {
 });
 
 test('until there are workspaces, the browser keeps its pages', () => {
-  const callbacks = workspaceBrowserCallbacks(() => undefined);
+  const callbacks = workspaceBrowserCallbacks({});
   callbacks.onTabClosed('tab_1');
   callbacks.onTabChanged('tab_1');
   assert.equal(callbacks.openWorkspacePage('tab_1', window), false);

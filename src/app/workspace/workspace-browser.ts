@@ -1,6 +1,7 @@
 import type { TabManager } from '../../capabilities/browser/index.ts';
 import type { TabPort, WorkspaceService } from '../../capabilities/workspace/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
+import type { Late } from '../../shared/late.ts';
 import type { WindowRequest } from '../../shell/types.ts';
 
 const log = createLogger('workspace-browser');
@@ -11,7 +12,10 @@ const RETRY_PAUSE_MS = 1_000;
 /** As much as a browser shows. An address may have two million characters, and drawing them would stop the interface. */
 const SHOWN_LENGTH = 32_768;
 
-type PageOwner = Pick<WorkspaceService, 'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'openPage'>;
+type PageOwner = Pick<
+  WorkspaceService,
+  'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'tabForResource' | 'openPage'
+>;
 
 /** The browser's tabs as the workspaces use them. */
 export function workspaceTabs(tabs: TabManager): TabPort {
@@ -30,8 +34,8 @@ export function workspaceTabs(tabs: TabManager): TabPort {
   };
 }
 
-/** What the browser reports to the workspaces. It is there first, so until they are, nothing happens. */
-export function workspaceBrowserCallbacks(getService: () => PageOwner | undefined) {
+/** What the browser tells and asks the workspaces, which are made after it. */
+export function workspaceBrowserCallbacks(workspaces: Late<PageOwner>) {
   /** By the id of the tab that has changed. */
   const changes = new Map<string, NodeJS.Timeout>();
   const tellSoon = (tabId: string, pauseMs: number) => {
@@ -39,7 +43,7 @@ export function workspaceBrowserCallbacks(getService: () => PageOwner | undefine
     const tell = () => {
       changes.delete(tabId);
       try {
-        getService()?.onTabChanged(tabId);
+        workspaces.current?.onTabChanged(tabId);
       } catch {
         tellSoon(tabId, RETRY_PAUSE_MS); // the disk may be full, and the tab would seem to load for ever
       }
@@ -50,7 +54,7 @@ export function workspaceBrowserCallbacks(getService: () => PageOwner | undefine
     onTabClosed(tabId: string): void {
       clearTimeout(changes.get(tabId));
       changes.delete(tabId);
-      getService()?.onTabClosed(tabId);
+      workspaces.current?.onTabClosed(tabId);
     },
 
     /** Tells once of all changes that follow each other closely. */
@@ -58,7 +62,7 @@ export function workspaceBrowserCallbacks(getService: () => PageOwner | undefine
 
     /** Takes a window that a page opens. False when no workspace owns the tab of that page. */
     openWorkspacePage(sourceTabId: string, window: WindowRequest): boolean {
-      const service = getService();
+      const service = workspaces.current;
       const source = service?.resourceForTab(sourceTabId);
       if (!service || !source) return false;
       const { key, resourceId: contextResourceId } = source;
@@ -67,5 +71,8 @@ export function workspaceBrowserCallbacks(getService: () => PageOwner | undefine
         .catch(() => log.warn('workspace could not open a requested browser page'));
       return true;
     },
+
+    /** The open tab of a workspace's resource. */
+    resolveTab: (owner: string, resourceId: string) => workspaces.current?.tabForResource(owner, resourceId) ?? null,
   };
 }

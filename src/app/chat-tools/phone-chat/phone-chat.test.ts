@@ -31,11 +31,13 @@ const phoneChat = new PhoneChat({
   profile: () => ({}),
   generatedFiles: async () => [{ jobId: 'job', kinds: ['resume'] }],
   redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
+  chat: {
+    current: {
+      conversationOfRequest: (requestKey: string) => (requestKey === 'unknown' ? undefined : requestKey),
+      addImage: (image: StepImage) => images.push(image) > 0,
+    },
+  },
 } as unknown as PhoneChatDeps);
-phoneChat.bindChat({
-  conversationOfRequest: (requestKey) => (requestKey === 'unknown' ? undefined : requestKey),
-  addImage: (image) => images.push(image) > 0,
-});
 
 beforeEach(() => {
   done = [];

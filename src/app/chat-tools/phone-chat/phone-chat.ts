@@ -22,6 +22,7 @@ import {
   redactJsonText,
   type ToolContext,
 } from '../../../platform/tool-base/index.ts';
+import type { Late } from '../../../shared/late.ts';
 import { chatWorkspaceKey } from '../../../shared/workspace-contracts.ts';
 import { assertChat } from '../chat-only.ts';
 import { chatRead } from '../chat-read.ts';
@@ -54,6 +55,7 @@ const CAPTURE_MS = 3_000;
 const log = createLogger('phone-chat');
 
 export interface PhoneChatDeps extends PhoneChatPages {
+  chat: Late<Pick<ChatService, 'addImage' | 'conversationOfRequest'>>;
   access: AccessService;
   collections: CollectionService;
   appControl: ReturnType<typeof installAppControl>;
@@ -78,15 +80,10 @@ export class PhoneChat {
   readonly #deps: PhoneChatDeps;
   readonly #records: ChatRecords;
   readonly #images = new WorkThread<typeof imageJobs>('step image', IMAGE_THREAD);
-  #chat: Pick<ChatService, 'addImage' | 'conversationOfRequest'> | undefined;
 
   constructor(deps: PhoneChatDeps) {
     this.#deps = deps;
     this.#records = new ChatRecords(deps);
-  }
-
-  bindChat(chat: Pick<ChatService, 'addImage' | 'conversationOfRequest'>): void {
-    this.#chat = chat;
   }
 
   tools(): Map<string, HostTool> {
@@ -112,7 +109,7 @@ export class PhoneChat {
 
   runResources({ appId, runId, requestKey, signal }: RunIdentity): RunResource[] {
     if (appId !== CHAT_APP_ID) return [];
-    const conversationId = this.#chat?.conversationOfRequest(requestKey);
+    const conversationId = this.#deps.chat.current?.conversationOfRequest(requestKey);
     if (!conversationId) {
       log.warn(`chat run has no conversation (run=${runId})`); // it must not get the workspace of another
       return [];
@@ -143,7 +140,7 @@ export class PhoneChat {
 
   /** Keeps a picture of the run's page beside the tool call, unless that is cancelled. Never fails. */
   async capture({ runId, privacy }: ChatRun, callId: string, cancelled?: AbortSignal): Promise<void> {
-    const chat = this.#chat;
+    const chat = this.#deps.chat.current;
     if (!chat) return;
     const limit = new AbortController();
     const late = new Error('The step image capture timed out.');

@@ -5,6 +5,7 @@ import type { AppWindow, Shell } from '../../../shell/types.ts';
 import { createAgentHolds } from './agent-holds.ts';
 import { debugEntries } from './debug-entries.ts';
 import { DebugSessions } from './debug-sessions.ts';
+import { type BrowserHostDeps, BrowserHostRegistry } from './host-registry.ts';
 import { browserPlatformEntries, type PaneEntriesDeps } from './pane-entries.ts';
 import type { BridgedTabs } from './tab-bridge.ts';
 import { wireTabEvents } from './tab-events.ts';
@@ -16,7 +17,8 @@ import { WebsiteBrowser } from './website-service.ts';
 
 export interface BrowserInstallDeps
   extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,
-    Pick<PaneEntriesDeps, 'getHosts' | 'toWindow' | 'testMocks'> {
+    Pick<BrowserHostDeps, 'resolveTab'>,
+    Pick<PaneEntriesDeps, 'toWindow' | 'testMocks'> {
   shell: Pick<
     Shell,
     'app' | 'boxes' | 'createView' | 'keepViewReady' | 'popupMenu' | 'clipboard' | 'power' | 'session'
@@ -28,6 +30,7 @@ export interface BrowserInstallDeps
 }
 
 export interface InstalledBrowser extends BridgedTabs {
+  hosts: BrowserHostRegistry;
   close(): void;
 }
 
@@ -38,7 +41,8 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
   const tabs = new TabManager(shell, window, { allowFileUrls, isDev, openWorkspacePage, openExternal });
   shell.keepViewReady(TAB_WEB_PREFERENCES.partition);
   wireTabEvents(tabs, { onClosed: deps.onTabClosed, onChanged: deps.onTabChanged });
-  entries.platform.register(browserPlatformEntries({ ...deps, tabs }));
+  const hosts = new BrowserHostRegistry({ ...deps, tabs });
+  entries.platform.register(browserPlatformEntries({ ...deps, tabs, hosts }));
 
   const websites = new WebsiteBrowser(tabs, access);
   const debugging = new DebugSessions(tabs, access);
@@ -53,6 +57,7 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
   }
   return {
     tabs,
+    hosts,
     holds,
     close() {
       websites.close();

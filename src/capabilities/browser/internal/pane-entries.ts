@@ -16,41 +16,33 @@ export interface PaneEntriesDeps {
   shell: Pick<Shell, 'popupMenu'>;
   window: AppWindow;
   tabs: TabManager;
-  /** The hosts are made after the workspaces, before any page can call. */
-  getHosts(): BrowserHostRegistry;
+  hosts: BrowserHostRegistry;
   toWindow(bounds: Rectangle): Rectangle;
   /** What test mode answers in place of a native control. */
   testMocks: ReadonlyMap<string, { response: unknown }>;
 }
 
 /** Through these the pane of the user interface places and drives its web page. */
-export function browserPlatformEntries({
-  shell,
-  window,
-  tabs,
-  getHosts,
-  toWindow,
-  testMocks,
-}: PaneEntriesDeps): Entry[] {
+export function browserPlatformEntries({ shell, window, tabs, hosts, toWindow, testMocks }: PaneEntriesDeps): Entry[] {
   return [
     entry('browser.hostAcquire', {
       ...contracts['browser.hostAcquire'],
       kind: 'mutate',
       owner,
-      run: (pane) => getHosts().acquire(pane.owner),
+      run: (pane) => hosts.acquire(pane.owner),
     }),
     entry('browser.hostUpdate', {
       ...contracts['browser.hostUpdate'],
       kind: 'mutate',
       owner,
-      run: (report) => getHosts().update(report),
+      run: (report) => hosts.update(report),
     }),
     entry('browser.hostRelease', {
       ...contracts['browser.hostRelease'],
       kind: 'mutate',
       owner,
       run({ hostToken }) {
-        getHosts().release(hostToken);
+        hosts.release(hostToken);
         return {};
       },
     }),
@@ -59,7 +51,7 @@ export function browserPlatformEntries({
       kind: 'mutate',
       owner,
       run() {
-        getHosts().setSuppressed(true);
+        hosts.setSuppressed(true);
         return {};
       },
     }),
@@ -68,7 +60,7 @@ export function browserPlatformEntries({
       kind: 'mutate',
       owner,
       run() {
-        getHosts().setSuppressed(false);
+        hosts.setSuppressed(false);
         return {};
       },
     }),

@@ -9,8 +9,8 @@ export interface TabListeners {
 
 /** Tells of every tab from its first load on, which the user sees. */
 export function wireTabEvents(tabs: TabManager, { onClosed, onChanged, onResized }: TabListeners): void {
-  if (onClosed) tabs.setOnTabClosed(onClosed);
-  tabs.setOnTabCreated((tabId) => {
+  if (onClosed) tabs.closed.listen(onClosed);
+  tabs.created.listen((tabId) => {
     const view = tabs.getTab(tabId)?.view;
     if (!view) return;
     const { page } = view;

@@ -94,7 +94,7 @@ test('a tab opens at once, and its first load ends with the page, with the tab o
   await closed.loaded;
 
   const created = mock.fn();
-  tabs.setOnTabCreated(created);
+  tabs.created.listen(created);
   const slow = tabs.createTab('https://a.example/');
   t.mock.timers.tick(30_000);
   assert.deepEqual(visible(), []);
@@ -144,7 +144,7 @@ test('a tab lies below the interface until there is a pane, and is raised once, 
   assert.deepEqual([visible(), tabs.cssSize(tabId)], [[tabId], { width: 1280, height: 900 }]);
 
   const restacked = mock.fn();
-  tabs.setOnTabRestacked(restacked);
+  tabs.restacked.listen(restacked);
   for (const x of [300, 310, 320]) {
     tabs.setContentBounds({ ...PANE, x });
     tabs.showTab(tabId);
@@ -154,7 +154,7 @@ test('a tab lies below the interface until there is a pane, and is raised once, 
 
 test('a page that closes itself takes its tab along', async () => {
   const closed = mock.fn();
-  tabs.setOnTabClosed(closed);
+  tabs.closed.listen(closed);
   const tabId = await tabs.createTab();
   pageOf(tabId).close();
   assert.deepEqual([tabs.getAllTabs(), closed.mock.callCount(), window.views.length], [[], 1, 1]);
@@ -205,7 +205,7 @@ test('a new window becomes a page of the workspace, else a tab of the same owner
 
 test('a link that the user opens behind the page stays there', async () => {
   const source = await tabs.createTab('https://a.example/');
-  const created = new Promise((resolve) => tabs.setOnTabCreated(resolve));
+  const created = new Promise((resolve) => tabs.created.listen(resolve));
   pageOf(source).openWindow('https://b.example/', 'background');
   await created;
   assert.deepEqual([tabs.getActiveTabId(), visible()], [source, [source]]);

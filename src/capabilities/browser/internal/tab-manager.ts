@@ -3,6 +3,7 @@ import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
+import { Listeners } from '../../../shared/listeners.ts';
 import { isHttpUrl } from '../../../shared/web/web-url.ts';
 import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions, WindowRequest } from '../../../shell/types.ts';
 import { firstLoad, loadPage } from './load-page.ts';
@@ -71,6 +72,10 @@ export function isBrowsableUrl(url: string, allowFileUrls = false): boolean {
 
 /** Owns every tab, and alone decides which one is seen. */
 export class TabManager {
+  readonly created = new Listeners<string>();
+  readonly closed = new Listeners<string>();
+  /** A tab now lies above all other views. */
+  readonly restacked = new Listeners();
   readonly #shell: TabShell;
   readonly #window: AppWindow;
   readonly #options: TabManagerOptions;
@@ -87,24 +92,11 @@ export class TabManager {
   readonly #crashed = new Set<string>();
   /** Set by `hideAllViews` until somebody asks to see a tab again. */
   #viewsHidden = false;
-  #onTabCreated: (tabId: string) => void = () => {};
-  #onTabClosed: (tabId: string) => void = () => {};
-  #onTabRestacked: () => void = () => {};
 
   constructor(shell: TabShell, window: AppWindow, options: TabManagerOptions) {
     this.#shell = shell;
     this.#window = window;
     this.#options = options;
-  }
-
-  setOnTabCreated(hook: (tabId: string) => void): void {
-    this.#onTabCreated = hook;
-  }
-  setOnTabClosed(hook: (tabId: string) => void): void {
-    this.#onTabClosed = hook;
-  }
-  setOnTabRestacked(hook: () => void): void {
-    this.#onTabRestacked = hook;
   }
 
   /** Settles once the page has loaded, well or not, or after 30 seconds. */
@@ -128,7 +120,7 @@ export class TabManager {
     this.#follow(tab);
     if (opensPages) view.page.on('windowRequested', (request) => this.#openFrom(tab, request));
     log.info(`tab created (${id}, host=${loggedHost(tab.url)})`);
-    this.#onTabCreated(id);
+    this.created.emit(id);
 
     const loaded = this.#loadFirst(tab, window).then(() => {
       if (!this.#tabs.has(id)) return;
@@ -154,7 +146,7 @@ export class TabManager {
     this.#window.addView(tab.view, hasPane ? undefined : 0);
     former?.view.setVisible(false); // only now, or the keyboard would be elsewhere for a moment
     this.#activeTabId = tabId;
-    this.#onTabRestacked();
+    this.restacked.emit();
   }
 
   /** Loads a page again that has crashed. Settles as `createTab` does. */
@@ -186,7 +178,7 @@ export class TabManager {
     this.#window.removeView(tab.view);
     tab.view.page.close();
     log.info(`tab closed (${tabId}, ${this.#tabs.size} left)`);
-    this.#onTabClosed(tabId);
+    this.closed.emit(tabId);
     if (this.#activeTabId === tabId) {
       this.#activeTabId = null;
       const next = this.getAllTabs().findLast(({ owner }) => owner === tab.owner);

@@ -1,6 +1,7 @@
+import type { Late } from '../../../shared/late.ts';
 import type { AppWindow, MenuItem, Page, Shell } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
-import type { GetTabManager } from './tab-manager.ts';
+import type { TabManager } from './tab-manager.ts';
 
 const log = createLogger('main');
 const MAX_TAB_SHORTCUT_INDEX = 9;
@@ -9,9 +10,9 @@ export interface AppMenuDeps {
   shell: Pick<Shell, 'app' | 'setApplicationMenu'>;
   sendEvent(channel: string, payload?: { index: number }): void;
   anyTabFilling(): boolean;
-  getTabManager: GetTabManager;
-  getChromePage(): Page;
-  getMainWindow(): AppWindow;
+  tabs: Late<TabManager>;
+  chromePage: Page;
+  window: AppWindow;
   homepageUrl: string;
 }
 
@@ -42,9 +43,9 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     },
   });
 
-  const toInterface = () => deps.getChromePage().focus();
+  const toInterface = () => deps.chromePage.focus();
   const toFindField = () => {
-    const tabs = deps.getTabManager();
+    const tabs = deps.tabs.current;
     const tabId = tabs?.getActiveTabId();
     if (tabId && tabs?.isVisible(tabId)) toInterface(); // without a page to find in, the user types on where they are
   };
@@ -113,10 +114,7 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
         {
           label: 'Toggle Full Screen',
           accelerator: isMac ? 'Ctrl+Cmd+F' : 'F11',
-          click: () => {
-            const window = deps.getMainWindow();
-            window.setFullScreen(!window.isFullScreen);
-          },
+          click: () => deps.window.setFullScreen(!deps.window.isFullScreen),
         },
       ],
     },
@@ -148,10 +146,10 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
 }
 
 function toggleDevTools(deps: AppMenuDeps): void {
-  const tabs = deps.getTabManager();
+  const tabs = deps.tabs.current;
   const tabId = tabs?.getActiveTabId() ?? null;
   const tab = tabId === null ? null : tabs?.getTabPage(tabId);
   const target = tab?.isDestroyed ? null : tab;
   log.debug(`devtools toggle target=${target ? 'active-tab' : 'chrome-renderer'} activeTab=${tabId ?? 'none'}`);
-  (target ?? deps.getChromePage()).toggleDeveloperTools();
+  (target ?? deps.chromePage).toggleDeveloperTools();
 }

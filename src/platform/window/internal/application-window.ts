@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Late } from '../../../shared/late.ts';
 import type { AppWindow, Page, Shell, ShellApp, WindowOptions } from '../../../shell/types.ts';
 import { BRIDGE_SCRIPT_ENTRY } from '../../ingress/ipc/index.ts';
 import { ChromeViewHost } from './chrome-view-host.ts';
 import type { NativeUi } from './native-ui.ts';
-import type { GetTabManager } from './tab-manager.ts';
+import type { TabManager } from './tab-manager.ts';
 import { uiDevPort } from './ui-address.ts';
 
 export interface ApplicationWindowDeps {
@@ -13,7 +14,7 @@ export interface ApplicationWindowDeps {
   isDev: boolean;
   testMode: boolean;
   hasActiveBrowserRun(): boolean;
-  getTabManager: GetTabManager;
+  tabs: Late<TabManager>;
   openExternal(url: string): void;
 }
 
@@ -38,7 +39,7 @@ export function createApplicationWindow(deps: ApplicationWindowDeps): { window: 
     bridgeScriptPath: BRIDGE_SCRIPT_ENTRY,
     openExternal,
   });
-  wireChromeNavGuard(host.page, deps);
+  wireChromeNavGuard(host.page, deps.tabs);
   return { window, host };
 }
 
@@ -68,9 +69,9 @@ export function hideOnClose(window: AppWindow, app: ShellApp): void {
 }
 
 /** A new document starts with every tab hidden, until its browser screen shows them again. */
-export function wireChromeNavGuard(page: Page, { getTabManager }: { getTabManager: GetTabManager }): void {
+export function wireChromeNavGuard(page: Page, tabs: Late<TabManager>): void {
   page.on('navigationStarted', ({ isMainFrame }) => {
-    if (isMainFrame) getTabManager()?.hideAllViews();
+    if (isMainFrame) tabs.current?.hideAllViews();
   });
 }
 

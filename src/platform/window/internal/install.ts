@@ -1,3 +1,4 @@
+import type { Late } from '../../../shared/late.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { AppWindow, Shell } from '../../../shell/types.ts';
 import type { ModuleContext, TestModeRegistrar } from '../../context/index.ts';
@@ -9,7 +10,7 @@ import type { ChromeViewHost } from './chrome-view-host.ts';
 import { offerEditMenu } from './edit-menu.ts';
 import type { NativeUi, NativeUiResponseKey } from './native-ui.ts';
 import type { ShortcutHub } from './shortcut-hub.ts';
-import type { GetTabManager } from './tab-manager.ts';
+import type { TabManager } from './tab-manager.ts';
 import { uiDevPort } from './ui-address.ts';
 import { windowPlatformEntries } from './window-entries.ts';
 
@@ -20,13 +21,14 @@ export interface WindowInstallDeps {
   homepageUrl: string;
   /** Whether an agent drives a browser tab, which closing the window would stop. */
   hasActiveBrowserRun(): boolean;
-  getTabManager: GetTabManager;
+  tabs: Late<TabManager>;
   openExternal(url: string): void;
-  getFileSink(): FileSink | null;
+  /** Null when the log cannot be kept in a file. */
+  fileSink: FileSink | null;
 }
 
 export function install(ctx: ModuleContext, deps: WindowInstallDeps): { window: AppWindow; host: ChromeViewHost } {
-  const { shell, nativeUi, isDev, hasActiveBrowserRun, getTabManager } = deps;
+  const { shell, nativeUi, isDev, hasActiveBrowserRun, tabs } = deps;
   const testMode = ctx.testMode !== null;
   const { window, host } = createApplicationWindow({ ...deps, testMode });
   const shortcuts: ShortcutHub = new Listeners();
@@ -34,9 +36,9 @@ export function install(ctx: ModuleContext, deps: WindowInstallDeps): { window: 
     shell,
     sendEvent: (channel, payload) => shortcuts.emit({ name: channel.replace(/^shortcut:/, ''), ...payload }),
     anyTabFilling: hasActiveBrowserRun,
-    getTabManager,
-    getChromePage: () => host.page,
-    getMainWindow: () => window,
+    tabs,
+    chromePage: host.page,
+    window,
     homepageUrl: deps.homepageUrl,
   });
   offerEditMenu(shell, window, host.page);
@@ -45,8 +47,8 @@ export function install(ctx: ModuleContext, deps: WindowInstallDeps): { window: 
     windowPlatformEntries({
       app: shell.app,
       nativeUi,
-      getWindow: () => window,
-      getFileSink: deps.getFileSink,
+      window,
+      fileSink: deps.fileSink,
       testMode,
       shortcuts,
       railOverlay: host.railOverlay,

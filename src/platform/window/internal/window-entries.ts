@@ -11,8 +11,8 @@ import type { ShortcutHub } from './shortcut-hub.ts';
 export interface WindowEntriesDeps {
   app: Pick<ShellApp, 'openExternal' | 'showInFolder'>;
   nativeUi: Pick<NativeUi, 'recordExternalOpen'>;
-  getWindow(): AppWindow;
-  getFileSink(): FileSink | null;
+  window: AppWindow;
+  fileSink: FileSink | null;
   testMode: boolean;
   shortcuts: ShortcutHub;
   railOverlay: RailOverlayHost;
@@ -21,7 +21,7 @@ export interface WindowEntriesDeps {
 const entry = entryFactory<PlatformEntries>();
 
 export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
-  const { app, railOverlay, shortcuts } = deps;
+  const { app, window, fileSink, railOverlay, shortcuts } = deps;
   return [
     entry('window.railOverlay.show', {
       ...contracts['window.railOverlay.show'],
@@ -52,7 +52,6 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       kind: 'subscribe',
       owner: 'window',
       open(_args, _caller, emit) {
-        const window = deps.getWindow();
         const undos = [
           window.on('enterFullScreen', () => emit({ fullscreen: true })),
           window.on('leaveFullScreen', () => emit({ fullscreen: false })),
@@ -87,8 +86,7 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       kind: 'mutate',
       owner: 'window',
       run() {
-        const sink = deps.getFileSink();
-        if (sink) app.showInFolder(sink.filePath);
+        if (fileSink) app.showInFolder(fileSink.filePath);
         return {};
       },
     }),
@@ -96,7 +94,7 @@ export function windowPlatformEntries(deps: WindowEntriesDeps): Entry[] {
       ...contracts['diagnostics.export'],
       kind: 'mutate',
       owner: 'window',
-      run: async () => ({ text: await readLogs(deps.getFileSink()) }),
+      run: async () => ({ text: await readLogs(fileSink) }),
     }),
   ];
 }

@@ -46,16 +46,18 @@ function start(os: NodeJS.Platform = 'linux'): void {
     isDev: false,
     homepageUrl: 'https://home.example/',
     hasActiveBrowserRun: () => isFilling,
-    getTabManager: () => ({
-      getActiveTabId: () => (activeTab ? 'tab' : null),
-      getTabPage: () => activeTab,
-      isVisible: () => true,
-      hideAllViews: () => {
-        hiddenTabs += 1;
+    tabs: {
+      current: {
+        getActiveTabId: () => (activeTab ? 'tab' : null),
+        getTabPage: () => activeTab,
+        isVisible: () => true,
+        hideAllViews: () => {
+          hiddenTabs += 1;
+        },
       },
-    }),
+    },
     openExternal: (url) => opened.push(url),
-    getFileSink: () => null,
+    fileSink: null,
   }));
   window = shell.windows[0]!;
 }

@@ -34,12 +34,9 @@ function write(disk: VirtualFileSystem, path: string, content: string): void {
 
 /** A source over the disk whose level follows what `level` says at the moment. */
 function sourceOver(disk: VirtualFileSystem | null, level: () => AccessLevel = () => 'allow'): VfsSkillSource {
-  const source = new VfsSkillSource({
-    check: (appId, connection, action) =>
-      appId === 'notes' && connection === 'fs:mount:skills' && action === 'fs.read' ? level() : 'off',
-  });
-  if (disk) source.bind(disk);
-  return source;
+  const check = (appId: string, connection: string, action: string) =>
+    appId === 'notes' && connection === 'fs:mount:skills' && action === 'fs.read' ? level() : 'off';
+  return new VfsSkillSource({ check }, disk ? { current: disk } : {});
 }
 
 const namesOf = async (source: VfsSkillSource, run = context) =>

@@ -1,5 +1,6 @@
 import type { AccessService } from '../../../../platform/access/index.ts';
 import type { VirtualFileSystem } from '../../../../platform/vfs/index.ts';
+import type { Late } from '../../../../shared/late.ts';
 import { loadToolkit, type Skill, type ToolkitContext } from '../toolkit/toolkit.ts';
 import type { SkillSource } from './run-skills.ts';
 import { SKILLS_MOUNT, SkillNamespace } from './skill-namespace.ts';
@@ -10,23 +11,19 @@ const MAX_SKILLS = 64;
 /** The skills that lie on the virtual disk, for the apps that may read them without asking. */
 export class VfsSkillSource implements SkillSource {
   readonly #access: Pick<AccessService, 'check'>;
-  #fs: VirtualFileSystem | undefined;
+  readonly #disk: Late<VirtualFileSystem>;
 
-  constructor(access: Pick<AccessService, 'check'>) {
+  constructor(access: Pick<AccessService, 'check'>, disk: Late<VirtualFileSystem>) {
     this.#access = access;
-  }
-
-  /** The harness is installed before the disk, so the disk comes later. */
-  bind(fs: VirtualFileSystem): void {
-    this.#fs = fs;
+    this.#disk = disk;
   }
 
   available(appId: string): boolean {
-    return this.#fs !== undefined && this.#access.check(appId, SKILLS_CONNECTION, 'fs.read') === 'allow';
+    return this.#disk.current !== undefined && this.#access.check(appId, SKILLS_CONNECTION, 'fs.read') === 'allow';
   }
 
   async load(appId: string, context: ToolkitContext): Promise<Skill[]> {
-    const fs = this.#fs;
+    const fs = this.#disk.current;
     if (!fs || !this.available(appId)) return [];
     const toolkit = await loadToolkit();
     const namespace = new SkillNamespace({ fs, toolkit, isAvailable: () => this.available(appId) });

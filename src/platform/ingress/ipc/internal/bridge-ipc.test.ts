@@ -113,7 +113,7 @@ beforeEach(async () => {
   setupBridgeIpc({
     ipc: shell.ipc,
     dispatcher,
-    chrome: () => page,
+    chrome: page,
     origin: uiOrigin(false, ''),
     viewContext: (id) =>
       id === 'open'

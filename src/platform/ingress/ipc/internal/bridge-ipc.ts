@@ -19,7 +19,7 @@ export interface BridgeIpcDeps {
   ipc: Ipc;
   dispatcher: DesktopDispatcher;
   /** The page of the user interface. */
-  chrome(): Page | null;
+  chrome: Page;
   origin: UiOrigin;
   /** Nothing for a view that is unknown or no longer live. */
   viewContext?(viewId: string): ViewContext | null | undefined;
@@ -30,7 +30,7 @@ const invalidArgs: ResultEnvelope = { ok: false, code: 'invalid_args' };
 
 /** Binds the dispatcher to the channels of the user interface. No entry runs for any other sender. */
 export function setupBridgeIpc({ ipc, dispatcher, chrome, origin, viewContext }: BridgeIpcDeps): void {
-  const isTrusted = (sender: Sender) => isTrustedSender(sender, chrome(), origin);
+  const isTrusted = (sender: Sender) => isTrustedSender(sender, chrome, origin);
   const watching = new WeakSet<Page>();
 
   const ownerOf = (sender: Sender, viewId: unknown): number | undefined => {

@@ -1,0 +1,83 @@
+import { join } from 'node:path';
+import { buildBrowserBridge, type InstalledBrowser } from '../../capabilities/browser/index.ts';
+import { listGeneratedFiles } from '../../capabilities/documents/index.ts';
+import { AppExecutionService, executionEntries } from '../../capabilities/harness/index.ts';
+import { CHAT_APP_ID, type ChatService } from '../../platform/chat/index.ts';
+import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
+import { interactionEntries } from '../../platform/interactions/index.ts';
+import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
+import type { Late } from '../../shared/late.ts';
+import { chatEntries } from '../chat/chat-entries.ts';
+import { installImageCheck } from '../chat/image-check.ts';
+import { installChat } from '../chat/install-chat.ts';
+import { appTools } from '../chat-tools/host-tool-set.ts';
+import { PhoneChat, type PhoneChatDeps } from '../chat-tools/phone-chat/phone-chat.ts';
+import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
+import { withShownPaths } from '../chat-tools/shown-paths.ts';
+import { profileRecord } from '../personal/profile-record.ts';
+import type { Program } from '../start/program.ts';
+import { runAll } from '../start/run-all.ts';
+
+type ExecutionDeps = ConstructorParameters<typeof AppExecutionService>[0];
+
+export interface AgentsDeps
+  extends Pick<ExecutionDeps, 'access' | 'interactions' | 'redactor'>,
+    Pick<PhoneChatDeps, 'appControl' | 'collections' | 'userControl' | 'workspace'> {
+  harness: ExecutionDeps['runtime'];
+  dispatcher: DesktopDispatcher;
+  browser: InstalledBrowser;
+  files: VirtualFileSystem;
+  runs: AppRuns;
+}
+
+/** Lets apps run agents, which work with the tools of the program, and makes the chat, which is one of these apps. */
+export function installAgents(
+  { composition, databases, entries, shell }: Program,
+  { access, interactions, redactor, harness, dispatcher, browser, workspace, files, runs, ...deps }: AgentsDeps,
+) {
+  const redact = (text: string) => redactor.redact(text);
+  const lateChat: Late<ChatService> = {};
+  const phoneChat = new PhoneChat({
+    ...deps,
+    access,
+    workspace,
+    chat: lateChat,
+    redact,
+    tabs: browser.tabs,
+    buildBridge: (page) => buildBrowserBridge({ page, holds: browser.holds }),
+    profile: () => profileRecord(databases.zivra),
+    generatedFiles: () =>
+      listGeneratedFiles(process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated')),
+    preview: () => undefined, // no app can be previewed yet
+  });
+  const reads = new ShellReadSlot(access, runs);
+  const isTestMode = composition.appTesting() !== null;
+  const testPages = () =>
+    isTestMode ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
+  const entryTools = () => withShownPaths(appTools(entries.cap, dispatcher, reads, testPages()), files, redact);
+  const tools = () => new Map([...entryTools(), ...phoneChat.tools()]);
+  const execution = new AppExecutionService({
+    interactions,
+    db: databases.chat,
+    access,
+    runtime: harness,
+    redactor,
+    tools,
+    runResources: (run) => phoneChat.runResources(run),
+    sequentialTools: (appId) => phoneChat.sequentialTools(appId),
+    currentProfileOnContinue: (appId) => appId === CHAT_APP_ID,
+  });
+  runs.harness.current = execution;
+  const { forMessage: imagesOf } = installImageCheck(files, redactor, entries.platform);
+  const chat = installChat({ execution, db: databases.chat, tools, imagesOf });
+  lateChat.current = chat;
+  entries.platform.register([...interactionEntries(interactions), ...chatEntries(chat, workspace)]);
+  entries.cap.register(executionEntries(execution));
+  return {
+    execution,
+    chat,
+    /** Ends every run and deletes its sessions. */
+    clearSessions: () => runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
+    close: () => runAll([() => chat.close(), () => execution.close(), () => interactions.close()]),
+  };
+}
