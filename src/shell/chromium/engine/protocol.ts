@@ -18,6 +18,15 @@ export class ProtocolError extends Error {
   }
 }
 
+/** The document in which a script was to run has been left. */
+export class DocumentGoneError extends ProtocolError {}
+
+/** The engine tells most of its reasons in words only. Those that matter to the program get a class here. */
+function refusal(method: string, reason: string, code?: number): ProtocolError {
+  const Reason = reason.startsWith('Cannot find context') ? DocumentGoneError : ProtocolError;
+  return new Reason(method, reason, code);
+}
+
 interface Pending {
   method: string;
   sessionId: string | undefined;
@@ -155,7 +164,7 @@ export class PipeProtocol implements Protocol {
     const pending = this.#pending.get(id ?? 0);
     if (!pending) return;
     this.#pending.delete(id ?? 0);
-    if (error) pending.reject(new ProtocolError(pending.method, error.message, error.code));
+    if (error) pending.reject(refusal(pending.method, error.message, error.code));
     else pending.resolve(result);
   }
 

@@ -16,6 +16,8 @@ export interface DownloadsParts {
   isTouched: () => Promise<unknown>;
   /** Whether it has shown nothing yet. */
   isEmpty: () => boolean;
+  /** Whether the user has opened it from a page that they see, and waits for what it loads first. */
+  isAwaited: () => boolean;
   closePage: () => void;
 }
 
@@ -39,9 +41,13 @@ export class Downloads {
     this.#hasSaved = false;
   }
 
-  /** A page that the user does not see yet may be awaited by them. */
-  async allows(url: string, isAwaited: boolean): Promise<boolean> {
-    if (!this.#parts.questions.isSeen && !isAwaited) return false;
+  async allows(url: string): Promise<boolean> {
+    const { questions, isEmpty, isAwaited } = this.#parts;
+    if (!questions.isSeen && !(isEmpty() && isAwaited())) {
+      // A new tab for a file is often seen only after its address has been tried.
+      if (isEmpty()) questions.missedUrl = url;
+      return false;
+    }
     const isFirst = !this.#hasSaved;
     this.#hasSaved = true;
     if (isFirst || (await this.#parts.isTouched())) return true;

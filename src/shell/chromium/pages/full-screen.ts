@@ -1,3 +1,4 @@
+import type { Undo } from '../../types.ts';
 import type { PageNotice, PagePlace } from '../contract.ts';
 import { siteOf } from './questions.ts';
 
@@ -9,7 +10,16 @@ const PAUSE_MS = 3_000;
  * A page that has the whole screen could draw the program and ask for a password. So the user reads whose page it is, and
  * again when they begin to type.
  */
-export class FullScreen {
+export function watchFullScreen(place: PagePlace, url: () => string): Undo {
+  const fullScreen = new FullScreen(place, url);
+  const undo = [place.onFullScreen((isOn) => fullScreen.set(isOn)), place.onTyping(() => fullScreen.typed())];
+  return () => {
+    for (const it of undo) it();
+    fullScreen.set(false);
+  };
+}
+
+class FullScreen {
   readonly #place: PagePlace;
   readonly #url: () => string;
   #isOn = false;

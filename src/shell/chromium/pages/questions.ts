@@ -4,6 +4,8 @@ import type { PageAnswer, PageBox, PagePlace, ProtocolEvent } from '../contract.
 export class Questions {
   readonly #place: PagePlace;
   #seen: AbortController | null = null;
+  /** Where the page would have needed the user, who did not see it. */
+  missedUrl: string | null = null;
   /** By the frame that has to know before it goes on to another document. */
   readonly #leaving = new Map<string, AbortController>();
   /** Frames whose document is there, but not all that it loads. */

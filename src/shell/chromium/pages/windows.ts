@@ -1,20 +1,22 @@
 import type { Emitter } from '../../emitter.ts';
 import type { PageEvents, View } from '../../types.ts';
 import type { NewWindow, PagePlace, ProtocolEvent } from '../contract.ts';
+import { openExternal } from '../desktop/external.ts';
 import type { Questions } from './questions.ts';
+import type { Requests } from './requests.ts';
 import { fromEngine } from './schemes.ts';
+import type { ChromiumSession } from './session.ts';
 
 /** For so long, the engine says that the user has touched a page just now. */
-export const TOUCH_MS = 5_000;
+const TOUCH_MS = 5_000;
 
 export interface WindowsParts {
   events: Emitter<PageEvents>;
   questions: Questions;
   /** Null for the program's own pages. They are trusted, and what they open never becomes a view. */
   openView: ((place: PagePlace) => View) | null;
-  /** Whether the page may open this address at all. */
-  reaches(url: string): boolean;
-  writeMail(url: string): Promise<void>;
+  requests: Requests;
+  session: ChromiumSession;
 }
 
 /** What a page opens beside itself. A site opens one window for each touch of the user, as in any browser. */
@@ -24,6 +26,7 @@ export class Windows {
   #clickedBeside = Number.NEGATIVE_INFINITY;
   /** Windows that the user has asked for and that the engine has not offered yet. */
   #asked = 0;
+  #lastMail = Number.NEGATIVE_INFINITY;
 
   constructor(parts: WindowsParts) {
     this.#parts = parts;
@@ -45,14 +48,23 @@ export class Windows {
     this.#clickedBeside = Number.NEGATIVE_INFINITY;
   }
 
+  /** Of all that other programs could do for a site, this alone is harmless. One touch of the user begins one mail. */
+  async writeMail(url: string): Promise<void> {
+    const { questions, session } = this.#parts;
+    if (!url.startsWith('mailto:') || session.isCutOff || !questions.isSeen) return;
+    if (performance.now() - this.#lastMail < TOUCH_MS) return;
+    this.#lastMail = performance.now();
+    await openExternal(url);
+  }
+
   async offer(window: NewWindow): Promise<void> {
     const isAsked = this.#asked > 0;
     if (isAsked) this.#asked--;
-    const { openView, questions, reaches, writeMail } = this.#parts;
+    const { openView, questions, requests } = this.#parts;
     const url = openView && isAsked ? await window.address(questions.isSeen) : openView ? null : window.url;
     let isTaken = false;
-    if (openView && url?.startsWith('mailto:')) await writeMail(url);
-    else if (url && reaches(fromEngine(url))) isTaken = this.#tell(window, url);
+    if (openView && url?.startsWith('mailto:')) await this.writeMail(url);
+    else if (url && requests.reaches(fromEngine(url))) isTaken = this.#tell(window, url);
     if (!isTaken) await window.place.close();
   }
 

@@ -1,0 +1,126 @@
+import type { Undo } from '../../types.ts';
+import { BINDING, WORLD, worldScript } from '../bridge/page-bridge.ts';
+import type { PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
+import { sessionSender } from '../engine/protocol.ts';
+import { PRINT_SCRIPT } from './printing.ts';
+import type { Questions } from './questions.ts';
+import type { ChromiumSession } from './session.ts';
+
+/** As the engine calls it: `page`, `iframe`, `worker`, `service_worker` and others. */
+type FrameType = string;
+
+export interface FramesParts {
+  protocol: Protocol;
+  place: PagePlace;
+  session: ChromiumSession;
+  questions: Questions;
+  /** The page is the program's own. */
+  hasBridge: boolean;
+  onEvent(event: ProtocolEvent, sessionId: string, type: FrameType): void;
+}
+
+/** The page itself, its frames in other processes and its workers. Each has a protocol session of its own. */
+export class Frames {
+  readonly #parts: FramesParts;
+  readonly #open = new Map<string, { type: FrameType; undo: Undo }>();
+
+  constructor(parts: FramesParts) {
+    this.#parts = parts;
+  }
+
+  /** Sets up a session before anything of its page, frame or worker runs. */
+  async add(sessionId: string, type: FrameType): Promise<void> {
+    const { protocol, place, hasBridge } = this.#parts;
+    const send = sessionSender(protocol, sessionId);
+    const undo = protocol.listen(sessionId, (event) => this.#handle(event, sessionId, type));
+    this.#open.set(sessionId, { type, undo });
+    const steps: Promise<unknown>[] = [
+      this.#applyRulesTo(sessionId, type),
+      send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+    ];
+    if (hasDocument(type)) {
+      steps.push(
+        this.#cancelFileDialogs(sessionId),
+        send('Page.enable'),
+        send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+        send('Page.addScriptToEvaluateOnNewDocument', { source: PRINT_SCRIPT }),
+        send('Page.addScriptToEvaluateOnNewDocument', { source: worldScript(hasBridge), worldName: WORLD }),
+        place.watchKeys(sessionId),
+      );
+    }
+    if (hasDocument(type) && !hasBridge) {
+      // A site's service worker would answer requests for documents before the layer hears of them.
+      steps.push(
+        send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+        send('Network.setBypassServiceWorker', { bypass: true }),
+      );
+    }
+    if (type !== 'page') steps.push(send('Runtime.runIfWaitingForDebugger'));
+    await Promise.all(steps);
+  }
+
+  /** The program's session asks to see other requests than before, or cuts the page off. */
+  applyRules(): void {
+    for (const [sessionId, { type }] of this.#open) this.#applyRulesTo(sessionId, type).catch(() => {}); // it is gone
+  }
+
+  /** The user can be asked from now on, or no longer. */
+  applySeen(): void {
+    for (const [sessionId, { type }] of this.#open) {
+      if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
+      if (type === 'page') this.#offerPasskeys(sessionId).catch(() => {});
+    }
+  }
+
+  end(): void {
+    for (const sessionId of [...this.#open.keys()]) this.#forget(sessionId);
+  }
+
+  async #applyRulesTo(sessionId: string, type: FrameType): Promise<void> {
+    const { protocol, session } = this.#parts;
+    const send = sessionSender(protocol, sessionId);
+    const steps = [send('Fetch.enable', { patterns: session.patterns, handleAuthRequests: true })];
+    if (session.isCutOff) {
+      const offline = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+      steps.push(send('Network.enable'), send('Network.emulateNetworkConditions', offline));
+    }
+    if (type === 'page') steps.push(this.#offerPasskeys(sessionId));
+    await Promise.all(steps);
+  }
+
+  async #cancelFileDialogs(sessionId: string): Promise<void> {
+    const { protocol, questions } = this.#parts;
+    const command = { enabled: !questions.isSeen, cancel: true };
+    await protocol.send('Page.setInterceptFileChooserDialog', command, sessionId);
+  }
+
+  /** The engine asks for a passkey in a box of its own. With virtual keys only, of which there is none, it refuses. */
+  async #offerPasskeys(sessionId: string): Promise<void> {
+    const { protocol, session, questions } = this.#parts;
+    const isOffered = session.hasPasskeys && questions.isSeen;
+    await protocol.send(isOffered ? 'WebAuthn.disable' : 'WebAuthn.enable', undefined, sessionId);
+  }
+
+  #handle(event: ProtocolEvent, sessionId: string, type: FrameType): void {
+    const { protocol, onEvent } = this.#parts;
+    const { method, params } = event;
+    if (method === 'Target.attachedToTarget') {
+      this.add(params.sessionId, params.targetInfo.type).catch(() => {}); // gone already
+    } else if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
+    else if (method === 'Page.frameNavigated') {
+      // A binding does not survive a change of the process.
+      const binding = { name: BINDING, executionContextName: WORLD };
+      protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
+    }
+    onEvent(event, sessionId, type);
+  }
+
+  #forget(sessionId: string): void {
+    this.#open.get(sessionId)?.undo();
+    this.#open.delete(sessionId);
+  }
+}
+
+function hasDocument(type: FrameType): boolean {
+  return type === 'page' || type === 'iframe';
+}
