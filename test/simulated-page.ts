@@ -26,12 +26,13 @@ export class SimulatedPage {
   constructor(bridgeScript: string, random: () => number) {
     this.#source = bridgeSource(bridgeScript, []);
     this.#random = random;
+    const relay = (method: string, params?: object) => this.#command(method, params as Record<string, unknown>);
     const protocol: Protocol = {
       isClosed: false,
       onClose: () => () => {},
       listen: () => () => {},
-      send: (method, ...[params]) => this.#command(method, params as Record<string, unknown>) as Promise<never>,
-      relay: () => Promise.reject(new Error('nobody is outside')),
+      relay,
+      send: relay as Protocol['send'],
     };
     const target = { targetId: 'page', sessionId: 'page' };
     this.#bridge = new PageBridge(protocol, this.ipc, target, {
@@ -95,7 +96,7 @@ export class SimulatedPage {
     this.#toMain.push(() => this.#bridge.handle({ method, params } as ProtocolEvent));
   }
 
-  #command(method: string, params: Record<string, unknown>): Promise<unknown> {
+  #command(method: string, params: Record<string, unknown>): Promise<Record<string, unknown>> {
     return new Promise((resolve, reject) => {
       this.#toPage.push(() => {
         let settle = () => resolve({});

@@ -64,7 +64,7 @@ export class DebugSession {
       throw new EntryError('unauthorized', 'The child target does not belong to this browser session.');
     }
     try {
-      const { text } = await this.#step(this.#transport!.send(method, params, frame, true));
+      const { text } = await this.#step(this.#transport!.relay(method, params, frame, true));
       return text;
     } catch (error) {
       if (error instanceof EntryError) throw error;
@@ -93,7 +93,7 @@ export class DebugSession {
   }
 
   async #prepare(frame?: string): Promise<void> {
-    for (const [method, params] of PREPARATION) await this.#transport!.send(method, params, frame);
+    for (const [method, params] of PREPARATION) await this.#transport!.relay(method, params, frame);
   }
 
   #hear(method: string, params: ProtocolRecord, frame?: string): void {

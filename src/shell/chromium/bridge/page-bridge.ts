@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Script } from 'node:vm';
 import type { Message, Port, Sender } from '../../types.ts';
-import type { Protocol, ProtocolEvent, Target } from '../contract.ts';
+import type { Protocol, ProtocolEvent, Send, Target } from '../contract.ts';
+import { sessionSender } from '../engine/protocol.ts';
 import { fromEngine } from '../pages/schemes.ts';
 import type { ChromiumIpc } from './ipc.ts';
 import { LIMITS, MainEnd, PAGE_END } from './link.ts';
@@ -23,6 +24,7 @@ interface Owner {
 /** Joins main to one document of the page's main frame after the other. */
 export class PageBridge {
   readonly #protocol: Protocol;
+  readonly #send: Send;
   readonly #ipc: ChromiumIpc;
   readonly #target: Target;
   readonly #owner: Owner;
@@ -36,6 +38,7 @@ export class PageBridge {
 
   constructor(protocol: Protocol, ipc: ChromiumIpc, target: Target, owner: Owner) {
     this.#protocol = protocol;
+    this.#send = sessionSender(protocol, target.sessionId);
     this.#ipc = ipc;
     this.#target = target;
     this.#owner = owner;
@@ -93,13 +96,13 @@ export class PageBridge {
   }
 
   async #open(end: MainEnd, connection: number): Promise<void> {
-    const { targetId, sessionId } = this.#target;
     while (end === this.#end && !this.#protocol.isClosed) {
       try {
-        const world = { frameId: targetId, worldName: WORLD };
-        const { executionContextId } = await this.#protocol.send('Page.createIsolatedWorld', world, sessionId);
-        const connect = { expression: `connect(${connection})`, contextId: executionContextId };
-        await this.#protocol.send('Runtime.evaluate', connect, sessionId);
+        const { executionContextId } = await this.#send('Page.createIsolatedWorld', {
+          frameId: this.#target.targetId,
+          worldName: WORLD,
+        });
+        await this.#send('Runtime.evaluate', { expression: `connect(${connection})`, contextId: executionContextId });
         if (end !== this.#end) return; // another document was reached
         this.#contextId = executionContextId;
         return await end.open((text, credit) => this.#carry(executionContextId, [connection, text, credit]));
@@ -110,13 +113,12 @@ export class PageBridge {
   }
 
   #carry(executionContextId: number, values: [connection: number, text: string, credit: number]): Promise<unknown> {
-    const command = {
+    return this.#send('Runtime.callFunctionOn', {
       executionContextId,
       functionDeclaration: 'function (connection, text, credit) { receive(connection, text, credit); }',
       arguments: values.map((value) => ({ value })),
       silent: true,
-    };
-    return this.#protocol.send('Runtime.callFunctionOn', command, this.#target.sessionId);
+    });
   }
 }
 

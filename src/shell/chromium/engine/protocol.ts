@@ -21,12 +21,6 @@ export class ProtocolError extends Error {
 /** The document in which a script was to run has been left. */
 export class DocumentGoneError extends ProtocolError {}
 
-/** The engine tells most of its reasons in words only. Those that matter to the program get a class here. */
-function refusal(method: string, reason: string, code?: number): ProtocolError {
-  const Reason = reason.startsWith('Cannot find context') ? DocumentGoneError : ProtocolError;
-  return new Reason(method, reason, code);
-}
-
 interface Pending {
   method: string;
   sessionId: string | undefined;
@@ -193,6 +187,12 @@ export class PipeProtocol implements Protocol {
       pending.reject(new ProtocolError(pending.method, reason));
     }
   }
+}
+
+/** The engine tells most of its reasons in words only. Those that matter to the program get a class here. */
+function refusal(method: string, reason: string, code?: number): ProtocolError {
+  const Reason = reason.startsWith('Cannot find context') ? DocumentGoneError : ProtocolError;
+  return new Reason(method, reason, code);
 }
 
 export function sessionSender(protocol: Protocol, sessionId: string): Send {

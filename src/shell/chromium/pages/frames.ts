@@ -81,8 +81,15 @@ export class Frames {
     const send = sessionSender(protocol, sessionId);
     const steps = [send('Fetch.enable', { patterns: session.patterns, handleAuthRequests: true })];
     if (session.isCutOff) {
-      const offline = { offline: true, latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
-      steps.push(send('Network.enable'), send('Network.emulateNetworkConditions', offline));
+      steps.push(
+        send('Network.enable'),
+        send('Network.emulateNetworkConditions', {
+          offline: true,
+          latency: 0,
+          downloadThroughput: -1,
+          uploadThroughput: -1,
+        }),
+      );
     }
     if (type === 'page') steps.push(this.#offerPasskeys(sessionId));
     await Promise.all(steps);
@@ -90,15 +97,15 @@ export class Frames {
 
   async #cancelFileDialogs(sessionId: string): Promise<void> {
     const { protocol, questions } = this.#parts;
-    const command = { enabled: !questions.isSeen, cancel: true };
-    await protocol.send('Page.setInterceptFileChooserDialog', command, sessionId);
+    const send = sessionSender(protocol, sessionId);
+    await send('Page.setInterceptFileChooserDialog', { enabled: !questions.isSeen, cancel: true });
   }
 
   /** The engine asks for a passkey in a box of its own. With virtual keys only, of which there is none, it refuses. */
   async #offerPasskeys(sessionId: string): Promise<void> {
     const { protocol, session, questions } = this.#parts;
     const isOffered = session.hasPasskeys && questions.isSeen;
-    await protocol.send(isOffered ? 'WebAuthn.disable' : 'WebAuthn.enable', undefined, sessionId);
+    await sessionSender(protocol, sessionId)(isOffered ? 'WebAuthn.disable' : 'WebAuthn.enable');
   }
 
   #handle(event: ProtocolEvent, sessionId: string, type: FrameType): void {
@@ -109,8 +116,8 @@ export class Frames {
     } else if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
     else if (method === 'Page.frameNavigated') {
       // A binding does not survive a change of the process.
-      const binding = { name: BINDING, executionContextName: WORLD };
-      protocol.send('Runtime.addBinding', binding, sessionId).catch(() => {});
+      const send = sessionSender(protocol, sessionId);
+      send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }).catch(() => {});
     }
     onEvent(event, sessionId, type);
   }

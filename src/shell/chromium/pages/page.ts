@@ -137,11 +137,8 @@ export class ChromiumPage implements Page {
 
   async holdsUnsaved(): Promise<boolean> {
     this.#open?.dialogs.takeUnsaved(); // what it said before counts no more
-    const tried = this.#opening.then(({ send }) => send('Page.navigate', { url: AWAY_URL }));
-    await endsWithin(
-      UNSAVED_LIMIT_MS,
-      tried.catch(() => {}),
-    ); // the page is gone
+    const tried = this.#opening.then(({ send }) => send('Page.navigate', { url: AWAY_URL })).catch(() => {}); // the page is gone
+    await endsWithin(UNSAVED_LIMIT_MS, tried);
     return this.#open?.dialogs.takeUnsaved() ?? false;
   }
 
@@ -400,9 +397,7 @@ export class ChromiumPage implements Page {
   #grants(permission: string, url: string): boolean | Promise<boolean> {
     const { session } = this.#parts;
     if (session.isCutOff) return false;
-    if (permission === 'download') {
-      return this.#open!.downloads.allows(url);
-    }
+    if (permission === 'download') return this.#open!.downloads.allows(url);
     if (permission === 'fullscreen' && this.#questions.isSeen) return true; // the engine says how to leave it
     return session.grants({ page: this, permission });
   }

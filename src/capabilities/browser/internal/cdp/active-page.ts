@@ -1,7 +1,10 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
 import { RefUnreachableError, type ResolvedNode } from '../shared/bridge-types.ts';
 import { DebuggerInput } from './input.ts';
 import { SessionRegistry } from './sessions.ts';
 import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+
+type Commands = ProtocolMapping.Commands;
 
 /**
  * What the operations of a bridge work on: the page's active session, which is that of the page itself or of one frame
@@ -18,13 +21,16 @@ export class ActivePage {
     this.input = new DebuggerInput(transport);
   }
 
-  active(method: string, params?: ProtocolRecord, asText?: boolean): Promise<ProtocolRecord> {
-    return this.transport.send(method, params, this.sessions.active, asText);
+  active<Name extends keyof Commands>(
+    method: Name,
+    params?: Commands[Name]['paramsType'][0],
+  ): Promise<Commands[Name]['returnType']> {
+    return this.transport.send(method, params, this.sessions.active);
   }
 
   async resolveNode(backendNodeId: number): Promise<ResolvedNode> {
     const { object } = await this.active('DOM.resolveNode', { backendNodeId });
-    return { objectId: object.objectId, backendNodeId };
+    return { objectId: object.objectId!, backendNodeId };
   }
 
   /** Refuses an element that the page has replaced: whatever is done to it would be lost. */

@@ -211,7 +211,7 @@ export class DebuggerBridgeActions {
   async #show(backendId: number): Promise<string> {
     const { objectId } = await this.#page.resolveConnected(backendId);
     const show = { objectId, functionDeclaration: SCROLL_INTO_VIEW_CENTRE_FN };
-    return (await this.#page.active('Runtime.callFunctionOn', show)).result.objectId;
+    return (await this.#page.active('Runtime.callFunctionOn', show)).result.objectId!;
   }
 
   async #callOnNode(backendId: number, declaration: string, ...args: unknown[]): Promise<unknown> {

@@ -251,7 +251,7 @@ for (const { end, method } of [
     const page = shell.openPage();
     await page.load(shell.site);
     const before = await acquireDebugger(page);
-    const ending = assert.rejects(before.send(method, { expression: 'while (true);' }));
+    const ending = assert.rejects(before.relay(method, { expression: 'while (true);' }));
     if (end === 'crashed') await ending;
     before.release();
     await ending;

@@ -198,7 +198,8 @@ export class DebuggerBridge extends DebuggerBridgeActions {
   }
 
   cdpSend(method: string, params?: ProtocolRecord, asText?: boolean): Promise<ProtocolRecord> {
-    return this.#page.active(method, params, asText);
+    const { transport, sessions } = this.#page;
+    return transport.relay(method, params, sessions.active, asText);
   }
 
   activeContextId(): number | undefined {

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol as Devtools } from 'devtools-protocol';
 import { HELD_NON_SHIFT, isKey, type KeyDescriptor, keyDescriptor, MODIFIER_BITS, modifierBit } from './keys.ts';
-import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+import type { DebuggerTransport } from './transport.ts';
 
 /**
  * Input that a page takes for its user's. All of it goes to the page's main session: the engine finds the frame. Points
@@ -86,7 +87,11 @@ export class DebuggerInput {
     await Promise.race([input(), asked]).finally(stop);
   }
 
-  async #dispatchKey(type: string, { key, code, keyCode }: KeyDescriptor, text?: string): Promise<void> {
+  async #dispatchKey(
+    type: Devtools.Input.DispatchKeyEventRequest['type'],
+    { key, code, keyCode }: KeyDescriptor,
+    text?: string,
+  ): Promise<void> {
     await this.#transport.send('Input.dispatchKeyEvent', {
       type,
       key,
@@ -98,7 +103,7 @@ export class DebuggerInput {
     });
   }
 
-  async #dispatchMouse(event: ProtocolRecord): Promise<void> {
+  async #dispatchMouse(event: Devtools.Input.DispatchMouseEventRequest): Promise<void> {
     await this.#transport.send('Input.dispatchMouseEvent', { ...event, modifiers: this.#modifiers });
   }
 }

@@ -55,8 +55,9 @@ export async function frameOffset({ sessions, transport }: ActivePage): Promise<
       // which `getBoundingClientRect` does not when there is another frame of the same process in between.
       const { backendNodeId } = await transport.send('DOM.getFrameOwner', { frameId }, parentSessionId);
       const { model } = await transport.send('DOM.getBoxModel', { backendNodeId }, parentSessionId);
-      offset.x += model.content[0];
-      offset.y += model.content[1];
+      const [x = 0, y = 0] = model.content;
+      offset.x += x;
+      offset.y += y;
     } catch {
       log.debug('frameOffset: parent lookup failed for one level, using the offset so far');
       break;

@@ -19,7 +19,8 @@ const log = createLogger('browser');
 /** The trees of the active session's frames. */
 export async function fetchAXTrees(page: ActivePage): Promise<AXTrees> {
   const fetch = async (frameId?: string): Promise<Text> => {
-    const { text } = await page.active('Accessibility.getFullAXTree', frameId === undefined ? {} : { frameId }, true);
+    const command = frameId === undefined ? {} : { frameId };
+    const { text } = await page.transport.relay('Accessibility.getFullAXTree', command, page.sessions.active, true);
     return text;
   };
   const main = await fetch();

@@ -105,7 +105,7 @@ test('a crashed frame answers nothing until it is loaded again', async () => {
   tell('Inspector.targetCrashed');
   await waiting;
   await assert.rejects(transport.send('DOM.enable', {}, 'frame'), crashed);
-  await transport.send('Page.navigate', {}, 'frame');
+  await transport.send('Page.navigate', { url: '' }, 'frame');
   await transport.send('Page.enable');
   tell('Inspector.targetReloadedAfterCrash');
   await transport.send('Page.enable', {}, 'frame');

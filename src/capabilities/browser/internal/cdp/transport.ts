@@ -1,8 +1,11 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { Page, Undo } from '../../../../shell/types.ts';
 
 export const PROTOCOL_VERSION = '1.3';
+
+type Commands = ProtocolMapping.Commands;
 
 /** Parameters, answers and events of the debugging protocol. They are checked where they are read. */
 // biome-ignore lint/suspicious/noExplicitAny: as said
@@ -20,6 +23,9 @@ export class BridgeDetachedError extends Error {
     this.reason = reason;
   }
 }
+
+/** The element takes no files. */
+export class NoFileInputError extends Error {}
 
 /** What the engine does itself. For the rest it needs the process of the page or frame. */
 const NEEDS_NO_PROCESS = /^Target\.|^Page\.(?:navigate|reload|stopLoading|getNavigationHistory)/;
@@ -171,8 +177,17 @@ export class DebuggerTransport {
     return this.#attachment.isCrashed;
   }
 
-  /** With the session id of a frame in another process the command goes there. `asText`: see `PageDebugger`. */
-  async send(
+  /** With the session id of a frame in another process the command goes there. */
+  send<Name extends keyof Commands>(
+    method: Name,
+    params?: Commands[Name]['paramsType'][0],
+    sessionId?: string,
+  ): Promise<Commands[Name]['returnType']> {
+    return this.relay(method, params, sessionId) as Promise<never>;
+  }
+
+  /** A command in the words of an outside client. `asText`: see `PageDebugger`. */
+  async relay(
     method: string,
     params: ProtocolRecord = {},
     sessionId?: string,
@@ -189,7 +204,8 @@ export class DebuggerTransport {
       if (attachment.dead !== null || /not attached/i.test(message)) {
         throw new BridgeDetachedError(attachment.dead ?? message);
       }
-      throw new Error(`${method}: ${message}`, { cause: error });
+      const Refusal = /not a file input/i.test(message) ? NoFileInputError : Error;
+      throw new Refusal(`${method}: ${message}`, { cause: error });
     }
   }
 

@@ -2,6 +2,7 @@ import { access, constants } from 'node:fs/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { ActivePage } from './active-page.ts';
 import { FIND_FILE_INPUT_CSS_FN } from './page-functions.page.js';
+import { NoFileInputError } from './transport.ts';
 
 const log = createLogger('browser');
 
@@ -14,9 +15,8 @@ export async function upload(page: ActivePage, backendId: number, paths: readonl
     log.debug(`upload: ref=${backendId} succeeded via direct file input`);
     return;
   } catch (error) {
-    const { message } = error as Error;
-    if (!/not a file input/i.test(message)) {
-      log.error(`upload: ref=${backendId} direct setFileInputFiles failed:`, message);
+    if (!(error instanceof NoFileInputError)) {
+      log.error(`upload: ref=${backendId} direct setFileInputFiles failed:`, (error as Error).message);
       throw error;
     }
   }
@@ -51,5 +51,5 @@ async function setFiles(
       throw new Error('the file is missing or cannot be read');
     });
   }
-  await page.active('DOM.setFileInputFiles', { files, ...input });
+  await page.active('DOM.setFileInputFiles', { files: [...files], ...input });
 }
