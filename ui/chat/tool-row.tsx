@@ -4,7 +4,7 @@ import type { ChatToolRow } from '../../src/shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
 import { Badge, type BadgeTone, Button, classNames, Spinner } from '../kit/index.ts';
 import { showWorkspace } from '../shell/layout-store.ts';
-import { inspectTool } from '../workspace/pane-stores.ts';
+import { showInPane } from '../workspace/pane-stores.ts';
 import type { FileChange } from './tools/file-changes.ts';
 import { parseScriptsRunTool, parseSendFileTool } from './tools/parsers.ts';
 import { fileDeliveryRow, scriptRunRow, toolRowState } from './tools/row-state.ts';
@@ -78,7 +78,7 @@ export const ToolRow = memo(function ToolRow({ row, conversationId, fileChange }
               size="sm"
               icon={<PanelRightOpen />}
               onClick={() => {
-                inspectTool(workspaceKey, row, fileChange);
+                showInPane(workspaceKey, { view: 'tool', tool: row, fileChange });
                 showWorkspace(workspaceKey);
               }}
             >

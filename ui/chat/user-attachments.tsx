@@ -1,17 +1,14 @@
 import { File, Image } from 'lucide-react';
 import type { AttachedFile } from '../../src/shared/chat/attachments.ts';
 import { showWorkspace } from '../shell/layout-store.ts';
-import { closeNewTab, closeToolInspection, openWorkspaceFile, setAppSelected } from '../workspace/pane-stores.ts';
+import { showInPane } from '../workspace/pane-stores.ts';
 import { PrivateText } from './private-text.tsx';
 
 const IMAGE_FILE_PATTERN = /\.(?:png|jpe?g|gif|webp|heic|svg)$/i;
 
 export function UserAttachments({ files, workspaceKey }: { files: AttachedFile[]; workspaceKey: string }) {
   function open(path: string) {
-    closeToolInspection();
-    closeNewTab();
-    setAppSelected(false);
-    openWorkspaceFile(workspaceKey, path);
+    showInPane(workspaceKey, { view: 'file', path });
     showWorkspace(workspaceKey);
   }
 

@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { Outlet, useLocation } from 'react-router';
 import { useStore } from 'zustand';
-import { leavePseudoTabs, openNewTab } from '../workspace/pane-stores.ts';
+import { showInPane } from '../workspace/pane-stores.ts';
 import { useTabShortcuts } from '../workspace/use-tab-shortcuts.ts';
 import { AppNavHideContext, AppNavShowButton } from './app-nav.tsx';
 import { AppViewKeeper } from './app-view-keeper.tsx';
@@ -88,10 +88,7 @@ function showNewTab({ workspaceKey, place, setOpen }: WorkspacePlace): void {
   if (place === 'hidden') setOpen(true);
   // By then the opened workspace has taken the focus, and knows where to give it back.
   requestAnimationFrame(() => {
-    flushSync(() => {
-      leavePseudoTabs();
-      openNewTab(workspaceKey);
-    });
+    flushSync(() => showInPane(workspaceKey, { view: 'new-tab' }));
     document.querySelector<HTMLElement>('.address input')?.focus(); // also of a new tab that was open already
   });
 }

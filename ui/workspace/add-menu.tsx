@@ -3,13 +3,13 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { onPressOutside } from '../kit/index.ts';
 import { hideBrowserViewsUnder } from '../shell/browser-views-hidden.ts';
 
-export type Addition = 'tasks' | 'app' | 'page' | 'file';
+type Addition = 'tasks' | 'app-picker' | 'new-tab' | 'file-picker';
 
 const ITEMS: { addition: Addition; name: string; Icon: LucideIcon }[] = [
   { addition: 'tasks', name: 'Tasks', Icon: ListTodo },
-  { addition: 'app', name: 'Open mini app', Icon: Box },
-  { addition: 'page', name: 'Web page', Icon: Globe },
-  { addition: 'file', name: 'File', Icon: File },
+  { addition: 'app-picker', name: 'Open mini app', Icon: Box },
+  { addition: 'new-tab', name: 'Web page', Icon: Globe },
+  { addition: 'file-picker', name: 'File', Icon: File },
 ];
 
 /** What else the pane can show, below the button that opened it. */

@@ -1,5 +1,5 @@
 import { useStore } from 'zustand';
-import { createStore } from 'zustand/vanilla';
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { ChatToolRow } from '../../src/shared/sdk/index.ts';
 import type { FileChange } from '../chat/tools/file-changes.ts';
 import { setPaneCollapsed } from '../shell/layout-store.ts';
@@ -109,48 +109,92 @@ export function clearFileDraft(): void {
   WorkspaceFileSelection.setState({ draft: null });
 }
 
-/** The tabs of one workspace that only the interface knows. Each store holds one for the whole interface. */
-export interface PseudoTabs {
+interface PaneOverlay {
+  /** The tasks come before what main has selected. */
+  isTasksForced: boolean;
+  /** Lies over the shown tab until something is picked. */
+  picker: 'app-picker' | 'file-picker' | null;
+}
+
+/** Lasts as long as the pane shows the same workspace and the same selection of main. */
+const PaneOverlayStore = createStore<PaneOverlay>(() => ({ isTasksForced: false, picker: null }));
+
+export function resetPaneOverlay(): void {
+  PaneOverlayStore.setState(PaneOverlayStore.getInitialState());
+}
+
+export function closePicker(): void {
+  PaneOverlayStore.setState({ picker: null });
+}
+
+export type PaneChoice =
+  | { view: 'tool'; tool: ChatToolRow; fileChange?: FileChange | undefined }
+  | { view: 'file'; path: string }
+  | { view: 'app'; app: WorkspaceAppChoice }
+  /** A `selection` is the resource that main has selected. */
+  | { view: 'new-tab' | 'tasks' | 'selection' | 'app-picker' | 'file-picker' };
+
+/** Brings something to the front of a workspace's pane. Nothing else changes what is in front there. */
+export function showInPane(key: string, choice: PaneChoice): void {
+  closePicker();
+  if (choice.view === 'tool') {
+    inspectTool(key, choice.tool, choice.fileChange); // its closing leads back to what it covers
+    return;
+  }
+  closeToolInspection();
+  setFileSelected(false);
+  setAppSelected(false);
+  if (choice.view === 'app-picker' || choice.view === 'file-picker') {
+    PaneOverlayStore.setState({ picker: choice.view }); // whoever picks nothing comes back to a new tab
+    return;
+  }
+  if (choice.view !== 'new-tab') closeNewTab();
+  switch (choice.view) {
+    case 'file':
+      openWorkspaceFile(key, choice.path);
+      break;
+    case 'app':
+      selectWorkspaceApp(key, choice.app);
+      break;
+    case 'new-tab':
+      PaneOverlayStore.setState({ isTasksForced: false });
+      openNewTab(key);
+      break;
+    case 'tasks':
+    case 'selection':
+      PaneOverlayStore.setState({ isTasksForced: choice.view === 'tasks' });
+  }
+}
+
+/** What one workspace has open that only the interface knows. Each store holds one for the whole interface. */
+export interface PseudoTabs extends PaneOverlay {
   tool: ChatToolRow | null;
   fileChange: FileChange | undefined;
   isNewTabOpen: boolean;
   /** The path of the open file. */
   file: string | null;
+  isFileSelected: boolean;
   app: WorkspaceAppChoice | null;
-  /** The one that is shown; null while the tasks or a resource are. */
-  front: 'tool' | 'new-tab' | 'file' | 'app' | null;
+  isAppSelected: boolean;
+}
+
+export function pseudoTabs(workspaceKey: string | null): PseudoTabs {
+  const own = <State extends { key: string | null }>(store: StoreApi<State>): State => {
+    const { key } = store.getState();
+    return key !== null && key === workspaceKey ? store.getState() : store.getInitialState();
+  };
+  const { tool, fileChange } = own(ToolInspectionStore);
+  const { path: file, selected: isFileSelected } = own(WorkspaceFileSelection);
+  const { app, selected: isAppSelected } = own(WorkspaceAppSelection);
+  const { open: isNewTabOpen } = own(NewTabStore);
+  return { ...PaneOverlayStore.getState(), tool, fileChange, isNewTabOpen, file, isFileSelected, app, isAppSelected };
 }
 
 export function usePseudoTabs(workspaceKey: string | null): PseudoTabs {
-  const isOwn = ({ key }: { key: string | null }) => key !== null && key === workspaceKey;
-  const inspection = useStore(ToolInspectionStore);
-  const tool = isOwn(inspection) ? inspection.tool : null;
-  const isNewTabOpen = isOwn(useStore(NewTabStore));
-  const files = useStore(WorkspaceFileSelection);
-  const file = isOwn(files) ? files.path : null;
-  const apps = useStore(WorkspaceAppSelection);
-  const app = isOwn(apps) ? apps.app : null;
-  return {
-    tool,
-    fileChange: tool ? inspection.fileChange : undefined,
-    isNewTabOpen,
-    file,
-    app,
-    front: tool
-      ? 'tool'
-      : isNewTabOpen
-        ? 'new-tab'
-        : file && files.selected
-          ? 'file'
-          : app && apps.selected
-            ? 'app'
-            : null,
-  };
-}
-
-/** The open file and mini app stay in the strip, but neither is shown; the details of a tool call close. */
-export function leavePseudoTabs(): void {
-  setFileSelected(false);
-  setAppSelected(false);
-  closeToolInspection();
+  useStore(ToolInspectionStore);
+  useStore(NewTabStore);
+  useStore(WorkspaceFileSelection);
+  useStore(WorkspaceAppSelection);
+  useStore(PaneOverlayStore);
+  return pseudoTabs(workspaceKey);
 }

@@ -5,70 +5,67 @@ import {
   clearWorkspaceFile,
   closeNewTab,
   closeToolInspection,
+  type PaneChoice,
   type PseudoTabs,
 } from './pane-stores.ts';
 import { NEW_TAB_ID, TOOL_TAB_ID, type WorkspaceTab, workspaceTabs } from './pane-tabs.ts';
-import type { PaneView } from './pane-view.ts';
+import type { PaneContent } from './pane-view.ts';
 import type { StripTab } from './tab-strip.tsx';
 import { workspaceStore } from './workspace-store.ts';
 
-interface Shown {
-  workspaceKey: string;
-  snapshot: WorkspaceSnapshot;
-  pseudo: PseudoTabs;
-  view: PaneView;
-  isTasksActive: boolean;
+export interface PaneTab extends StripTab {
+  /** What the pane shows once the tab is selected. */
+  choice: PaneChoice;
 }
 
-/** The tabs of the pane in their order, with what closes each and which one is shown. */
-export function stripTabs(shown: Shown): StripTab[] {
-  const { workspaceKey, snapshot, pseudo, view } = shown;
-  const { tool, file, app, isNewTabOpen } = pseudo;
+/** The tabs of the pane in their order, with what selects and closes each, and which one is shown. */
+export function stripTabs(snapshot: WorkspaceSnapshot, pseudo: PseudoTabs, { job, tabId }: PaneContent): PaneTab[] {
+  const { workspaceKey, resources } = snapshot;
+  const { tool, fileChange, file, app, isNewTabOpen } = pseudo;
   const chat = isChatWorkspace(workspaceKey);
-  const tabs: StripTab[] = workspaceTabs({ chat, file, app, resources: snapshot.resources, job: view.job }).map(
-    (tab) => ({
-      id: tab.id,
-      title: tab.title,
-      kind: tab.kind,
-      ...describe(tab, shown),
-    }),
-  );
+  const tabs: PaneTab[] = workspaceTabs({ chat, file, app, resources, job }).map((tab) => ({
+    id: tab.id,
+    title: tab.title,
+    kind: tab.kind,
+    ...describe(tab, snapshot, pseudo),
+  }));
   if (tool) {
     tabs.splice(chat ? 1 : 0, 0, {
       id: TOOL_TAB_ID,
       title: tool.service,
-      active: true,
+      choice: { view: 'tool', tool, fileChange },
       onClose: closeToolInspection,
       closeLabel: 'Close tool details',
     });
   }
-  if (isNewTabOpen) tabs.push({ id: NEW_TAB_ID, title: 'New tab', active: true, onClose: closeNewTab });
-  return tabs;
+  if (isNewTabOpen) {
+    tabs.push({ id: NEW_TAB_ID, title: 'New tab', choice: { view: 'new-tab' }, onClose: closeNewTab });
+  }
+  return tabs.map((tab) => ({ ...tab, active: tab.id === tabId }));
 }
 
 function describe(
   { id, kind }: WorkspaceTab,
-  { workspaceKey, snapshot, pseudo, view: shown, isTasksActive }: Shown,
-): Partial<StripTab> {
-  const isShown = (view: PaneView['view'], resource: { id: string } | null) =>
-    !pseudo.front && !isTasksActive && shown.view === view && resource?.id === id;
-  const close = () => workspaceStore.closePage(workspaceKey, id).catch(() => {}); // the tab stays
+  { workspaceKey, resources }: WorkspaceSnapshot,
+  { file, app }: PseudoTabs,
+): Pick<PaneTab, 'choice' | 'loading' | 'onClose' | 'closeLabel'> {
+  const choice = { view: 'selection' } as const;
+  const onClose = () => workspaceStore.closePage(workspaceKey, id).catch(() => {}); // the tab stays
   switch (kind) {
     case 'tasks':
-      return { active: isTasksActive };
+      return { choice: { view: 'tasks' } };
     case 'file':
-      return { active: pseudo.front === 'file', onClose: clearWorkspaceFile, closeLabel: 'Close file' };
+      return { choice: { view: 'file', path: file! }, onClose: clearWorkspaceFile, closeLabel: 'Close file' };
     case 'app':
-      return { active: pseudo.front === 'app', onClose: clearWorkspaceApp, closeLabel: 'Close mini app' };
+      return { choice: { view: 'app', app: app! }, onClose: clearWorkspaceApp, closeLabel: 'Close mini app' };
     case 'app-preview':
-      return { active: isShown('app-preview', shown.preview), onClose: close, closeLabel: 'Close preview' };
+      return { choice, onClose, closeLabel: 'Close preview' };
     case 'page': {
-      const loading = snapshot.resources.some((it) => it.id === id && it.live?.loading);
-      return { active: isShown('browser', shown.page), loading, onClose: close, closeLabel: 'Close page' };
+      const loading = resources.some((it) => it.id === id && it.live?.loading);
+      return { choice, loading, onClose, closeLabel: 'Close page' };
     }
     case 'record':
-      return { active: isShown('details', shown.record) };
     case 'job':
-      return { active: !shown.record && isShown('details', shown.job) };
+      return { choice };
   }
 }

@@ -20,7 +20,7 @@ import { Badge, Button, Spinner } from '../kit/index.ts';
 import { FilePicker } from './file-picker.tsx';
 import { MiniAppPicker } from './mini-app-picker.tsx';
 import { PaneButton } from './pane-button.tsx';
-import { inspectTool, openWorkspaceFile, type WorkspaceAppChoice } from './pane-stores.ts';
+import { showInPane, type WorkspaceAppChoice } from './pane-stores.ts';
 import { showPage } from './show-page.ts';
 
 /** What the agent has done in this chat, and where its last answer came from. */
@@ -43,7 +43,9 @@ export function TasksView({
 
   if (picker === 'app') return <MiniAppPicker onOpen={onApp} onBack={() => setPicker(null)} />;
   if (picker === 'file') {
-    return <FilePicker onOpen={(path) => openWorkspaceFile(workspaceKey, path)} onBack={() => setPicker(null)} />;
+    return (
+      <FilePicker onOpen={(path) => showInPane(workspaceKey, { view: 'file', path })} onBack={() => setPicker(null)} />
+    );
   }
 
   if (status === 'loading') return <div className="pane-body" />; // for a moment, in which nothing should jump
@@ -58,7 +60,7 @@ export function TasksView({
           compact
           plan={plan.plan}
           earlier={plan.earlier}
-          onInspect={() => inspectTool(workspaceKey, plan.tool)}
+          onInspect={() => showInPane(workspaceKey, { view: 'tool', tool: plan.tool })}
         />
       )}
       {!plan && hasCalls && <ToolCalls workspaceKey={workspaceKey} messages={messages} answer={answer} />}
@@ -105,7 +107,10 @@ function ToolCalls({
               title={shown.summary}
               line={shown.service}
               more={<CallState state={shown.state} />}
-              onClick={() => inspectTool(workspaceKey, call, changes.get(`${answer.id}:${call.id}`))}
+              onClick={() => {
+                const fileChange = changes.get(`${answer.id}:${call.id}`);
+                showInPane(workspaceKey, { view: 'tool', tool: call, fileChange });
+              }}
             />
           </li>
         ))}
@@ -186,7 +191,7 @@ function AboutYou({ workspaceKey, messages }: { workspaceKey: string; messages: 
   const hidden = countHiddenDetails([text]);
   return (
     <section>
-      <Button size="sm" onClick={() => inspectTool(workspaceKey, call)}>
+      <Button size="sm" onClick={() => showInPane(workspaceKey, { view: 'tool', tool: call })}>
         About you
       </Button>
       <p className="small muted">

@@ -5,26 +5,21 @@ import type { WorkspaceSnapshot } from '../../src/shared/platform-contracts/work
 import { isChatWorkspace } from '../../src/shared/workspace-contracts.ts';
 import { ToolDetailsPanel } from '../chat/tools/tool-details-panel.tsx';
 import { IconButton } from '../kit/index.ts';
-import { type Addition, AddMenu } from './add-menu.tsx';
+import { AddMenu } from './add-menu.tsx';
 import { browserNavOps } from './browser-nav-ops.ts';
 import { FilePicker } from './file-picker.tsx';
 import { findAgain, openFind } from './find-store.ts';
 import { MiniAppPicker } from './mini-app-picker.tsx';
 import {
   closeNewTab,
-  closeToolInspection,
-  leavePseudoTabs,
+  closePicker,
   NewTabStore,
-  openNewTab,
-  openWorkspaceFile,
-  selectWorkspaceApp,
-  setAppSelected,
-  setFileSelected,
+  type PaneChoice,
+  resetPaneOverlay,
+  showInPane,
   usePseudoTabs,
-  type WorkspaceAppChoice,
 } from './pane-stores.ts';
-import { APP_TAB_ID, FILE_TAB_ID, NEW_TAB_ID, TASKS_TAB_ID, TOOL_TAB_ID } from './pane-tabs.ts';
-import { pickWorkspaceView } from './pane-view.ts';
+import { paneContent } from './pane-view.ts';
 import { stripTabs } from './strip-tabs.ts';
 import { closeTab, TabStrip } from './tab-strip.tsx';
 import { TasksView } from './tasks-view.tsx';
@@ -59,120 +54,90 @@ export function WorkspacePane({
 }: WorkspacePaneProps) {
   const pane = useRef<HTMLElement>(null);
   const newTabButton = useRef<HTMLButtonElement>(null);
-  const [isTasksForced, forceTasks] = useState(false);
-  const [picker, setPicker] = useState<'app' | 'file' | null>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);
   const pseudo = usePseudoTabs(workspaceKey);
+  const { tool, fileChange, file, app } = pseudo;
+  const content = paneContent(snapshot, pseudo);
+  const tabs = stripTabs(snapshot, pseudo, content);
+  const show = (choice: PaneChoice) => showInPane(workspaceKey, choice);
+  const showNewTab = () => show({ view: 'new-tab' });
+  const showSelection = () => show({ view: 'selection' });
+
   const { selectedResourceId } = snapshot.panel;
+  const seenResourceId = useRef(selectedResourceId);
+  useEffect(() => {
+    // What becomes the selected resource is what the user wants to see, whatever else is open.
+    if (seenResourceId.current !== selectedResourceId) showInPane(workspaceKey, { view: 'selection' });
+    seenResourceId.current = selectedResourceId;
+    return () => {
+      resetPaneOverlay();
+      setMenuOpen(false);
+    };
+  }, [workspaceKey, selectedResourceId]);
+
   const newTabKey = useStore(NewTabStore, ({ key }) => key);
-
-  useNewSelection(workspaceKey, selectedResourceId, () => {
-    forceTasks(false);
-    setPicker(null);
-    setMenuOpen(false);
-  });
-
   useEffect(() => {
     if (newTabKey !== null && newTabKey !== workspaceKey) closeNewTab();
   }, [newTabKey, workspaceKey]);
 
-  // Whatever the chat opens meanwhile comes before a picker.
-  const { tool, file, app, front } = pseudo;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: also the next tool, file or app
-  useEffect(() => {
-    if (front) setPicker(null);
-  }, [front, tool, file, app]);
-
-  const hasTasks = isChatWorkspace(workspaceKey);
-  const hasLivePage = snapshot.resources.some(({ kind, live }) => kind === 'browser' && live);
-  const isTasksActive = hasTasks && !front && (isTasksForced || (selectedResourceId === null && !hasLivePage));
-  const view = pickWorkspaceView(snapshot, pseudo.isNewTabOpen);
-
-  const showNewTab = () => {
-    closeToolInspection();
-    forceTasks(false);
-    openNewTab(workspaceKey);
-  };
-
   const onSelect = (id: string): Promise<void> | void => {
     setMenuOpen(false);
-    setPicker(null);
-    if (id === TOOL_TAB_ID) return;
-    leavePseudoTabs();
-    if (id === NEW_TAB_ID) return forceTasks(false);
-    closeNewTab();
-    if (id === FILE_TAB_ID) return setFileSelected(true);
-    if (id === APP_TAB_ID) return setAppSelected(true);
-    forceTasks(id === TASKS_TAB_ID);
-    if (id === TASKS_TAB_ID) return;
+    const { choice } = tabs.find((tab) => tab.id === id)!;
+    show(choice);
+    if (choice.view !== 'selection') return;
     return workspaceStore.selectResource(workspaceKey, id).catch(() => {}); // the strip stays as it is
   };
 
-  const onAdd = (addition: Addition) => {
-    leavePseudoTabs();
-    setMenuOpen(false);
-    setPicker(addition === 'app' || addition === 'file' ? addition : null);
-    if (addition === 'page') showNewTab();
-    if (addition === 'tasks') {
-      closeNewTab();
-      forceTasks(true);
-      newTabButton.current?.focus();
-    }
-  };
-
-  const onPick = (open: () => void) => {
-    setPicker(null);
-    closeNewTab();
-    open();
-  };
-
-  const onApp = (app: WorkspaceAppChoice) => {
-    leavePseudoTabs();
-    closeNewTab();
-    forceTasks(false);
-    selectWorkspaceApp(workspaceKey, app);
-  };
-
   const body = () => {
-    const onBack = () => setPicker(null);
-    if (picker === 'app') {
-      return <MiniAppPicker onBack={onBack} onOpen={(app) => onPick(() => selectWorkspaceApp(workspaceKey, app))} />;
-    }
-    if (picker === 'file') {
-      return <FilePicker onBack={onBack} onOpen={(path) => onPick(() => openWorkspaceFile(workspaceKey, path))} />;
-    }
-    if (tool) {
-      return (
-        <div className="pane-body">
-          <h2>{tool.summary}</h2>
-          <ToolDetailsPanel
-            row={tool}
-            fileChange={pseudo.fileChange}
-            workspaceKey={workspaceKey}
-            onSourceOpen={() => forceTasks(false)}
+    const { view } = content;
+    switch (view) {
+      case 'app-picker':
+        return <MiniAppPicker onBack={closePicker} onOpen={(picked) => show({ view: 'app', app: picked })} />;
+      case 'file-picker':
+        return <FilePicker onBack={closePicker} onOpen={(path) => show({ view: 'file', path })} />;
+      case 'tool':
+        return (
+          <div className="pane-body">
+            <h2>{tool!.summary}</h2>
+            <ToolDetailsPanel
+              row={tool!}
+              fileChange={fileChange}
+              workspaceKey={workspaceKey}
+              onSourceOpen={showSelection}
+            />
+          </div>
+        );
+      case 'file':
+      case 'app':
+        return null; // it is kept below
+      case 'tasks':
+        return (
+          <TasksView
+            snapshot={snapshot}
+            onApp={(picked) => {
+              showSelection(); // which is what a closed app gives way to
+              show({ view: 'app', app: picked });
+            }}
+            onSource={showSelection}
+            onNewTab={showNewTab}
           />
-        </div>
-      );
+        );
+      default:
+        return (
+          <WorkspaceViewSwitch
+            {...content}
+            view={view}
+            workspaceKey={workspaceKey}
+            snapshot={snapshot}
+            actions={actions}
+            onNewTab={showNewTab}
+          />
+        );
     }
-    if (front === 'file' || front === 'app') return null; // it is kept below
-    if (isTasksActive) {
-      return <TasksView snapshot={snapshot} onApp={onApp} onSource={() => forceTasks(false)} onNewTab={showNewTab} />;
-    }
-    return (
-      <WorkspaceViewSwitch
-        {...view}
-        workspaceKey={workspaceKey}
-        snapshot={snapshot}
-        actions={actions}
-        onNewTab={showNewTab}
-      />
-    );
   };
 
-  const tabs = stripTabs({ workspaceKey, snapshot, pseudo, view, isTasksActive });
   const onPage = (act: (tabId: string) => void) => () => {
-    const page = front || isTasksActive || picker ? null : view.page;
-    if (page?.live) act(page.live.tabId);
+    if (content.page?.live) act(content.page.live.tabId);
   };
   const onStep = (by: number) => () => {
     const next = tabs.at((tabs.findIndex(({ active }) => active) + by) % tabs.length);
@@ -226,8 +191,12 @@ export function WorkspacePane({
       />
       {isMenuOpen && (
         <AddMenu
-          hasTasks={hasTasks}
-          onAdd={onAdd}
+          hasTasks={isChatWorkspace(workspaceKey)}
+          onAdd={(view) => {
+            setMenuOpen(false);
+            show({ view });
+            if (view === 'tasks') newTabButton.current?.focus();
+          }}
           onClose={() => setMenuOpen(false)}
           onCancel={() => {
             setMenuOpen(false);
@@ -240,29 +209,14 @@ export function WorkspacePane({
         <WorkspaceAppTab
           key={JSON.stringify([workspaceKey, app.appId, app.view, app.revision])}
           app={app}
-          active={visible && front === 'app' && !picker}
+          active={visible && content.view === 'app'}
         />
       )}
       {file && (
-        <div className="pane-kept" hidden={front !== 'file' || picker !== null}>
+        <div className="pane-kept" hidden={content.view !== 'file'}>
           <WorkspaceFileView key={JSON.stringify([workspaceKey, file])} workspaceKey={workspaceKey} path={file} />
         </div>
       )}
     </section>
   );
-}
-
-/** A resource that becomes the selected one is what the user wants to see, whatever is open beside the resources. */
-function useNewSelection(workspaceKey: string, selectedResourceId: string | null, onChange: () => void): void {
-  const seen = useRef({ workspaceKey, selectedResourceId });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only another selection counts
-  useEffect(() => {
-    const before = seen.current;
-    seen.current = { workspaceKey, selectedResourceId };
-    if (before.selectedResourceId !== selectedResourceId) {
-      closeNewTab();
-      leavePseudoTabs();
-    } else if (before.workspaceKey === workspaceKey) return;
-    onChange();
-  }, [workspaceKey, selectedResourceId]);
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import type { WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
 import { Button } from '../kit/index.ts';
 import { BrowserPageView } from './browser-page-view.tsx';
@@ -16,13 +16,23 @@ export function WorkspaceViewSwitch({
   record,
   actions,
   onNewTab,
-}: PaneView & { workspaceKey: string; snapshot: WorkspaceSnapshot; actions?: ReactNode; onNewTab(): void }) {
-  if (view === 'new-tab') return <NewTabView workspaceKey={workspaceKey} job={job} snapshot={snapshot} />;
-  if (view === 'app-preview') return <PaneStatus text="Previews of apps are not available yet." />;
-  if (view === 'details' && record) return <RecordDetails resource={record} />;
-  if (view === 'details' && job) return <PaneStatus text="This resource is unavailable." />;
-  if (page) return <BrowserPageView owner={workspaceKey} page={page} busy={false} actions={actions} />;
-  return <BlankPage onNewTab={onNewTab} />;
+}: PaneView & {
+  workspaceKey: string;
+  snapshot: WorkspaceSnapshot;
+  actions?: ReactNode;
+  onNewTab(): void;
+}): ReactElement {
+  switch (view) {
+    case 'new-tab':
+      return <NewTabView workspaceKey={workspaceKey} job={job} snapshot={snapshot} />;
+    case 'app-preview':
+      return <PaneStatus text="Previews of apps are not available yet." />;
+    case 'details':
+      return record ? <RecordDetails resource={record} /> : <PaneStatus text="This resource is unavailable." />;
+    case 'browser':
+      if (!page) return <BlankPage onNewTab={onNewTab} />;
+      return <BrowserPageView owner={workspaceKey} page={page} busy={false} actions={actions} />;
+  }
 }
 
 function PaneStatus({ text }: { text: string }) {

@@ -2,12 +2,7 @@ import { Link } from 'lucide-react';
 import { type MouseEvent, useRef, useState } from 'react';
 import { sourceUrl } from '../../../src/shared/chat/search.ts';
 import { showWorkspace } from '../../shell/layout-store.ts';
-import {
-  clearWorkspaceApp,
-  clearWorkspaceFile,
-  closeNewTab,
-  closeToolInspection,
-} from '../../workspace/pane-stores.ts';
+import { clearWorkspaceApp, clearWorkspaceFile, showInPane } from '../../workspace/pane-stores.ts';
 import { workspaceStore } from '../../workspace/workspace-store.ts';
 import { PrivateText } from '../private-text.tsx';
 
@@ -95,10 +90,9 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
   return { open, isOpening, hasFailed };
 }
 
-/** Makes room for the selected page in the pane, in front of everything that is no resource. */
+/** Makes room for the selected page in the pane. An open file and a mini app go. */
 function uncoverPage(key: string): void {
-  closeToolInspection();
-  closeNewTab();
+  showInPane(key, { view: 'selection' });
   clearWorkspaceApp();
   clearWorkspaceFile();
   showWorkspace(key);
