@@ -158,6 +158,17 @@ test('the user drags the divider over a web page, and the agent closes the works
     await ui.press('Home');
     await ui.waitFor(`document.querySelector('.divider').ariaValueNow === '440'`);
 
+    const add = async (what: string) => {
+      await ui.click('button', 'New tab');
+      await ui.click('[role=menuitem]', what);
+    };
+    await add('File');
+    await ui.click('.rail a', 'Settings');
+    await ui.waitFor(`!document.querySelector('.pane')`);
+    await ui.click('.rail a', 'Chat');
+    await ui.waitFor(`document.querySelector('.web-page')`); // and no longer the files to pick from
+    await add('Web page'); // the pages of the agent come before it
+
     await ui.waitFor(`document.querySelector('.rail-collapsed')`);
     const calls = ['set_sidebar {"expanded":true}', 'set_workspace_open {"open":false}', 'read_screen'];
     const { messages } = await ask(ui, conversationId, calls);

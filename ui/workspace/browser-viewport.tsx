@@ -31,12 +31,13 @@ export function BrowserViewport({
   }, [publisher, resourceId, tabId]);
 
   useEffect(() => {
+    const place = element.current!; // a menu over the page may go in the same moment as the page
     const tell = () => {
-      const entry = isCovered(element.current!) ? 'browser.viewsHide' : 'browser.viewsShow';
+      const entry = isCovered(place) ? 'browser.viewsHide' : 'browser.viewsShow';
       callPlatform(entry, {}).catch(() => {}); // a later call puts it right
     };
     tell(); // the last viewport may have gone while something lay over it
-    return followCover(element.current!, tell);
+    return followCover(place, tell);
   }, []);
 
   return <div className="web-page" ref={element} />;
