@@ -56,8 +56,9 @@ function look(selectedResourceId: string | null = 'page', more: Partial<Workspac
   const snapshot = { workspaceKey: 'chat/a', panel, resources, ...more } as WorkspaceSnapshot;
   const tabs = pseudoTabs(snapshot.workspaceKey);
   const content = paneContent(snapshot, tabs);
-  const selectedTab = stripTabs(snapshot, tabs, content).find(({ active }) => active);
-  return { shown: `${content.view}: ${selectedTab?.title ?? ''}`, selectedTab };
+  const strip = stripTabs(snapshot, tabs, content);
+  const selectedTab = strip.find(({ active }) => active);
+  return { shown: `${content.view}: ${selectedTab?.title ?? ''}`, page: content.page, strip, selectedTab };
 }
 
 for (const [view, { shown }] of Object.entries(views)) {
@@ -65,8 +66,9 @@ for (const [view, { shown }] of Object.entries(views)) {
     for (const before of Object.keys(views)) {
       for (const [selected, selection] of Object.entries(selections)) {
         open(before as PaneChoice['view'], view as PaneChoice['view']);
-        const found = look(selected).shown;
-        assert.ok(found.startsWith(shown || selection), `${found} after ${before} with ${selected} selected`);
+        const found = look(selected);
+        assert.ok(found.shown.startsWith(shown || selection), `${found.shown} after ${before}, ${selected} selected`);
+        assert.equal(found.page?.id, found.shown === 'browser: Page' ? 'page' : undefined); // no key for pages acts on it
       }
     }
   });
@@ -95,6 +97,16 @@ for (const { opened, under } of closings) {
     assert.equal(look().shown, under);
   });
 }
+
+test('each tab shows what it stands for', () => {
+  open('file', 'app', 'new-tab', 'tool');
+  const { strip } = look();
+  assert.equal(strip.length, 9);
+  for (const { id, choice } of strip) {
+    showInPane('chat/a', choice);
+    assert.equal(look(id).selectedTab?.id, id);
+  }
+});
 
 test('a pane in which nothing was asked for shows the tasks of a chat only as long as it has nothing else', () => {
   const closed = resources.filter(({ live }) => !live);
