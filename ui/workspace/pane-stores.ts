@@ -127,6 +127,7 @@ export function closePicker(): void {
   PaneOverlayStore.setState({ picker: null });
 }
 
+/** What can be asked for. A new kind of view begins here: the compiler and the table of cases ask for the rest. */
 export type PaneChoice =
   | { view: 'tool'; tool: ChatToolRow; fileChange?: FileChange | undefined }
   | { view: 'file'; path: string }
@@ -134,7 +135,7 @@ export type PaneChoice =
   /** A `selection` is the resource that main has selected. */
   | { view: 'new-tab' | 'tasks' | 'selection' | 'app-picker' | 'file-picker' };
 
-/** Brings something to the front of a workspace's pane. Nothing else changes what is in front there. */
+/** The one way to bring something to the front of a workspace's pane. `paneContent` decides what is seen of it. */
 export function showInPane(key: string, choice: PaneChoice): void {
   closePicker();
   if (choice.view === 'tool') {
@@ -163,6 +164,9 @@ export function showInPane(key: string, choice: PaneChoice): void {
     case 'tasks':
     case 'selection':
       PaneOverlayStore.setState({ isTasksForced: choice.view === 'tasks' });
+      break;
+    default:
+      choice.view satisfies never;
   }
 }
 

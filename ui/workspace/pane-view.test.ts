@@ -43,8 +43,11 @@ const selections = {
 };
 
 beforeEach(() => {
-  for (const close of [closeToolInspection, closeNewTab, clearWorkspaceApp, clearWorkspaceFile, resetPaneOverlay])
-    close();
+  closeToolInspection();
+  closeNewTab();
+  clearWorkspaceApp();
+  clearWorkspaceFile();
+  resetPaneOverlay();
 });
 
 function open(...opened: PaneChoice['view'][]): void {
