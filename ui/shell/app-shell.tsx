@@ -8,6 +8,7 @@ import { AppNavHideContext, AppNavShowButton } from './app-nav.tsx';
 import { AppViewKeeper } from './app-view-keeper.tsx';
 import { AppsStore } from './apps-store.ts';
 import { hideBrowserViewsUnder } from './browser-views-hidden.ts';
+import { FullDiskNotice } from './full-disk-notice.tsx';
 import { ShellLayoutStore, setNavHidden, toggleNav, toggleRail } from './layout-store.ts';
 import { MainSidebar } from './main-sidebar.tsx';
 import { usePaneShowsNativeView } from './native-surface.ts';
@@ -71,6 +72,7 @@ export function AppShell() {
               </AppViewKeeper>
             </main>
           </div>
+          <FullDiskNotice isPageShown={workspace?.place !== 'instead' && workspace?.place !== 'over'} />
           {workspace && workspace.place !== 'over' && <WorkspaceColumn {...workspace} contentWidth={contentWidth} />}
         </div>
       </div>

@@ -1,3 +1,4 @@
+import { isDiskFull, onDiskFullChange } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { type Entry, entryFactory } from '../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
@@ -22,6 +23,15 @@ export function appPlatformEntries(deps: Pick<SettingsDeps, 'setKeepAwake'> & De
         deps.setKeepAwake(true); // the default: the stored choice is gone
         return {};
       },
+    }),
+    entry('data.diskFull', {
+      ...settingsContracts['data.diskFull'],
+      kind: 'subscribe',
+      owner: 'app',
+      open: (_args, _caller, emit) => ({
+        initial: { isFull: isDiskFull() },
+        close: onDiskFullChange((isFull) => emit({ isFull })),
+      }),
     }),
   ];
 }

@@ -38,16 +38,6 @@ test('a workspace hears once of changes that follow each other closely, and of n
   assert.deepEqual(heard, ['tab_2 closed', 'tab_1 changed', 'tab_1 changed']);
 });
 
-test('a change that cannot be stored is told again', (t) => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
-  const onTabChanged = mock.fn();
-  onTabChanged.mock.mockImplementationOnce(() => assert.fail('the disk is full'));
-  const callbacks = workspaceBrowserCallbacks({ current: { onTabChanged } as unknown as WorkspaceService });
-  callbacks.onTabChanged('tab_1');
-  for (let second = 0; second < 3; second++) t.mock.timers.tick(1_000);
-  assert.equal(onTabChanged.mock.callCount(), 2);
-});
-
 test('a workspace hears no more of an address than a user could read', () => {
   const url = `https://example.com/${'x'.repeat(2_000_000)}`;
   const tab = { url, title: url, view: { page: { isLoading: false } } };

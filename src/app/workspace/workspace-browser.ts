@@ -8,7 +8,6 @@ const log = createLogger('workspace-browser');
 
 /** Every change that a workspace hears of is stored, and a page may change its title all the time. */
 const CHANGE_PAUSE_MS = 100;
-const RETRY_PAUSE_MS = 1_000;
 /** As much as a browser shows. An address may have two million characters, and drawing them would stop the interface. */
 const SHOWN_LENGTH = 32_768;
 
@@ -38,18 +37,6 @@ export function workspaceTabs(tabs: TabManager): TabPort {
 export function workspaceBrowserCallbacks(workspaces: Late<PageOwner>) {
   /** By the id of the tab that has changed. */
   const changes = new Map<string, NodeJS.Timeout>();
-  const tellSoon = (tabId: string, pauseMs: number) => {
-    if (changes.has(tabId)) return;
-    const tell = () => {
-      changes.delete(tabId);
-      try {
-        workspaces.current?.onTabChanged(tabId);
-      } catch {
-        tellSoon(tabId, RETRY_PAUSE_MS); // the disk may be full, and the tab would seem to load for ever
-      }
-    };
-    changes.set(tabId, setTimeout(tell, pauseMs).unref());
-  };
   return {
     onTabClosed(tabId: string): void {
       clearTimeout(changes.get(tabId));
@@ -58,7 +45,14 @@ export function workspaceBrowserCallbacks(workspaces: Late<PageOwner>) {
     },
 
     /** Tells once of all changes that follow each other closely. */
-    onTabChanged: (tabId: string): void => tellSoon(tabId, CHANGE_PAUSE_MS),
+    onTabChanged(tabId: string): void {
+      if (changes.has(tabId)) return;
+      const tell = () => {
+        changes.delete(tabId);
+        workspaces.current?.onTabChanged(tabId);
+      };
+      changes.set(tabId, setTimeout(tell, CHANGE_PAUSE_MS).unref());
+    },
 
     /** Takes a window that a page opens. False when no workspace owns the tab of that page. */
     openWorkspacePage(sourceTabId: string, window: WindowRequest): boolean {

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { mock, test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
+import { onDiskFullChange } from '../../../platform/db/index.ts';
 import type { WorkspaceEvent } from '../../../shared/platform-contracts/workspace.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
 import type { WindowRequest } from '../../../shell/types.ts';
@@ -92,6 +94,34 @@ test('events continue the snapshot by one revision each, and a new epoch starts 
   const after = service.snapshot(key);
   assert.equal(after.revision, 0);
   assert.notEqual(after.epoch, before.epoch);
+});
+
+test('on a full disk tabs are switched and closed at once, the user hears of it, and it is stored once there is space', async (t) => {
+  const { db, service, changes } = start();
+  const [first, second] = [await service.openPage({ key, url }), await service.openPage({ key, url: `${url}2` })];
+  const heard: boolean[] = [];
+  t.after(onDiskFullChange((isFull) => heard.push(isFull)));
+  db.exec(`CREATE TABLE filler (bytes); PRAGMA max_page_count = 1; -- as many as there are
+    CREATE TEMP TRIGGER full BEFORE UPDATE ON workspaces BEGIN INSERT INTO filler VALUES (zeroblob(1048576)); END`);
+  changes();
+  const { revision } = service.snapshot(key);
+
+  service.select({ key, resourceId: first.id });
+  assert.deepEqual([changes(), heard], [['selection'], [true]]);
+  service.closeResource(key, first.id);
+  service.onTabChanged(second.live!.tabId);
+  const large = { ...card, detail: 'x'.repeat(RECORD_DETAIL_BYTES) };
+  assert.throws(() => service.attachRecord(key, large), { code: 'SQLITE_FULL' });
+  assert.deepEqual(changes(), ['resource', 'resource', 'live resource']);
+  const shown = service.snapshot(key);
+  assert.deepEqual([shown.panel.selectedResourceId, shown.revision], [first.id, revision + 4]);
+  assert.notDeepEqual(start(db).service.snapshot(key).panel, shown.panel);
+
+  db.exec('DROP TRIGGER full');
+  while (heard.length < 2) await nextTurn();
+  assert.deepEqual(heard, [true, false]);
+  const stored = start(db).service.snapshot(key);
+  assert.deepEqual([stored.panel, stored.revision], [shown.panel, shown.revision]);
 });
 
 test('a page opens once for one request, and once for one address', async () => {

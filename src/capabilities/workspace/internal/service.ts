@@ -175,7 +175,7 @@ export class WorkspaceService {
   }
 
   select({ key, resourceId }: { key: string; resourceId: string | null }): void {
-    this.#transaction(() => {
+    this.#showChange(key, () => {
       this.#deps.store.ensureWorkspace(key);
       if (resourceId !== null) this.#expectResource(key, resourceId);
       this.#select(key, resourceId);
@@ -194,11 +194,11 @@ export class WorkspaceService {
     const { kind } = this.#expectResource(key, resourceId);
     this.#closePreview(resourceId);
     this.#closeTab(resourceId);
+    if (!remove && kind !== 'app-preview') {
+      this.#publishStored({ key, resourceId });
+      return;
+    }
     this.#transaction(() => {
-      if (!remove && kind !== 'app-preview') {
-        this.#publishResource(this.#expectResource(key, resourceId));
-        return;
-      }
       store.deleteResource(key, resourceId);
       const revision = store.bumpRevision(key); // first, as the snapshot holds it too
       this.#emit(key, revision, { type: 'snapshot', snapshot: this.snapshot(key) });
@@ -337,18 +337,26 @@ export class WorkspaceService {
   }
 
   /** Runs `change` in one transaction and then publishes what it emitted; nothing when it failed. */
-  #transaction<Result>(change: () => Result): Result {
+  #transaction<Result>(change: () => Result, run = this.#deps.store.transaction<Result>): Result {
     if (this.#pendingEvents) return change();
-    const events: WorkspaceEvent[] = [];
-    this.#pendingEvents = events;
+    let events: WorkspaceEvent[] = [];
     let result: Result;
     try {
-      result = this.#deps.store.transaction(change);
+      result = run(() => {
+        events = []; // it may run twice
+        this.#pendingEvents = events;
+        return change();
+      });
     } finally {
       this.#pendingEvents = null;
     }
     for (const event of events) this.#deps.publish(event);
     return result;
+  }
+
+  /** The same for a change only of what is shown, which holds on a full disk too. */
+  #showChange(key: string, change: () => void): void {
+    this.#transaction(change, (run) => this.#deps.store.show(key, run));
   }
 
   #emit(workspaceKey: string, revision: number, change: Change): void {
@@ -384,7 +392,7 @@ export class WorkspaceService {
 
   #publishStored({ key, resourceId }: { key: string; resourceId: string }): void {
     const resource = this.#deps.store.getResource(key, resourceId);
-    if (resource) this.#transaction(() => this.#publishResource(resource));
+    if (resource) this.#showChange(key, () => void this.#publishResource(resource));
   }
 }
 

@@ -1,5 +1,4 @@
-import type { Connection } from '../../../platform/db/index.ts';
-import { transaction } from '../../../platform/db/index.ts';
+import { type Connection, isDiskFullError, transaction, whenDiskHasSpace } from '../../../platform/db/index.ts';
 import type { WorkspacePanel, WorkspaceResource } from '../../../shared/platform-contracts/workspace.ts';
 import { deleteWorkspaceData } from '../delete-workspace-data.ts';
 
@@ -31,11 +30,49 @@ export function createSqliteWorkspaceStore(getDb: () => Connection) {
     return row ? resourceOf(row) : null;
   };
 
+  /** What a full disk has refused, by workspace. It holds in place of what is stored. */
+  let unstored: ReadonlyMap<string, Shown> = new Map();
+  const keep = (key: string, shown: Shown) => {
+    unstored = new Map(unstored).set(key, shown);
+  };
+  const forget = (key: string) => {
+    unstored = new Map([...unstored].filter(([it]) => it !== key));
+  };
+
   const store = {
     /** Joins a transaction that is open already: its outermost function decides for all. `fn` must not wait. */
     transaction<Result>(fn: () => Result): Result {
       const db = getDb();
-      return db.inTransaction ? fn() : transaction(db, fn);
+      if (db.inTransaction) return fn();
+      const before = unstored;
+      try {
+        return transaction(db, fn);
+      } catch (error) {
+        unstored = before;
+        throw error;
+      }
+    },
+
+    /**
+     * A transaction that changes only the panel and the revision of one workspace. On a full disk they change all the
+     * same, and are stored once there is space: the user can still switch and close his tabs.
+     */
+    show<Result>(key: string, fn: () => Result): Result {
+      if (getDb().inTransaction) return fn();
+      try {
+        return store.transaction(fn);
+      } catch (error) {
+        if (!isDiskFullError(error) || unstored.has(key)) throw error;
+        keep(key, { ...store.getPanel(key), revision: store.getRevision(key) });
+        void whenDiskHasSpace(error, () => {
+          const shown = unstored.get(key);
+          if (!shown) return; // deleted meanwhile
+          const sql = 'UPDATE workspaces SET selected_resource_id = ?, revision = ? WHERE key = ?';
+          run(sql, shown.selectedResourceId, shown.revision, key);
+          forget(key);
+        });
+        return store.transaction(fn);
+      }
     },
 
     ensureWorkspace(key: string): void {
@@ -43,21 +80,29 @@ export function createSqliteWorkspaceStore(getDb: () => Connection) {
     },
 
     getPanel(key: string): WorkspacePanel {
+      const shown = unstored.get(key);
+      if (shown) return { selectedResourceId: shown.selectedResourceId };
       const sql = 'SELECT selected_resource_id AS selectedResourceId FROM workspaces WHERE key = ?';
       return first<WorkspacePanel>(sql, key) ?? { selectedResourceId: null };
     },
 
     setPanel(key: string, panel: Partial<WorkspacePanel>): void {
       const { selectedResourceId } = { ...store.getPanel(key), ...panel };
-      run('UPDATE workspaces SET selected_resource_id = ? WHERE key = ?', selectedResourceId, key);
+      const shown = unstored.get(key);
+      if (shown) keep(key, { ...shown, selectedResourceId });
+      else run('UPDATE workspaces SET selected_resource_id = ? WHERE key = ?', selectedResourceId, key);
     },
 
     bumpRevision(key: string): number {
-      run('UPDATE workspaces SET revision = revision + 1 WHERE key = ?', key);
+      const shown = unstored.get(key);
+      if (shown) keep(key, { ...shown, revision: shown.revision + 1 });
+      else run('UPDATE workspaces SET revision = revision + 1 WHERE key = ?', key);
       return store.getRevision(key);
     },
 
     getRevision(key: string): number {
+      const shown = unstored.get(key);
+      if (shown) return shown.revision;
       return first<{ revision: number }>('SELECT revision FROM workspaces WHERE key = ?', key)?.revision ?? 0;
     },
 
@@ -116,10 +161,11 @@ export function createSqliteWorkspaceStore(getDb: () => Connection) {
 
     deleteResource(key: string, id: string): void {
       run('DELETE FROM workspace_resources WHERE workspace_key = ? AND id = ?', key, id);
-      run('UPDATE workspaces SET selected_resource_id = NULL WHERE key = ? AND selected_resource_id = ?', key, id);
+      if (store.getPanel(key).selectedResourceId === id) store.setPanel(key, { selectedResourceId: null });
     },
 
     deleteWorkspace(key: string): void {
+      forget(key);
       run('DELETE FROM workspace_resources WHERE workspace_key = ?', key);
       run('DELETE FROM workspaces WHERE key = ?', key);
     },
@@ -129,11 +175,15 @@ export function createSqliteWorkspaceStore(getDb: () => Connection) {
       return keys('SELECT key FROM workspaces WHERE substr(key, 1, length(?)) = ? ORDER BY key', prefix, prefix);
     },
 
-    deleteAll: () => deleteWorkspaceData(getDb()),
+    deleteAll(): void {
+      unstored = new Map();
+      deleteWorkspaceData(getDb());
+    },
   };
   return store;
 }
 
+type Shown = WorkspacePanel & { revision: number };
 type ResourceRow = Omit<WorkspaceResource, 'detail' | 'live' | 'preview'> & { detail: string | null };
 
 const SELECT_RESOURCES = `

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { whenDiskHasSpace } from '../../../../platform/db/index.ts';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { RunResource, ToolContext } from '../../../../platform/tool-base/index.ts';
 import { endsWithin } from '../../../../shared/ends-within.ts';
@@ -13,7 +14,6 @@ import type { PiSessionRuntimeFactory } from '../toolkit/lane-runtime-factory.ts
 import { replyText, stateFor } from '../toolkit/lane-turn.ts';
 import type { LaneResult, ModelSelection } from '../toolkit/toolkit.ts';
 import type { PromptInput } from '../toolkit/user-message.ts';
-import { whenDiskHasSpace } from '../when-disk-has-space.ts';
 import { profileSnapshot, type WorkloadProfile } from '../workload-profile.ts';
 import type { AgentSession, SqliteProductSessionRepo } from './product-sessions.ts';
 import { type RunEvent, type RunEventListener, runEvents } from './run-events.ts';
@@ -271,7 +271,7 @@ export class SessionService {
       finish();
     } catch (unwritten) {
       log.error(`the end of run '${agentRunId}' could not be written:`, errorMessage(unwritten));
-      void whenDiskHasSpace(finish);
+      void whenDiskHasSpace(unwritten, finish); // without its end the session stays busy
     }
     return state === 'failed' ? { state, error: text } : { state };
   }

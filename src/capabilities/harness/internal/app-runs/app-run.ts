@@ -1,3 +1,4 @@
+import { whenDiskHasSpace } from '../../../../platform/db/index.ts';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { RunResource } from '../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
@@ -6,7 +7,6 @@ import type { RunEventEnvelope } from '../agent-runs/run-events.ts';
 import type { RunResult, StartedRun } from '../agent-runs/session-service.ts';
 import type { AgentSessionId } from '../ids.ts';
 import type { EndState } from '../run-state.ts';
-import { whenDiskHasSpace } from '../when-disk-has-space.ts';
 import type { AdmittedRun } from './admission.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { eventText } from './event-text.ts';
@@ -82,9 +82,9 @@ export class AppRun {
         this.#deps.options.interactions.cancelRun(appId, appRunId);
       });
       this.#deps.publish(this);
-    } catch {
+    } catch (error) {
       log.error(`could not retain run state (run=${appRunId})`);
-      void whenDiskHasSpace(() => {
+      void whenDiskHasSpace(error, () => {
         this.#end('failed', publicFailure());
         this.#deps.publish(this);
       });

@@ -1,0 +1,43 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { Listeners } from '../../../shared/listeners.ts';
+
+const PAUSE_MS = 1_000;
+
+/** The writes that a full disk has refused and that are tried again. */
+const refused = new Set<() => void>();
+const changes = new Listeners<boolean>();
+
+/** Tries a write again that has failed, and goes on for as long as the disk is full. */
+export async function whenDiskHasSpace(failure: unknown, write: () => void): Promise<void> {
+  let isRefused = isDiskFullError(failure);
+  do {
+    if (isRefused) changeRefused(() => refused.add(write));
+    await sleep(PAUSE_MS, null, { ref: false });
+    try {
+      write();
+      isRefused = false;
+    } catch (error) {
+      isRefused = isDiskFullError(error);
+    }
+  } while (isRefused);
+  changeRefused(() => refused.delete(write));
+}
+
+export function isDiskFullError(error: unknown): boolean {
+  return error instanceof Error && 'code' in error && error.code === 'SQLITE_FULL';
+}
+
+/** Whether something waits to be stored until the disk has space. */
+export function isDiskFull(): boolean {
+  return refused.size > 0;
+}
+
+export function onDiskFullChange(listener: (isFull: boolean) => void): () => void {
+  return changes.listen(listener);
+}
+
+function changeRefused(change: () => void): void {
+  const before = isDiskFull();
+  change();
+  if (isDiskFull() !== before) changes.emit(isDiskFull());
+}

@@ -1,0 +1,23 @@
+import { useState } from 'react';
+import { watchPlatform } from '../bridge/calls.ts';
+import { useWatched } from '../bridge/use-watched.ts';
+import { Toast } from '../kit/index.ts';
+
+/** Says once that the disk is full, as soon as the page is there to say it on. */
+export function FullDiskNotice({ isPageShown }: { isPageShown: boolean }) {
+  const { value } = useWatched<{ isFull: boolean }>('data.diskFull', (onValue, onEnd) =>
+    watchPlatform('data.diskFull', {}, onValue, onEnd),
+  );
+  const isFull = value?.isFull === true;
+  const [isRead, setRead] = useState(false);
+  if (isRead && !isFull) setRead(false);
+  return (
+    <Toast
+      visible={isFull && !isRead && isPageShown}
+      type="error"
+      message="Your disk is full. Free some space so that Zivra can save your changes."
+      duration={12_000}
+      ondismiss={() => setRead(true)}
+    />
+  );
+}
