@@ -4,7 +4,7 @@ import { globSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, afterEach, before, test } from 'node:test';
 import { copyReadyProfile, until } from '../testing/engine.ts';
 
 let home: string;
@@ -14,8 +14,13 @@ before(async () => {
   profile = join(home, 'ZIVRA Shell Test', 'engine');
   await copyReadyProfile(profile);
 });
+afterEach(async () => {
+  for (const { process, ended } of programs.splice(0)) {
+    process.kill('SIGKILL'); // of a test that failed
+    await ended;
+  }
+});
 after(async () => {
-  for (const program of programs) program.process.kill('SIGKILL'); // of a test that failed
   await rm(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
@@ -39,6 +44,12 @@ class Program {
   async says(text: string): Promise<void> {
     await until(() => this.output.includes(text) || this.process.exitCode !== null);
     assert.ok(this.output.includes(text), this.output);
+  }
+
+  /** How many starts its pages remember. */
+  async starts(): Promise<number> {
+    await this.says('start ');
+    return Number(this.output.match(/start (\d+)/)![1]);
   }
 }
 
@@ -75,9 +86,12 @@ const ends: { name: string; end: (program: Program) => unknown; code: number | n
 ];
 
 test('whatever ends the program, nothing of it stays but the data of its pages', async () => {
-  for (const [index, { name, end, code }] of ends.entries()) {
+  let starts: number | undefined;
+  for (const { name, end, code } of [...ends, ends[0]!]) {
     const program = new Program();
-    await program.says(`start ${index + 1}\n`);
+    const before = starts;
+    starts = await program.starts();
+    if (before) assert.equal(starts, before + 1);
     const socket = engineSocket();
     end(program);
     assert.equal(await program.ended, code, `${name}: ${program.output}`);
@@ -99,7 +113,7 @@ test('a program that is told to end while its engine starts takes that along, an
 
 test('a killed engine ends the program with a plain sentence and a code', async () => {
   const program = new Program();
-  await program.says(`start ${ends.length + 1}\n`); // the killed program has lost nothing
+  await program.says('start');
   const socket = engineSocket();
   process.kill(enginePid(), 'SIGKILL');
   assert.equal(await program.ended, 1);
