@@ -41,6 +41,8 @@ class FakeRuns implements ChatRunsPort {
   onToolEvent = (listener: (event: ChatToolEvent) => void) => this.tools.listen(listener);
   onThinking = (listener: (event: ChatThinkingEvent) => void) => this.thinking.listen(listener);
 
+  changed = () => this.#changes.emit();
+
   /** The run of the newest message. */
   get last(): string {
     return [...this.runs.keys()].at(-1)!;
@@ -100,6 +102,30 @@ test('an answer grows with its run and stays as the run ended', async () => {
   assert.equal(chat.get(conversationId).state, 'idle');
   assert.deepEqual([answer().text, answer().tools[0]?.state, answer().error], ['Done', 'done', null]);
 });
+
+for (const { name, lose } of [
+  { name: 'while the chat follows it', lose: () => runs.changed() },
+  {
+    name: 'before the next start',
+    lose() {
+      chat = new ChatService(db, runs);
+    },
+  },
+]) {
+  test(`an answer ends when its run is gone: ${name}`, async () => {
+    const { conversationId } = await send();
+    const call = { toolCallId: 'a', toolName: 'submit', isError: false };
+    runs.tools.emit({ ...call, runId: runs.last, phase: 'start', input: '{}' });
+    runs.run = () => {
+      throw new EntryError('not_found');
+    };
+    lose();
+    const { state, messages } = chat.get(conversationId);
+    const { text, error, tools } = messages.at(-1)!;
+    assert.deepEqual([state, text, error, tools[0]?.state], ['idle', '', null, 'failed']);
+    await assert.doesNotReject(send({ conversationId }));
+  });
+}
 
 test('a request key names one message', async () => {
   const requestKey = randomUUID();
