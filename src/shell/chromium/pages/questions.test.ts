@@ -239,7 +239,7 @@ test('a login that came while the page was not seen is asked for once it is', { 
   const view = await open({ isSeen: false });
   const { page } = view;
   const says = 'asks for your name and password';
-  await page.load(`${shell.site}/private`);
+  await page.load(`${shell.site.replace('127.0.0.1', 'localhost')}/private`); // no test has signed in there
   assert.equal(page.title, 'refused');
   view.setVisible(true);
   await boxSays(says);

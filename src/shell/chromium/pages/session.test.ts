@@ -32,7 +32,7 @@ const REGISTER = `navigator.serviceWorker.register('/worker.js')
   .then(() => navigator.serviceWorker.ready).then(() => 'registered', () => 'refused')`;
 
 test('a private scheme is answered by the program, and reads as itself everywhere', async () => {
-  const session = shell.session('private');
+  const session = shell.session('scheme');
   const asked: string[] = [];
   async function* stream() {
     yield Buffer.from('one ');
@@ -54,7 +54,7 @@ test('a private scheme is answered by the program, and reads as itself everywher
     return files[path] ?? { status: 404 };
   });
   assert.throws(() => session.handleScheme('app', () => ({ status: 200 })), /already/);
-  const page = shell.openPage({ partition: 'private' });
+  const page = shell.openPage({ partition: 'scheme' });
   await page.load('app://local/');
   assert.deepEqual([page.url, page.title, await evaluate(page, 'isSecureContext')], ['app://local/', 'page', true]);
   const read = (path: string) => `fetch('${path}').then(async (it) => [it.status, await it.text()], () => 'failed')`;

@@ -21,10 +21,11 @@ let engine: TestEngine;
 let boxes: HostBoxes;
 const gate = new Gate();
 
-before(async () => {
+async function start(): Promise<void> {
   engine = await startTestEngine();
   boxes = new HostBoxes(Promise.resolve(engine.engine), gate);
-});
+}
+before(start);
 after(() => engine.close());
 
 for (const { name, keys, answer } of [
@@ -116,6 +117,8 @@ test('an open box is cancelled when the engine goes', async () => {
   await shown('Allow access?');
   engine.engine.process.kill('SIGKILL');
   assert.equal(await answered, 0);
+  await engine.close();
+  await start(); // for the other tests
 });
 
 async function evaluate(expression: string): Promise<unknown> {

@@ -32,6 +32,7 @@ after(async () => {
 
 test('a window that a key of the browser opens closes, and the page has the keyboard again', { skip }, async () => {
   const { protocol, host, openPlace } = engine;
+  opened = 0;
   const place = openPlace(); // nothing in its page catches the keys
   const { sessionId } = await place.open();
   await host.call('showView', place.id, true, 1);
@@ -66,4 +67,6 @@ test("a page's tools and the preview of what is printed stay open", { skip }, as
   await until(async () => !(await isOpen(settings)));
   assert.ok(await isOpen(tools));
   assert.ok(await isOpen(preview));
+  for (const { targetId } of [tools, preview]) await protocol.send('Target.closeTarget', { targetId });
+  await until(() => open.size === 0);
 });
