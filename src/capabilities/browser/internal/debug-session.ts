@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { EntryError } from '../../../platform/registry/index.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { AppTab } from './app-tab.ts';
-import { acquireDebugger, type DebuggerTransport, type ProtocolRecord } from './cdp/transport.ts';
+import { acquireDebugger, type DebuggerTransport, type ProtocolEvent, type ProtocolRecord } from './cdp/transport.ts';
 import { DebugEvents } from './debug-events.ts';
 import { loadPage } from './load-page.ts';
 import { isWebsiteUrl } from './website-recipe.ts';
@@ -88,7 +88,7 @@ export class DebugSession {
     if (this.#isEnded) return transport.release();
     this.#transport = transport;
     transport.onDetach(() => this.end());
-    transport.on((method, params, frame) => this.#hear(method, params, frame));
+    transport.on((event, frame) => this.#hear(event, frame));
     await this.#prepare();
   }
 
@@ -96,16 +96,16 @@ export class DebugSession {
     for (const [method, params] of PREPARATION) await this.#transport!.relay(method, params, frame);
   }
 
-  #hear(method: string, params: ProtocolRecord, frame?: string): void {
+  #hear({ method, params }: ProtocolEvent, frame?: string): void {
     if (frame !== undefined && !this.#frames.has(frame)) return;
-    const { sessionId } = params;
     if (method === 'Target.attachedToTarget') {
+      const { sessionId } = params;
       this.#frames.add(sessionId);
       this.#step(this.#prepare(sessionId)).catch(() => {
         if (this.#frames.has(sessionId)) this.end();
       });
-    } else if (method === 'Target.detachedFromTarget') this.#frames.delete(sessionId);
-    this.events.add(method, params, frame);
+    } else if (method === 'Target.detachedFromTarget') this.#frames.delete(params.sessionId);
+    this.events.add(method, params as Record<string, unknown>, frame);
   }
 
   /** Fails when the session ends, and ends the session when the page does not answer. */

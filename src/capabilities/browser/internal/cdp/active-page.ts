@@ -1,8 +1,9 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
 import { RefUnreachableError, type ResolvedNode } from '../shared/bridge-types.ts';
 import { DebuggerInput } from './input.ts';
 import { SessionRegistry } from './sessions.ts';
-import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+import type { DebuggerTransport } from './transport.ts';
 
 type Commands = ProtocolMapping.Commands;
 
@@ -83,7 +84,10 @@ export class ActivePage {
 }
 
 /** The value that page code returned, or its exception as an error. */
-export function pageValue({ result, exceptionDetails }: ProtocolRecord, unnamedFailure?: string): unknown {
+export function pageValue(
+  { result, exceptionDetails }: Devtools.Runtime.EvaluateResponse,
+  unnamedFailure?: string,
+): unknown {
   if (!exceptionDetails) return result.value;
   throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text ?? unnamedFailure);
 }

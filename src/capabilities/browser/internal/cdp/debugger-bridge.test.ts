@@ -164,7 +164,7 @@ test('the load of the page that is left ends no navigation', async () => {
     hasEnded = true;
   });
   const loaded = new Promise<void>((resolve) => {
-    transport.on((method) => method === 'Page.loadEventFired' && resolve());
+    transport.on(({ method }) => method === 'Page.loadEventFired' && resolve());
   });
   await until(() => held.has('/held-page'));
   held.get('/held-picture')!.end();

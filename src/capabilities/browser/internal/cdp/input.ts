@@ -83,7 +83,7 @@ export class DebuggerInput {
    */
   async #untilAsked(input: () => Promise<void>): Promise<void> {
     const { promise: asked, resolve } = Promise.withResolvers<void>();
-    const stop = this.#transport.on((method) => method === 'Page.javascriptDialogOpening' && resolve());
+    const stop = this.#transport.on(({ method }) => method === 'Page.javascriptDialogOpening' && resolve());
     await Promise.race([input(), asked]).finally(stop);
   }
 

@@ -44,7 +44,7 @@ export async function navigate(
   let hasStarted = false;
   let goal: string | undefined;
   listening.defer(
-    transport.on((method, params, sessionId) => {
+    transport.on(({ method, params }, sessionId) => {
       if (sessionId !== undefined) return;
       if (method === 'Inspector.targetCrashed' && hasStarted) {
         reject(new Error(`navigation to ${host} failed: the page crashed`));

@@ -1,7 +1,8 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { endsWithin } from '../../../../shared/ends-within.ts';
 import type { Undo } from '../../../../shell/types.ts';
-import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
+import type { DebuggerTransport, ProtocolEvent } from './transport.ts';
 
 export const BRIDGE_DOMAINS = ['Accessibility', 'DOM', 'Page', 'Runtime'] as const;
 
@@ -128,7 +129,7 @@ export class SessionRegistry {
     return [...own, ...this.oopifFrames().map(({ frameId, url, sessionId }) => ({ frameId, url, sessionId }))];
   }
 
-  readonly onEvent = (method: string, params: ProtocolRecord, sessionId?: string): void => {
+  readonly onEvent = ({ method, params }: ProtocolEvent, sessionId?: string): void => {
     switch (method) {
       case 'Target.attachedToTarget':
         if (params.targetInfo.type === 'iframe') this.#addOopif(params, sessionId);
@@ -170,7 +171,7 @@ export class SessionRegistry {
     return known !== undefined && !earlier;
   }
 
-  #addOopif({ sessionId, targetInfo }: ProtocolRecord, parentSessionId?: string): void {
+  #addOopif({ sessionId, targetInfo }: Devtools.Target.AttachedToTargetEvent, parentSessionId?: string): void {
     const { targetId: frameId, url } = targetInfo;
     this.#oopifs.set(sessionId, { frameId, sessionId, url, parentSessionId });
     log.debug(`oopif attached (frameId=${frameId}, nested=${parentSessionId !== undefined})`);
@@ -179,7 +180,7 @@ export class SessionRegistry {
   }
 
   /** A frame may be attached before it is on its way to an address. */
-  #nameOopif({ targetId, url }: ProtocolRecord): void {
+  #nameOopif({ targetId, url }: Devtools.Target.TargetInfo): void {
     for (const frame of this.#oopifs.values()) if (frame.frameId === targetId) frame.url ||= url;
   }
 
@@ -210,7 +211,7 @@ function ctxKey(frameId: string, sessionId = ''): string {
 }
 
 /** Each frame before its children. */
-export function framesOf({ frame, childFrames = [] }: ProtocolRecord, parentFrameId?: string): FrameRef[] {
-  const children = childFrames.flatMap((child: ProtocolRecord) => framesOf(child, frame.id));
+export function framesOf({ frame, childFrames = [] }: Devtools.Page.FrameTree, parentFrameId?: string): FrameRef[] {
+  const children = childFrames.flatMap((child) => framesOf(child, frame.id));
   return [{ frameId: frame.id, url: frame.url, parentFrameId }, ...children];
 }

@@ -71,9 +71,10 @@ test('every listener hears every event, also after one that fails', async () => 
   page.debugger.events.emit('message', { method: 'Page.loadEventFired', params: {}, sessionId: 'frame' });
   stop();
   page.debugger.events.emit('message', { method: 'Page.loadEventFired', params: {} });
+  const event = { method: 'Page.loadEventFired', params: {} };
   assert.deepEqual(heard, [
-    ['Page.loadEventFired', {}, undefined],
-    ['Page.loadEventFired', {}, 'frame'],
+    [event, undefined],
+    [event, 'frame'],
   ]);
 });
 

@@ -6,13 +6,16 @@ import type { Page, Undo } from '../../../../shell/types.ts';
 export const PROTOCOL_VERSION = '1.3';
 
 type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
 
-/** Parameters, answers and events of the debugging protocol. They are checked where they are read. */
+/** Parameters and answers of an outside client's commands. They are checked where they are read. */
 // biome-ignore lint/suspicious/noExplicitAny: as said
 export type ProtocolRecord = Record<string, any>;
 
+export type ProtocolEvent = { [Name in keyof Events]: { method: Name; params: Events[Name][0] } }[keyof Events];
+
 /** Without a session id the event is of the page itself, with one of a frame in another process. */
-export type ProtocolListener = (method: string, params: ProtocolRecord, sessionId?: string) => void;
+export type ProtocolListener = (event: ProtocolEvent, sessionId?: string) => void;
 
 /** The page went away, or whoever sent the command had let go of it. */
 export class BridgeDetachedError extends Error {
@@ -112,7 +115,7 @@ class DebuggerAttachment {
   async #attach(): Promise<void> {
     const { debugger: client } = this.page;
     this.#subscriptions = [
-      client.on('message', ({ method, params, sessionId }) => this.#hear(method, params, sessionId || undefined)),
+      client.on('message', ({ sessionId, ...event }) => this.#hear(event as ProtocolEvent, sessionId || undefined)),
       client.on('detached', (reason) => this.#end(reason || 'detached')),
     ];
     try {
@@ -124,13 +127,14 @@ class DebuggerAttachment {
     }
   }
 
-  #hear(method: string, params: ProtocolRecord, sessionId: string | undefined): void {
+  #hear(event: ProtocolEvent, sessionId: string | undefined): void {
+    const { method } = event;
     if (method === 'Inspector.targetReloadedAfterCrash') this.#crashed.delete(sessionId);
     if (method === 'Inspector.targetCrashed') {
       this.#crashed.add(sessionId);
       this.#fail((command) => this.#isLost(command), new Error('Target crashed'));
     }
-    callAll(this.listeners, method, method, params, sessionId);
+    callAll(this.listeners, method, event, sessionId);
   }
 
   #isLost({ method, sessionId }: Command): boolean {
