@@ -7,8 +7,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
-import { hasEnded, openExecution, until } from '../src/app/start/testing-execution.ts';
-import { TEST_APP } from '../src/app/start/testing-harness.ts';
+import { hasEnded, openExecution, until } from '../src/app/agents/testing-execution.ts';
+import { TEST_APP } from '../src/app/agents/testing-harness.ts';
 import { answer, scriptedModel } from '../src/capabilities/harness/testing.ts';
 import { countEntries, REQUEST, type Witness, WORK_TOOL } from './killed-run.ts';
 

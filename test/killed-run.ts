@@ -1,7 +1,7 @@
 import { writeSync } from 'node:fs';
 import Database from 'better-sqlite3-multiple-ciphers';
-import { openExecution } from '../src/app/start/testing-execution.ts';
-import { TEST_APP } from '../src/app/start/testing-harness.ts';
+import { openExecution } from '../src/app/agents/testing-execution.ts';
+import { TEST_APP } from '../src/app/agents/testing-harness.ts';
 import { answer, scriptedModel, toolCall } from '../src/capabilities/harness/testing.ts';
 import type { DbConnection } from '../src/platform/db/index.ts';
 import { EmptyArgs } from '../src/platform/registry/index.ts';

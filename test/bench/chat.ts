@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
 const { chatEntries } = await import('../../src/app/chat/chat-entries.ts');
 const { installChat } = await import('../../src/app/chat/install-chat.ts');
-const { openExecution } = await import('../../src/app/start/testing-execution.ts');
+const { openExecution } = await import('../../src/app/agents/testing-execution.ts');
 const { answer, scriptedModel } = await import('../../src/capabilities/harness/testing.ts');
 const { testRedactor } = await import('../../src/capabilities/profile/testing.ts');
 const { ChatStore } = await import('../../src/platform/chat/internal/chat-store.ts');

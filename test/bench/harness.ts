@@ -6,8 +6,8 @@ import { join } from 'node:path';
 
 process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
 const { AgentHarness, BACKGROUND_CONTEXT } = await import('@earendil-works/pi-agent-core');
-const { hasEnded, openExecution, until } = await import('../../src/app/start/testing-execution.ts');
-const { TEST_APP } = await import('../../src/app/start/testing-harness.ts');
+const { hasEnded, openExecution, until } = await import('../../src/app/agents/testing-execution.ts');
+const { TEST_APP } = await import('../../src/app/agents/testing-harness.ts');
 const { openPiChatDatabase, ZivraSqliteFactory } = await import(
   '../../src/capabilities/harness/internal/toolkit/toolkit-database.ts'
 );

@@ -9,7 +9,7 @@ import type { ChatService } from '../../platform/chat/index.ts';
 import type { Entry, EntryCaller } from '../../platform/registry/index.ts';
 import { Listeners } from '../../shared/listeners.ts';
 import type { ConversationView } from '../../shared/sdk/index.ts';
-import { openExecution } from '../start/testing-execution.ts';
+import { openExecution } from '../agents/testing-execution.ts';
 import { chatEntries } from './chat-entries.ts';
 import { installChat } from './install-chat.ts';
 

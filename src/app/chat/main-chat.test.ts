@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import type { ChatService } from '../../platform/chat/index.ts';
-import { openExecution } from '../start/testing-execution.ts';
+import { openExecution } from '../agents/testing-execution.ts';
 import { installChat } from './install-chat.ts';
 
 const AS_A_KILL_LEAVES_IT = `

@@ -7,8 +7,8 @@ import { test } from 'node:test';
 import type { Context } from '@earendil-works/pi-ai';
 import { scriptedModel } from '../../capabilities/harness/testing.ts';
 import { formatModelRef } from '../../shared/models/model-ref.ts';
-import { hasEnded, openExecution, until } from '../start/testing-execution.ts';
-import { TEST_APP } from '../start/testing-harness.ts';
+import { hasEnded, openExecution, until } from '../agents/testing-execution.ts';
+import { TEST_APP } from '../agents/testing-harness.ts';
 import { createEchoModelSource, type EchoKnobs } from './echo-model-source.ts';
 
 const image = { type: 'image', data: '', mimeType: 'image/png' } as const;

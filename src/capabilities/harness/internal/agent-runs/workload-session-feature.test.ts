@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
-import { openHarness, TEST_APP, type TestHarness } from '../../../../app/start/testing-harness.ts';
+import { openHarness, TEST_APP, type TestHarness } from '../../../../app/agents/testing-harness.ts';
 import type { EntryCaller } from '../../../../platform/registry/index.ts';
 import { formatModelRef } from '../../../../shared/models/model-ref.ts';
 import type { ThinkingLevel } from '../../../../shared/models/thinking-levels.ts';

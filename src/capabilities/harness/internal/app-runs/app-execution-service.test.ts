@@ -11,7 +11,7 @@ import {
   openExecution,
   type TestExecution,
   until,
-} from '../../../../app/start/testing-execution.ts';
+} from '../../../../app/agents/testing-execution.ts';
 import { setFileWriter } from '../../../../platform/logging/index.ts';
 import { NoRuntimeError } from '../../../../platform/tool-base/index.ts';
 import { formatModelRef } from '../../../../shared/models/model-ref.ts';

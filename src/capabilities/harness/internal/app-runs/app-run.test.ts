@@ -10,8 +10,8 @@ import {
   openExecution,
   type TestExecution,
   until,
-} from '../../../../app/start/testing-execution.ts';
-import { TEST_APP } from '../../../../app/start/testing-harness.ts';
+} from '../../../../app/agents/testing-execution.ts';
+import { TEST_APP } from '../../../../app/agents/testing-harness.ts';
 import type { AccessLevel } from '../../../../platform/access/index.ts';
 import { EmptyArgs } from '../../../../platform/registry/index.ts';
 import type { ModelTool } from '../../../../platform/tool-base/index.ts';

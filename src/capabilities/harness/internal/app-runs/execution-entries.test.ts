@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { ASK_TOOL, hasEnded, openExecution, until } from '../../../../app/start/testing-execution.ts';
+import { ASK_TOOL, hasEnded, openExecution, until } from '../../../../app/agents/testing-execution.ts';
 import { DesktopDispatcher } from '../../../../platform/ingress/ipc/index.ts';
 import type { EntryCaller } from '../../../../platform/registry/index.ts';
 import type { StreamEvent } from '../../../../shared/bridge/messages.ts';

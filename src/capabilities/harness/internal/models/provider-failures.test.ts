@@ -15,8 +15,8 @@ import {
   type SimpleStreamOptions,
 } from '@earendil-works/pi-ai';
 import { builtinModels } from '@earendil-works/pi-ai/providers/all';
-import { hasEnded, openExecution, until } from '../../../../app/start/testing-execution.ts';
-import { TEST_APP } from '../../../../app/start/testing-harness.ts';
+import { hasEnded, openExecution, until } from '../../../../app/agents/testing-execution.ts';
+import { TEST_APP } from '../../../../app/agents/testing-harness.ts';
 import { ModelFailure } from '../../../../shared/models/model-failure.ts';
 import { formatModelRef } from '../../../../shared/models/model-ref.ts';
 import { scriptedModel } from '../../testing.ts';

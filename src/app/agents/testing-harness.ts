@@ -6,8 +6,8 @@ import { EntryRegistry } from '../../platform/registry/index.ts';
 import { formatModelRef } from '../../shared/models/model-ref.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
 import { ACCESS_REGISTRATION } from '../access-registration.ts';
-import { CLOSE_LIMIT_MS, Composition } from './composition.ts';
-import { type DatabaseName, wirePlatform } from './platform-wiring.ts';
+import { CLOSE_LIMIT_MS, Composition } from '../start/composition.ts';
+import { type DatabaseName, wirePlatform } from '../start/platform-wiring.ts';
 
 type HarnessDeps = Parameters<typeof installHarness>[1];
 type Model = Awaited<ReturnType<HarnessDeps['models']['resolve']>>;
