@@ -38,6 +38,16 @@ test('a workspace hears once of changes that follow each other closely, and of n
   assert.deepEqual(heard, ['tab_2 closed', 'tab_1 changed', 'tab_1 changed']);
 });
 
+test('a change that a workspace could not take is told again', async () => {
+  const toldAgain = Promise.withResolvers<string>();
+  const onTabChanged = mock.fn(toldAgain.resolve);
+  onTabChanged.mock.mockImplementationOnce(() => assert.fail('the database is locked'));
+  workspaceBrowserCallbacks({ current: { onTabChanged } as unknown as WorkspaceService }).onTabChanged('tab_1');
+  const open = setInterval(() => {}, 1_000); // the program's own timers keep no process running
+  assert.equal(await toldAgain.promise, 'tab_1');
+  clearInterval(open);
+});
+
 test('a workspace hears no more of an address than a user could read', () => {
   const url = `https://example.com/${'x'.repeat(2_000_000)}`;
   const tab = { url, title: url, view: { page: { isLoading: false } } };

@@ -1,6 +1,8 @@
 import type { TabManager } from '../../capabilities/browser/index.ts';
 import type { TabPort, WorkspaceService } from '../../capabilities/workspace/index.ts';
+import { whenDiskHasSpace } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
+import { errorMessage } from '../../shared/error-message.ts';
 import type { Late } from '../../shared/late.ts';
 import type { WindowRequest } from '../../shell/types.ts';
 
@@ -49,7 +51,12 @@ export function workspaceBrowserCallbacks(workspaces: Late<PageOwner>) {
       if (changes.has(tabId)) return;
       const tell = () => {
         changes.delete(tabId);
-        workspaces.current?.onTabChanged(tabId);
+        try {
+          workspaces.current?.onTabChanged(tabId);
+        } catch (error) {
+          log.warn('a workspace could not take the change of a tab:', errorMessage(error));
+          void whenDiskHasSpace(error, () => workspaces.current?.onTabChanged(tabId)); // it would seem to load for ever
+        }
       };
       changes.set(tabId, setTimeout(tell, CHANGE_PAUSE_MS).unref());
     },
