@@ -68,7 +68,16 @@ export async function installModules(program: Program): Promise<void> {
   );
 
   const agents = installAgents(program, {
-    ...{ access, interactions, redactor, harness, dispatcher, browser, workspace, collections, appControl, runs },
+    access,
+    interactions,
+    redactor,
+    harness,
+    dispatcher,
+    browser,
+    workspace,
+    collections,
+    appControl,
+    runs,
     files: filesystem.service,
     userControl: isUserControlled,
   });

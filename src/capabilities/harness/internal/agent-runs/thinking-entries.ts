@@ -15,7 +15,7 @@ export function thinkingEntries(
   const owner = 'harness';
   const snapshot = (): ThinkingSnapshot => ({
     enabled: true,
-    piVersion: '0.86.1',
+    piVersion: '0.86.1', // fixed, whichever version is installed
     profiles: profiles.list().map(({ id, appId, thinkingLevel, piiPolicy }) => ({
       id,
       appId,
