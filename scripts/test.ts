@@ -1,19 +1,24 @@
 /**
  * `npm test`: everything that has to hold before a change counts. What failed stands at the end of the output.
- * `npm test -- PATH …`: only the tests in these files and folders, each with its name. Options are those of Node.
+ * `npm test -- PATH …`: only the tests in these files and folders, each with its name. Either takes Node's options.
  */
 import { spawn } from 'node:child_process';
-import { statSync } from 'node:fs';
+import { globSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeReadyProfile } from '../src/shell/chromium/testing/engine.ts';
 import { packagedNode, run } from './set-up.mjs';
 
 const args = process.argv.slice(2);
-if (args.length > 0) {
-  const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory();
-  const options = args.filter((arg) => arg.startsWith('-'));
-  const files = args.filter((arg) => !options.includes(arg));
-  const patterns = files.map((path) => (isFolder(path) ? join(path, '**/*.test.ts') : path));
+const options = args.filter((arg) => arg.startsWith('-'));
+const paths = args.filter((arg) => !options.includes(arg));
+if (paths.length > 0) {
+  const patterns = paths.map((path) => (statSync(path).isDirectory() ? join(path, '**/*.test.ts') : path));
+  // Node would count any other file as a test that passes, and an empty folder as a success.
+  const untested = paths.find((_, index) => !globSync(patterns[index]!).some((file) => file.endsWith('.test.ts')));
+  if (untested) {
+    console.error(`There are no tests in ${untested}.`);
+    process.exit(1);
+  }
   process.exit(await runTests('named-tests-reporter.ts', [...options, ...patterns]));
 }
 
@@ -24,7 +29,7 @@ for (const { name, output } of failed) console.log(`✖ ${name}\n${output.trim()
 
 await makeReadyProfile();
 // The unit tests, and the end-to-end tests in the same run.
-const code = await runTests('test-reporter.ts', ['{src,services,ui,scripts,test}/**/*.test.ts']);
+const code = await runTests('test-reporter.ts', [...options, '{src,services,ui,scripts,test}/**/*.test.ts']);
 const names = [...failed.map(({ name }) => name), ...(code === 0 ? [] : ['tests'])];
 if (names.length > 0) console.log(`\n✖ Failed: ${names.join(', ')}`);
 process.exitCode = names.length > 0 ? 1 : 0;
