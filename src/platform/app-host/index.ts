@@ -1,0 +1,7 @@
+export type {
+  AppHostService,
+  AppServiceHandle,
+  PackageAsset,
+  PackageDefinition,
+  PackageSnapshot,
+} from './internal/contract.ts';

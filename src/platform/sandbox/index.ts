@@ -1,0 +1,1 @@
+export type { SandboxFailure, SandboxHandle, SandboxOptions } from './internal/contract.ts';
