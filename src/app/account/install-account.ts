@@ -1,8 +1,8 @@
 import { ACCOUNT_SMTP, type AppConfig } from '../../platform/config/index.ts';
 import { install as installZivraAccount } from '../../platform/zivra-account/index.ts';
+import { runAll } from '../../shared/run-all.ts';
 import { dataFile } from '../start/platform-wiring.ts';
 import type { Program } from '../start/program.ts';
-import { runAll } from '../start/run-all.ts';
 import { OwnAccountService } from './account-service.ts';
 
 /** Installs the product account. Where the makers run no service for it, the program runs its own. */

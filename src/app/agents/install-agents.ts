@@ -7,6 +7,7 @@ import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import { interactionEntries } from '../../platform/interactions/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
 import type { Late } from '../../shared/late.ts';
+import { runAll } from '../../shared/run-all.ts';
 import { chatEntries } from '../chat/chat-entries.ts';
 import { installImageCheck } from '../chat/image-check.ts';
 import { installChat } from '../chat/install-chat.ts';
@@ -16,7 +17,6 @@ import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
 import { profileRecord } from '../personal/profile-record.ts';
 import type { Program } from '../start/program.ts';
-import { runAll } from '../start/run-all.ts';
 
 type ExecutionDeps = ConstructorParameters<typeof AppExecutionService>[0];
 

@@ -7,10 +7,10 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import type { Connection } from '../../platform/db/index.ts';
 import { formatModelRef } from '../../shared/models/model-ref.ts';
+import { runAll } from '../../shared/run-all.ts';
 import { openHarness, TEST_APP } from '../agents/testing-harness.ts';
 import { APPS_SCHEMA, CHAT_SCHEMA, migrator, ZIVRA_SCHEMA } from '../schema/index.ts';
 import { openDatabases } from '../schema/testing.ts';
-import { runAll } from '../start/run-all.ts';
 import { deleteAllData, exportAllData } from './delete-all-data.ts';
 
 function open(schema: readonly string[]): Connection {

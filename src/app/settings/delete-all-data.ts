@@ -10,7 +10,7 @@ import {
 } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
-import { runAll } from '../start/run-all.ts';
+import { runAll } from '../../shared/run-all.ts';
 
 const log = createLogger('db');
 

@@ -4,8 +4,8 @@ import type { AccessService } from '../../platform/access/index.ts';
 import type { ChatService } from '../../platform/chat/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
+import { runAll } from '../../shared/run-all.ts';
 import type { Program } from '../start/program.ts';
-import { runAll } from '../start/run-all.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import { getAllSettings } from './settings.ts';
 
