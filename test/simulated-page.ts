@@ -74,7 +74,7 @@ export class SimulatedPage {
     const meeting = class extends Event {
       readonly relatedTarget = { shadowRoot: root };
     };
-    const own = { ...shared, MouseEvent: meeting, MessageEvent, MessagePort: NoPort, MessageChannel: NoChannel };
+    const own = { ...shared, MouseEvent: meeting };
     const page = createContext({ ...own, crypto, reportError() {}, Buffer });
     runInContext(`globalThis.window = globalThis.top = globalThis; ${BASE64} ${this.#source}`, page);
     return page;
@@ -118,17 +118,3 @@ export class SimulatedPage {
 const BASE64 = `
   Uint8Array.prototype.toBase64 = function () { return Buffer.from(this).toString('base64'); };
   Uint8Array.fromBase64 = (text) => new Uint8Array(Buffer.from(text, 'base64'));`;
-
-class NoPort {
-  postMessage() {}
-  start() {}
-  close() {}
-}
-class NoChannel {
-  get port1() {
-    return new NoPort();
-  }
-  get port2() {
-    return new NoPort();
-  }
-}

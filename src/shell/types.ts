@@ -225,6 +225,8 @@ export interface ViewOptions {
   bridgeScript?: string;
   /** Texts that the bridge script can read. */
   bridgeArguments?: string[];
+  /** The bridge reaches main by the ports that are posted to it and by no channel: main refuses `invoke` and drops `send`. */
+  hasOnlyPorts?: boolean;
   transparent?: boolean;
 }
 
@@ -436,9 +438,18 @@ export interface Session {
   onPasskeyRequest(handler: (request: PasskeyRequest) => Promise<string | null>): void;
   /** Every request of the session's pages passes here first; false refuses it. */
   filterRequests(filter: ((request: { url: string; resourceType: string }) => boolean) | null): void;
-  /** No connection leaves: the network is emulated as offline and every address resolves to a dead proxy. */
+  /**
+   * For good. Its pages reach what the program serves under their own origin and nothing else, and get no permission. They
+   * stay where the program has sent them: what a page or a frame asks for itself, a reload too, does nothing.
+   */
   cutOff(): void;
   clearStorage(): Promise<void>;
+  /**
+   * Makes the partition as new for the next one who uses it: its pages are closed, and nothing is left of what they had
+   * stored, were granted or had at work. What the program has set stays, such as `cutOff` and its handlers. Settles when
+   * that is done. Where it rejects, something may be left, so give that partition to nobody.
+   */
+  renew(): Promise<void>;
 }
 
 // ---- Messages
@@ -461,8 +472,8 @@ export interface BridgeShell {
   invoke(channel: string, ...values: Message[]): Promise<unknown>;
   send(channel: string, ...values: Message[]): void;
   listen(channel: string, listener: (...values: Message[]) => void): Undo;
-  /** Ends of channels that main posts to this page, each a `MessagePort` of the page. */
-  listenForPort(channel: string, listener: (port: unknown, ...values: Message[]) => void): Undo;
+  /** Ends of channels that main posts to this page. */
+  listenForPort(channel: string, listener: (port: BridgePort, ...values: Message[]) => void): Undo;
   /**
    * The page took nothing in for so long that messages were lost. Its calls have been refused and its ports closed.
    * What main streamed to it has ended too.
@@ -470,6 +481,21 @@ export interface BridgeShell {
   listenForDisconnect(listener: () => void): Undo;
   /** Puts a deeply frozen object into the page under this global name. */
   expose(name: string, api: object): void;
+  /**
+   * A method or getter of a built-in as it is now, called with its object first: `method(Array.prototype, 'slice')(list, 1)`.
+   * The script runs in the page's own world, and what it looks up later may be the page's work.
+   */
+  method(owner: object, name: string): (self: unknown, ...values: unknown[]) => unknown;
+}
+
+/** The page gets hold of it only where the script hands it on. */
+export interface BridgePort {
+  /** Throws when the message cannot be carried. */
+  post(message: Message): void;
+  /** What comes before the first listener is lost, so listen at once. */
+  listen(listener: (message: Message) => void): Undo;
+  listenForClose(listener: () => void): Undo;
+  close(): void;
 }
 
 export interface Port extends Events<{ message: Message; close: undefined }> {

@@ -54,12 +54,12 @@ export class MemoryShell implements Shell {
     picture: () => Buffer.from('picture'),
   };
   readonly #sessions = new Map<string, MemorySession>();
+  readonly #gate = new Gate();
 
   constructor(options: MemoryAppOptions) {
     this.app = new MemoryApp(options);
-    const gate = new Gate();
-    this.boxes = new MemoryBoxes(gate);
-    this.ipc = new MemoryIpc(gate);
+    this.boxes = new MemoryBoxes(this.#gate);
+    this.ipc = new MemoryIpc(this.#gate);
   }
 
   /** The other side of a page that the code under test holds as a plain `Page`. */
@@ -88,9 +88,10 @@ export class MemoryShell implements Shell {
   }
 
   createHiddenPage(options: ViewOptions = {}): MemoryPage {
+    const session = this.session(options.partition);
     const page = new MemoryPage(this.pages.length + 1, options, {
-      session: this.session(options.partition),
-      ipc: this.ipc,
+      session,
+      ipc: options.hasOnlyPorts ? new MemoryIpc(this.#gate) : this.ipc,
       answers: this.answers,
       focus: (focused) => {
         for (const it of this.pages) it.hasFocus = it === focused;
@@ -98,6 +99,7 @@ export class MemoryShell implements Shell {
       createView: (it) => this.createView(it),
     });
     this.pages.push(page);
+    session.pages.push(page);
     return page;
   }
 

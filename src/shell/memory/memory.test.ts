@@ -131,3 +131,21 @@ test('secrets can be taken away, and a context menu closes before its item is cl
   await new Promise(setImmediate);
   assert.deepEqual(order, ['closed with copy', 'click']);
 });
+
+test('a page that is cut off stays and reaches main by its ports only; its partition is made as new', async () => {
+  const shell = createMemoryShell();
+  const session = shell.session('box');
+  session.cutOff();
+  const page = shell.createHiddenPage({ partition: 'box', hasOnlyPorts: true });
+  shell.ipc.handle('echo', () => 'reached');
+  await page.load('zivra-app://one/');
+  assert.equal(await page.navigate('https://a.example/'), false);
+  await assert.rejects(page.invoke('echo'));
+  const renewing = Promise.withResolvers<void>();
+  session.renewing = () => renewing.promise;
+  const renewed = session.renew();
+  assert.deepEqual([page.isDestroyed, session.renewals], [true, 0]);
+  renewing.resolve();
+  await renewed;
+  assert.equal(session.renewals, 1);
+});

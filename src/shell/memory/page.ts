@@ -170,8 +170,9 @@ export class MemoryPage implements Page {
 
   // ---- The page as its own visitor: what a test plays
 
-  /** The page itself goes somewhere. False when the program refused it. */
+  /** The page itself goes somewhere. False when the program refused it, or when the page is cut off and stays. */
   async navigate(url: string, { isMainFrame = true, isRedirect = false } = {}): Promise<boolean> {
+    if (this.session.isCutOff) return false;
     if (this.events.ask('navigationRequested', { url, isMainFrame, isRedirect })) return false;
     if (isMainFrame) {
       await this.#visit(url, () => this.#remember(url));

@@ -1,10 +1,23 @@
-import type { PasskeyRequest, PermissionRequest, SchemeRequest, SchemeResponse, Session, Undo } from '../types.ts';
+import type {
+  Page,
+  PasskeyRequest,
+  PermissionRequest,
+  SchemeRequest,
+  SchemeResponse,
+  Session,
+  Undo,
+} from '../types.ts';
 
 export class MemorySession implements Session {
   readonly partition: string;
   isCutOff = false;
   /** How often the storage was cleared. */
   clearings = 0;
+  /** How often it was made as new. */
+  renewals = 0;
+  /** What making it as new waits for. Assign what a test needs. */
+  renewing: () => Promise<void> = async () => {};
+  readonly pages: Page[] = [];
   readonly #schemes = new Map<string, (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>>();
   #filter: ((request: { url: string; resourceType: string }) => boolean) | null = null;
   #grantRequest: (request: PermissionRequest) => boolean = () => false;
@@ -39,6 +52,11 @@ export class MemorySession implements Session {
   }
   async clearStorage(): Promise<void> {
     this.clearings++;
+  }
+  async renew(): Promise<void> {
+    for (const page of this.pages.splice(0)) page.close();
+    await this.renewing();
+    this.renewals++;
   }
 
   // ---- What a page of the session can try

@@ -15,7 +15,6 @@ function startBridge(limits, bridgeArguments, runScript) {
   const PagePromise = Promise;
   const PageError = Error;
   const PageEvent = CustomEvent;
-  const PageChannel = MessageChannel;
   const Bytes = Uint8Array;
   const Buffer = ArrayBuffer;
   const report = reportError;
@@ -26,12 +25,6 @@ function startBridge(limits, bridgeArguments, runScript) {
   const listenTo = method(EventTarget.prototype, 'addEventListener');
   const dispatch = method(EventTarget.prototype, 'dispatchEvent');
   const detailOf = method(PageEvent.prototype, 'detail');
-  const dataOf = method(MessageEvent.prototype, 'data');
-  const postTo = method(MessagePort.prototype, 'postMessage');
-  const firstPort = method(PageChannel.prototype, 'port1');
-  const secondPort = method(PageChannel.prototype, 'port2');
-  const startPort = method(MessagePort.prototype, 'start');
-  const closePort = method(MessagePort.prototype, 'close');
 
   // Objects without a prototype: nothing of the page is asked when they are read or written.
   const calls = { __proto__: null };
@@ -102,7 +95,7 @@ function startBridge(limits, bridgeArguments, runScript) {
       if (kind === 'reply') answer(target, values[0]);
       else if (kind === 'message') tell(listeners[target], values);
       else if (kind === 'port') takePort(target, message[4], values);
-      else if (ports[target]) postTo(ports[target], values[0]);
+      else tell(ports[target]?.message, values);
     }
   });
 
@@ -155,26 +148,26 @@ function startBridge(limits, bridgeArguments, runScript) {
     return copy;
   }
 
-  /** The page gets a real port; what goes through it passes here on its way to and from main. */
+  /** No `MessagePort`: while the script hands a message on, the page would find the port in `event`. */
   function takePort(channel, id, values) {
-    const pair = new PageChannel();
-    const port = firstPort(pair);
-    const close = () => {
-      if (ports[id] !== port) return;
-      dropPort(id);
-      send(`["port-closed",${id}]`);
-    };
+    const port = { __proto__: null };
     ports[id] = port;
-    listenTo(port, 'close', close);
-    listenTo(port, 'message', (event) => {
-      try {
-        send(`["port-message",${id},${pack([dataOf(event)])}]`);
-      } catch {
-        close(); // it cannot carry what was posted
-      }
-    });
-    startPort(port);
-    const all = { __proto__: null, length: values.length + 1, 0: secondPort(pair) };
+    const end = {
+      __proto__: null,
+      post(message) {
+        const text = `["port-message",${id},${pack([message])}]`;
+        if (ports[id]) send(text);
+      },
+      listen: (listener) => add(port, 'message', listener),
+      listenForClose: (listener) => add(port, 'close', listener),
+      close() {
+        if (!ports[id]) return;
+        delete ports[id];
+        send(`["port-closed",${id}]`);
+      },
+    };
+    freezeAll(end);
+    const all = { __proto__: null, length: values.length + 1, 0: end };
     for (let index = 0; index < values.length; index++) all[index + 1] = values[index];
     tell(portListeners[channel], all);
   }
@@ -182,7 +175,7 @@ function startBridge(limits, bridgeArguments, runScript) {
   function dropPort(id) {
     const port = ports[id];
     delete ports[id];
-    if (port) closePort(port);
+    tell(port?.close, []);
   }
 
   function freezeAll(value) {
@@ -211,6 +204,7 @@ function startBridge(limits, bridgeArguments, runScript) {
       freezeAll(api);
       defineProperty(page, name, { __proto__: null, value: api, enumerable: true });
     },
+    method,
   };
   freezeAll(shell);
   dispatchEvent(new MouseEvent('shell-bridge', { relatedTarget: host }));

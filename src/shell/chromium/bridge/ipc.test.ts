@@ -271,10 +271,7 @@ test('a port joins main and the page, waits for its start and closes with its ow
   const closed = new Promise((resolve) => ours.on('close', () => resolve('closed')));
   ours.on('message', (message) => heard.push(message));
   ours.post({ early: new Uint8Array([7]) });
-  await evaluate(
-    page,
-    `bridge.hearPort((port, name) => { port.onmessage = ({ data }) => port.postMessage([name, data]); }); 0`,
-  );
+  await evaluate(page, `bridge.hearPort((port, name) => { port.listen((data) => port.post([name, data])); }); 0`);
   page.postPort('port', theirs, 'name');
   ours.post('later');
   await sleep(50);
@@ -287,6 +284,39 @@ test('a port joins main and the page, waits for its start and closes with its ow
   ]);
   await page.load(`${shell.site}/next`);
   assert.equal(await closed, 'closed');
+  page.close();
+});
+
+test('a bridge with ports only reaches no channel, and the page cannot touch its port', async () => {
+  const script = `
+    const { invoke, send, listenForPort, method } = shell;
+    const join = method(Array.prototype, 'join');
+    shell.expose('call', () => invoke('echo').catch((error) => error.message));
+    shell.expose('say', () => send('said', 'forged'));
+    shell.expose('hear', (listener) => listenForPort('port', (port) => {
+      port.listen((message) => { listener(message); port.post(join(message, '+')); });
+      port.listenForClose(() => listener('closed'));
+    }));`;
+  const page = shell.openPage({ bridgeScript: script, hasOnlyPorts: true });
+  await page.load(`${shell.site}/spoiled`);
+  assert.equal(await evaluate(page, 'say(); call()'), 'request failed');
+  assert.deepEqual(said, []);
+  await evaluate(page, `[].__proto__.join = () => 'forged'; globalThis.heard = [];`);
+  await evaluate(page, `hear((message) => heard[heard.length] = [message, typeof event]); 0`);
+  const [ours, theirs] = createChannel();
+  const heard: Message[] = [];
+  ours.on('message', (message) => heard.push(message));
+  ours.start();
+  page.postPort('port', theirs);
+  ours.post([1, 2]);
+  await until(() => heard.length > 0);
+  assert.deepEqual(heard, ['1+2']);
+  ours.close();
+  await until(() => evaluate(page, 'heard.length === 2'));
+  assert.deepEqual(await evaluate(page, 'heard'), [
+    [[1, 2], 'undefined'],
+    ['closed', 'undefined'],
+  ]);
   page.close();
 });
 

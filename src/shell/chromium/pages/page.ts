@@ -278,7 +278,7 @@ export class ChromiumPage implements Page {
   }
 
   #equip(target: Target): OpenPage {
-    const { protocol, place, session, ipc, openView } = this.#parts;
+    const { protocol, place, session, ipc, options = {}, openView } = this.#parts;
     const questions = this.#questions;
     const events = this.#events;
     const hasBridge = this.#bridgeSource !== null;
@@ -311,8 +311,9 @@ export class ChromiumPage implements Page {
       openView: hasBridge || !openView ? null : (opened) => this.#openWindow(openView(opened)),
     });
     const frames = new Frames({ ...parts, onEvent: (event, sessionId, type) => this.#handle(event, sessionId, type) });
-    // Without a bridge it reaches no channel, even if it has taken over its own process.
-    const bridge = new PageBridge(protocol, hasBridge ? ipc : new ChromiumIpc(ipc.gate), target, {
+    // One that may reach no channel finds none, even if it has taken over its own process.
+    const hasChannels = hasBridge && !options.hasOnlyPorts;
+    const bridge = new PageBridge(protocol, hasChannels ? ipc : new ChromiumIpc(ipc.gate), target, {
       sender: (frame) => ({ page: this, frame }),
       retitle: (title) => navigation.retitle(title),
       disconnected: () => events.emit('disconnected', undefined),

@@ -121,6 +121,11 @@ export class ChromiumSession implements Session {
     }
   }
 
+  async renew(): Promise<void> {
+    for (const { page } of [...this.#pages.keys()]) page.close();
+    await this.clearStorage();
+  }
+
   // ---- For the pages of the session
 
   get isCutOff(): boolean {
