@@ -1,7 +1,6 @@
-export type {
-  AppHostService,
-  AppServiceHandle,
-  PackageAsset,
-  PackageDefinition,
-  PackageSnapshot,
-} from './internal/contract.ts';
+export type { PackageAsset } from './internal/checked-asset.ts';
+export type { AppHostService, AppServiceHandle } from './internal/contract.ts';
+export { type PackageDefinition, validateDefinition } from './internal/definition.ts';
+export { PackageSnapshot } from './internal/package-snapshot.ts';
+export { PackageStore } from './internal/package-store.ts';
+export { matchesRecordSchema, type RecordSchema } from './internal/record-schema.ts';

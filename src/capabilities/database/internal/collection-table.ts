@@ -1,8 +1,9 @@
 import { type Connection, keptStatement, quotedName } from '../../../platform/db/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
+import { compareKeys } from '../../../shared/canonical.ts';
 import { type AppDefinition, matchesSchema, type RecordView } from '../../../shared/sdk/index.ts';
 import { registerStringCheck } from '../schema.ts';
-import { compareKeys, recordDigest } from './record-digest.ts';
+import { recordDigest } from './record-digest.ts';
 import { containsText } from './text-search.ts';
 
 export type CollectionRecord = RecordView;

@@ -1,24 +1,6 @@
 import type { AppDefinition } from '../../../shared/sdk/index.ts';
 import type { AccessConnection } from '../../access/index.ts';
-
-/** The definition of an app that has code. */
-export type PackageDefinition = Extract<AppDefinition, { formatVersion: 2 }>;
-
-export interface PackageAsset {
-  readonly key: string;
-  readonly mime: string;
-  readonly body: Uint8Array;
-}
-
-/** An app package, checked and unchangeable. */
-export interface PackageSnapshot {
-  readonly definition: PackageDefinition;
-  readonly revision: string;
-  readonly byteLength: number;
-  keys(): string[];
-  /** A copy of its own for whoever asks. */
-  asset(key: string): PackageAsset | undefined;
-}
+import type { PackageSnapshot } from './package-snapshot.ts';
 
 /** What the host of the apps asks of each module that keeps something for every app. */
 export interface AppHostService {

@@ -1,0 +1,43 @@
+import { canonical } from '../../../shared/canonical.ts';
+import { CheckedAsset, invalidPackage, type PackageAsset } from './checked-asset.ts';
+import { type PackageDefinition, packageRevision, validateDefinition } from './definition.ts';
+
+export const MAX_ASSETS = 256;
+export const MAX_PACKAGE_BYTES = 16_777_216;
+
+/** An app package, checked and unchangeable: the only form in which the code of an app enters the program. */
+export class PackageSnapshot {
+  readonly definition: PackageDefinition;
+  readonly revision: string;
+  readonly byteLength: number;
+  readonly #assets = new Map<string, CheckedAsset>();
+
+  constructor(hostId: string, input: unknown, assets: readonly PackageAsset[]) {
+    const definition = validateDefinition(input, hostId);
+    if (definition.formatVersion !== 2 || assets.length > MAX_ASSETS) throw invalidPackage();
+    let byteLength = Buffer.byteLength(canonical(definition));
+    for (const given of assets) {
+      const asset = given instanceof CheckedAsset ? given : new CheckedAsset(given);
+      byteLength += asset.body.byteLength;
+      if (this.#assets.has(asset.key) || byteLength > MAX_PACKAGE_BYTES) throw invalidPackage();
+      this.#assets.set(asset.key, asset);
+    }
+    const entries = [...definition.views, ...definition.scripts].map(({ entry }) => entry);
+    if (!entries.every((entry) => this.#assets.has(entry))) throw invalidPackage();
+    this.definition = definition;
+    this.revision = packageRevision(definition, [...this.#assets.values()]);
+    this.byteLength = byteLength;
+    Object.freeze(this);
+  }
+
+  /** In the order in which the assets were given. */
+  keys(): string[] {
+    return [...this.#assets.keys()];
+  }
+
+  /** A copy of its own for whoever asks. */
+  asset(key: string): PackageAsset | undefined {
+    const asset = this.#assets.get(key);
+    return asset && { key, mime: asset.mime, body: new Uint8Array(asset.body) };
+  }
+}
