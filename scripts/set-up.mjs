@@ -134,7 +134,7 @@ export const buildMark = join(root, 'ui/build/.complete');
 export function isBuildCurrent() {
   if (!existsSync(buildMark)) return false;
   const began = statSync(buildMark).mtimeMs;
-  return ['ui', 'src/shared', 'vite.config.ts', 'package-lock.json'].every(
+  return ['ui', 'src/shared', 'scripts/app-sdk.ts', 'vite.config.ts', 'package-lock.json'].every(
     (path) => newestIn(join(root, path)) <= began,
   );
 }

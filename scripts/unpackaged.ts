@@ -1,6 +1,7 @@
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { createServer, preview } from 'vite';
+import { buildAppSdk } from './app-sdk.ts';
 import { program, root } from './set-up.mjs';
 
 export interface UnpackagedRun {
@@ -27,6 +28,8 @@ export async function prepareUnpackaged(mode: 'dev' | 'demo', port: number): Pro
           preview: place,
           logLevel,
         });
+  // Comes with the built pages. After the server, since a build would make Vite think that the server is for users.
+  if (mode === 'dev') await buildAppSdk();
   const address = server.httpServer?.address() as AddressInfo;
   // In test mode the assistant reads and searches the pages of `ui/public/fixtures` instead of the web.
   const {
