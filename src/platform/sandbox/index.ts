@@ -1,1 +1,2 @@
 export type { SandboxFailure, SandboxHandle, SandboxOptions } from './internal/contract.ts';
+export { SandboxService } from './internal/sandbox-service.ts';

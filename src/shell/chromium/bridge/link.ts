@@ -1,3 +1,4 @@
+import { hasFewValues } from '../../../shared/few-values.ts';
 import type { Gate } from '../../gate.ts';
 import type { Message, Port } from '../../types.ts';
 import { type Packed, pack, unpack } from './wire.ts';
@@ -203,7 +204,7 @@ export class MainEnd {
 
   #serve(text: string): void {
     try {
-      if (!isReadable(text)) throw new RangeError('the message has too many values');
+      if (!hasFewValues(text, LIMITS.values)) throw new RangeError('the message has too many values');
       const told: FromPage = JSON.parse(text);
       if (told[0] === 'call') void this.#answer(told[1], told[2], unpack([told[3], told[4]]), costOf(text));
       else if (told[0] === 'message') this.#road.say(told[1], unpack([told[2], told[3]]));
@@ -267,28 +268,3 @@ function textOf(message: FromMain): string {
   if (text.length > LIMITS.text) throw new RangeError('the message is too long');
   return text;
 }
-
-/** Whether reading it takes main only a moment. Counts what may begin a value, and there are at most two such signs for each. */
-function isReadable(text: string): boolean {
-  let left = 2 * LIMITS.values;
-  if (text.length < left) return true;
-  for (let at = 0; at < text.length && left > 0; at++) {
-    const sign = text.charCodeAt(at);
-    if (sign === QUOTE) at = endOfQuotation(text, at);
-    else if (sign === COMMA || sign === BRACKET || sign === BRACE) left--;
-  }
-  return left > 0;
-}
-
-/** Searches instead of looking at each sign: a file of many megabytes is one quotation. */
-function endOfQuotation(text: string, start: number): number {
-  for (let end = text.indexOf('"', start + 1); end >= 0; end = text.indexOf('"', end + 1)) {
-    let before = end - 1;
-    while (text.charCodeAt(before) === BACKSLASH) before--;
-    const isEscaped = (end - before) % 2 === 0;
-    if (!isEscaped) return end;
-  }
-  return text.length;
-}
-
-const [BACKSLASH, QUOTE, COMMA, BRACKET, BRACE] = [...'\\",[{'].map((it) => it.charCodeAt(0));
