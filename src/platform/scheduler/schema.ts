@@ -57,4 +57,5 @@ CREATE TABLE IF NOT EXISTS schedule_occurrences (
   UNIQUE (schedule_id, local_key)
 );
 CREATE INDEX IF NOT EXISTS schedule_history ON schedule_occurrences(schedule_id, at DESC);
+CREATE INDEX IF NOT EXISTS schedule_pending ON schedule_occurrences(state) WHERE state = 'pending';
 `;
