@@ -1,0 +1,337 @@
+import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { test } from 'node:test';
+import type { AppSummary } from '../../../shared/platform-contracts/apps.ts';
+import { createTestAccess } from '../../access/testing.ts';
+import { openConnection } from '../../db/index.ts';
+import { EntryError } from '../../registry/index.ts';
+import { APP_INSTALLATIONS_SCHEMA, APP_PACKAGES_SCHEMA } from '../schema.ts';
+import { testPackage } from '../testing.ts';
+import { AppCatalog } from './app-catalog.ts';
+import { AppHost } from './app-host.ts';
+import type { BuiltinApp, CatalogPorts } from './app-lifecycle.ts';
+import { PackageStore } from './package-store.ts';
+
+type Step = 'register' | 'stop' | 'closeViews' | 'purge' | 'schedules';
+
+const NOTES = testPackage();
+const NEW_NOTES = testPackage({ name: 'New notes' });
+const REVIEW_AGAIN = { code: 'invalid_args', userMessage: 'Review the app again.' };
+
+const builtin = (snapshot = testPackage({ id: 'profile', name: 'Profile', views: [] })): BuiltinApp => ({
+  snapshot,
+  trustedViews: { main: 'profile.main' },
+  platformScope: [],
+  icon: 'user',
+});
+
+function openFile() {
+  const db = openConnection(':memory:', null).exec(APP_PACKAGES_SCHEMA + APP_INSTALLATIONS_SCHEMA);
+  return db.exec('CREATE TABLE schedules (app_id TEXT PRIMARY KEY, revision TEXT, is_on INTEGER)');
+}
+
+/** A catalog over the file of the one before, if given. Each app has a schedule. A step waits or fails when told to. */
+function start({ db = openFile(), builtins = [] as BuiltinApp[] } = {}) {
+  const { access } = createTestAccess({ connectors: [], apps: [], connections: [] });
+  const steps = new Map<Step, () => unknown>();
+  const take = (step: Step) => steps.get(step)?.();
+  const packages = new PackageStore(() => db);
+  const service = {
+    validate() {},
+    busy: () => false,
+    register() {
+      take('register');
+      return { stop: async () => void (await take('stop')), unregister() {} };
+    },
+  };
+  const host = new AppHost(access, [service], packages);
+  const clock = { now: 0 };
+  const ports: CatalogPorts = {
+    reserved: (appId) => appId === 'old' || access.hasRetainedIdentity(appId),
+    purge: async () => void (await take('purge')),
+    revoke: (appId) => access.disableApp(appId),
+    closeViews: async () => void (await take('closeViews')),
+    schedules: {
+      install({ id }, revision) {
+        db.prepare(
+          `INSERT INTO schedules VALUES (?, ?, 0) ON CONFLICT DO UPDATE SET revision = excluded.revision, is_on = 0
+          WHERE revision <> excluded.revision`,
+        ).run(id, revision);
+        take('schedules');
+      },
+      pauseApp: (appId) => void db.prepare('UPDATE schedules SET is_on = 0 WHERE app_id = ?').run(appId),
+    },
+    pickPackage: async () => NOTES,
+  };
+  const catalog = new AppCatalog({ db, packages, host, builtins, ports, now: () => clock.now });
+  return {
+    catalog,
+    access,
+    db,
+    packages,
+    ports,
+    clock,
+    steps,
+    fail: (step: Step) =>
+      steps.set(step, () => {
+        throw new EntryError('denied');
+      }),
+    switchOn: () => db.exec('UPDATE schedules SET is_on = 1'),
+    isOn: (appId = 'notes') => db.prepare('SELECT is_on FROM schedules WHERE app_id = ?').pluck().get(appId) === 1,
+    revisions: () => db.prepare('SELECT revision FROM app_package_revisions').pluck().all(),
+  };
+}
+
+const brief = ({ id, name, desiredState, state, error }: AppSummary) => [id, name, desiredState, state, error];
+
+test('a package that the user has reviewed is installed and runs', async () => {
+  const { catalog, access } = start();
+  const first = await catalog.preview();
+  const review = catalog.previewSnapshot(NOTES);
+  await assert.rejects(catalog.install(first!.token), REVIEW_AGAIN);
+  const app = await catalog.install(review.token);
+  assert.deepEqual(app, {
+    id: 'notes',
+    name: 'Notes',
+    revision: NOTES.revision,
+    source: 'imported',
+    desiredState: 'enabled',
+    state: 'ready',
+    error: null,
+    views: [{ name: 'main', runtime: 'sandbox' }],
+  });
+  assert.equal(access.available('notes'), true);
+  await assert.rejects(catalog.install(review.token), REVIEW_AGAIN);
+});
+
+test('a review ends after five minutes, and with the document that shows it', async () => {
+  const { catalog, clock, ports } = start();
+  const { token } = catalog.previewSnapshot(NOTES);
+  clock.now = 300_000;
+  await assert.rejects(catalog.install(token), REVIEW_AGAIN);
+  const later = catalog.previewSnapshot(NOTES);
+  catalog.documentClosed();
+  await assert.rejects(catalog.install(later.token), REVIEW_AGAIN);
+
+  const picked = Promise.withResolvers<typeof NOTES>();
+  ports.pickPackage = () => picked.promise;
+  const preview = catalog.preview();
+  await assert.rejects(catalog.preview(), { code: 'unavailable' });
+  catalog.documentClosed();
+  picked.resolve(NOTES);
+  await assert.rejects(preview, { code: 'unavailable' });
+});
+
+test('a failed install can be tried again with the same review, unless the app has changed', async () => {
+  const { catalog, fail, steps, revisions } = start();
+  const { token } = catalog.previewSnapshot(NOTES);
+  fail('schedules');
+  await assert.rejects(catalog.install(token), { code: 'denied' });
+  assert.deepEqual([catalog.list().apps, revisions()], [[], []]);
+  steps.clear();
+  assert.equal((await catalog.install(token)).state, 'ready');
+
+  const update = catalog.previewSnapshot(NEW_NOTES);
+  await catalog.installSnapshot(testPackage({ name: 'Other notes' }));
+  await assert.rejects(catalog.install(update.token), {
+    userMessage: 'The installed app changed. Review the new version again.',
+  });
+});
+
+test('an install can be canceled until it is saved', async () => {
+  const { catalog, revisions } = start();
+  const operationId = randomUUID();
+  const { token } = catalog.previewSnapshot(NOTES);
+  const install = catalog.install(token, operationId);
+  assert.deepEqual(catalog.cancelInstall(operationId), { state: 'cancel_requested' });
+  await assert.rejects(install, { code: 'unavailable', userMessage: 'Installation canceled.' });
+  assert.deepEqual(revisions(), []);
+  await assert.rejects(catalog.install(token), REVIEW_AGAIN);
+
+  const next = randomUUID();
+  await catalog.install(catalog.previewSnapshot(NOTES).token, next);
+  assert.deepEqual(catalog.cancelInstall(next), { state: 'already_finished' });
+  await assert.rejects(catalog.installSnapshot(NOTES, undefined, undefined, next), REVIEW_AGAIN);
+});
+
+const reserved = [
+  { id: 'preview-1', userMessage: 'This app ID is reserved for previews.' },
+  ...['marketplace', 'scripts', 'user', 'profile'].map((id) => ({ id, userMessage: 'This app ID is reserved.' })),
+  { id: 'old', userMessage: 'This app ID has retained data.' },
+];
+
+test('no package takes an id that has another meaning', () => {
+  const { catalog } = start({ builtins: [builtin()] });
+  for (const { id, userMessage } of reserved) {
+    assert.throws(() => catalog.previewSnapshot(testPackage({ id })), { code: 'invalid_args', userMessage });
+  }
+});
+
+test('an update runs in place of the old revision, with its schedules paused', async () => {
+  const { catalog, switchOn, isOn, revisions } = start();
+  await catalog.installSnapshot(NOTES);
+  switchOn();
+  const { revision } = NEW_NOTES;
+  await assert.rejects(catalog.updateSnapshot('notes', NEW_NOTES, revision), { code: 'invalid_args' });
+  const updated = await catalog.updateSnapshot('notes', NEW_NOTES, NOTES.revision);
+  assert.deepEqual([updated.state, updated.revision, updated.name], ['ready', revision, 'New notes']);
+  assert.deepEqual([revisions(), isOn()], [[revision], false]);
+});
+
+const failedUpdates: { name: string; fails?: Step; error: string }[] = [
+  { name: 'does not start', fails: 'register', error: 'The update failed. The previous app version is saved.' },
+  { name: 'cannot be saved', fails: 'schedules', error: 'The update failed. The previous app version is saved.' },
+  { name: 'is canceled', error: 'Installation canceled.' },
+];
+
+for (const { name, fails, error } of failedUpdates) {
+  test(`an update that ${name} leaves the app as it was, its schedules on`, async () => {
+    const { catalog, steps, switchOn, isOn, revisions } = start();
+    await catalog.installSnapshot(NOTES);
+    switchOn();
+    const operationId = randomUUID();
+    if (!fails) catalog.cancelInstall(operationId);
+    else {
+      steps.set(fails, () => {
+        steps.clear(); // the old revision starts again
+        throw new EntryError('denied');
+      });
+    }
+    await assert.rejects(catalog.installSnapshot(NEW_NOTES, undefined, undefined, operationId), { userMessage: error });
+    assert.deepEqual(catalog.get('notes').state, 'ready');
+    assert.deepEqual(
+      [catalog.installedRevision('notes'), revisions(), isOn()],
+      [NOTES.revision, [NOTES.revision], true],
+    );
+  });
+}
+
+test('an update whose app cannot be ended says so, and the old revision starts on request', async () => {
+  const { catalog, fail, steps } = start();
+  await catalog.installSnapshot(NOTES);
+  fail('stop');
+  await assert.rejects(catalog.installSnapshot(NEW_NOTES), {
+    userMessage: 'Update cleanup failed. The previous version is saved.',
+  });
+  assert.deepEqual(catalog.list().apps.map(brief), [
+    [
+      'notes',
+      'Notes',
+      'enabled',
+      'unavailable',
+      'Update cleanup failed. The previous version is saved. Retry to enable it.',
+    ],
+  ]);
+  steps.clear();
+  assert.equal((await catalog.enable('notes')).state, 'ready');
+});
+
+test('a disabled app stays so through an update and a restart, and its schedules stay off', async () => {
+  const { catalog, access, db, fail, steps, switchOn, isOn } = start();
+  await catalog.installSnapshot(NOTES);
+  switchOn();
+  fail('stop');
+  assert.equal((await catalog.disable('notes')).error, 'Cleanup failed. Retry this action.');
+  steps.clear();
+  assert.equal((await catalog.disable('notes')).state, 'disabled');
+  assert.deepEqual([access.available('notes'), isOn()], [false, false]);
+
+  fail('register');
+  assert.equal((await catalog.installSnapshot(NEW_NOTES)).state, 'disabled');
+  const { catalog: next } = start({ db });
+  await next.start();
+  assert.equal(next.get('notes').state, 'disabled');
+  assert.deepEqual([(await next.enable('notes')).state, isOn()], ['ready', false]);
+});
+
+test('a removal that fails shows, and the next start finishes it', async () => {
+  const { catalog, db, fail, revisions } = start();
+  await catalog.installSnapshot(NOTES);
+  fail('purge');
+  await assert.rejects(catalog.remove('notes'), { userMessage: 'Deletion failed. Retry this action.' });
+  assert.deepEqual(catalog.list().apps.map(brief), [
+    ['notes', 'Notes', 'removed', 'unavailable', 'Deletion failed. Retry this action.'],
+  ]);
+  await assert.rejects(catalog.enable('notes'), { userMessage: 'This app is being deleted.' });
+  await assert.rejects(catalog.installSnapshot(NEW_NOTES), { userMessage: 'This app is being deleted.' });
+
+  const { catalog: next } = start({ db });
+  await next.start();
+  assert.deepEqual([next.list().apps, revisions()], [[], []]);
+});
+
+test('a second change of an app is refused while one is under way', async () => {
+  const { catalog, steps } = start();
+  await catalog.installSnapshot(NOTES);
+  const stopped = Promise.withResolvers<void>();
+  steps.set('stop', () => stopped.promise);
+  const disabling = catalog.disable('notes');
+  await assert.rejects(catalog.remove('notes'), { code: 'unavailable' });
+  assert.equal((await catalog.installSnapshot(testPackage({ id: 'tasks' }))).state, 'ready');
+  stopped.resolve();
+  assert.equal((await disabling).state, 'disabled');
+});
+
+test('the apps of the program come with it, in its revision, and can only be disabled', async () => {
+  const { catalog, db } = start({ builtins: [builtin()] });
+  await catalog.start();
+  assert.deepEqual(catalog.get('profile').views, [{ name: 'main', runtime: 'trusted-ui' }]);
+  await assert.rejects(catalog.remove('profile'), { userMessage: 'Built-in apps can be disabled, not removed.' });
+  await catalog.disable('profile');
+
+  const newer = builtin(testPackage({ id: 'profile', name: 'My profile', views: [] }));
+  const next = start({ db, builtins: [newer] });
+  await next.catalog.start();
+  assert.deepEqual(next.catalog.list().apps.map(brief), [['profile', 'My profile', 'disabled', 'disabled', null]]);
+  assert.deepEqual(next.revisions(), [newer.snapshot.revision]);
+
+  const { catalog: without } = start({ db });
+  await without.start();
+  const { state, error } = await without.enable('profile');
+  assert.deepEqual([state, error], ['unavailable', 'The app could not start. Retry to enable it.']);
+});
+
+test('an app that the user installed does not become one of the program', async () => {
+  const { catalog, db } = start();
+  await catalog.installSnapshot(testPackage({ id: 'profile' }));
+  const { catalog: next } = start({ db, builtins: [builtin()] });
+  await next.start();
+  assert.equal(next.get('profile').error, 'The saved app source does not match this build.');
+});
+
+test('a closed catalog has ended every app, also after a failure, and can start again', async () => {
+  const { catalog, access, steps } = start();
+  await catalog.installSnapshot(NOTES);
+  await catalog.installSnapshot(testPackage({ id: 'tasks' }));
+  let stops = 0;
+  steps.set('stop', () => {
+    stops += 1;
+    if (stops === 1) throw new Error('stuck');
+  });
+  const install = catalog.installSnapshot(testPackage({ id: 'lists' }), undefined, undefined, randomUUID());
+  await assert.rejects(Promise.all([catalog.close(), assert.rejects(install, { code: 'unavailable' })]), {
+    userMessage: 'App cleanup failed.',
+  });
+  assert.deepEqual([stops, access.available('notes'), access.available('tasks')], [2, false, false]);
+  assert.deepEqual(
+    catalog.list().apps.map(({ state }) => state),
+    ['loading', 'loading'],
+  );
+  await assert.rejects(catalog.enable('notes'), { code: 'unavailable' });
+  await catalog.start();
+  assert.deepEqual(
+    catalog.list().apps.map(({ state }) => state),
+    ['ready', 'ready'],
+  );
+});
+
+test('whoever listens hears of each change, also when another listener fails', async () => {
+  const { catalog } = start();
+  const states: string[] = [];
+  catalog.onChange(() => assert.fail());
+  const stop = catalog.onChange(() => states.push(...catalog.list().apps.map(({ state }) => state)));
+  await catalog.installSnapshot(NOTES);
+  stop();
+  await catalog.disable('notes');
+  assert.deepEqual(states, ['loading', 'ready', 'ready']);
+});
