@@ -9,7 +9,7 @@ import {
   type MemoryWindow,
 } from '../../../shell/memory/index.ts';
 import type { Page } from '../../../shell/types.ts';
-import type { PackageSnapshot } from '../../app-host/index.ts';
+import { PackageSnapshot } from '../../app-host/index.ts';
 import { DesktopDispatcher } from '../../ingress/ipc/index.ts';
 import { type EntryCaller, EntryRegistry } from '../../registry/index.ts';
 import type { SandboxOptions } from './contract.ts';
@@ -91,26 +91,12 @@ function startService(loadLimitMs = 10_000): SandboxService {
 }
 
 function packageOf(id: string): PackageSnapshot {
-  const files = { 'view.js': 'text/javascript', 'a/picture.png': 'image/png' };
-  return {
-    definition: {
-      formatVersion: 2,
-      id,
-      name: id,
-      actions: [],
-      profiles: [],
-      collections: [],
-      views: [{ name: 'main', entry: 'view.js' }],
-      scripts: [],
-    },
-    revision: `revision of ${id}`,
-    byteLength: 1,
-    keys: () => Object.keys(files),
-    asset: (key) => {
-      const mime = Object.entries(files).find(([name]) => name === key)?.[1];
-      return mime ? { key, mime, body: Buffer.from(key) } : undefined;
-    },
-  };
+  const views = [{ name: 'main', entry: 'view.js' }];
+  const lists = { actions: [], profiles: [], collections: [], scripts: [], views };
+  return new PackageSnapshot(id, { formatVersion: 2, id, name: id, ...lists }, [
+    { key: 'view.js', mime: 'text/javascript', body: Buffer.from('1') },
+    { key: 'a/style.css', mime: 'text/css', body: Buffer.from('*{}') },
+  ]);
 }
 
 /** What runs in a sandbox, played by the test. */
@@ -218,11 +204,11 @@ test('a sandbox is served its own files, each under one address', async () => {
   const cases: [path: string, status: number, type?: string][] = [
     ['/__host_document__', 200, 'text/html'],
     ['/__host_bootstrap__.js', 200, 'text/javascript'],
-    ['/a/picture.png', 200, 'image/png'],
+    ['/a/style.css', 200, 'text/css'],
     ['/missing.js', 404],
     ['/__host_document__?', 403],
     ['/view.js#part', 403],
-    ['/a%2fpicture.png', 403],
+    ['/a%2fstyle.css', 403],
   ];
   for (const [path, status, type] of cases) {
     const answer = await page.session.fetch(origin + path);
@@ -249,7 +235,12 @@ test('a script reports, finishes and may call nothing more', async () => {
   await sandbox.ready;
   await guest.say(request('1'));
   const { isLive, ...caller } = callers[0] as Extract<EntryCaller, { kind: 'app-script' }>;
-  assert.deepEqual(caller, { kind: 'app-script', appId: 'one', runId: 'run', definitionRevision: 'revision of one' });
+  assert.deepEqual(caller, {
+    kind: 'app-script',
+    appId: 'one',
+    runId: 'run',
+    definitionRevision: packageOf('one').revision,
+  });
   await guest.say(request('2', 'a.wait'));
   await guest.say({ kind: 'progress', progress: { current: 1, total: 2 } });
   await guest.say({ kind: 'finish', result: { done: true } });
