@@ -66,6 +66,9 @@ export function installAgents(
     runResources: (run) => phoneChat.runResources(run),
     sequentialTools: (appId) => phoneChat.sequentialTools(appId),
     currentProfileOnContinue: (appId) => appId === CHAT_APP_ID,
+    parentLive: (appId, runId) => runs.script.current?.live(appId, runId) ?? false,
+    parentDeadline: (appId, runId) => runs.script.current?.deadline(appId, runId) ?? Date.now(),
+    parentChanged: (appId, runId) => runs.script.current?.childrenChanged(appId, runId),
   });
   runs.harness.current = execution;
   const { forMessage: imagesOf } = installImageCheck(files, redactor, entries.platform);

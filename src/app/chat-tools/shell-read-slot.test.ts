@@ -10,6 +10,8 @@ test('recent runs are the newest of scripts and agents together, and none before
   const run = (updatedAt: number) => ({ appId: 'notes', state: 'completed' as const, updatedAt });
   const newest = <Run>(all: Run[]) => ({
     live: () => false,
+    deadline: () => 0,
+    childrenChanged() {},
     recent: ({ limit }: { limit: number }) => all.slice(0, limit),
   });
   const times = Array.from({ length: 15 }, (_, index) => 100 - index);

@@ -1,5 +1,6 @@
 import type { AppExecutionService } from '../../capabilities/harness/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
+import type { ScriptService } from '../../platform/scripts/index.ts';
 import type { Late } from '../../shared/late.ts';
 
 /** A run of an app, as the assistant reads of it. */
@@ -15,10 +16,11 @@ export interface RecentRun {
 
 /** The services that run the scripts and the agents of apps. */
 export interface AppRuns {
-  script: Late<{
-    live(appId: string, runId: string): boolean;
-    recent(query: { limit: number }): { appId: string; script: string; state: string; updatedAt: number }[];
-  }>;
+  script: Late<
+    Pick<ScriptService, 'live' | 'deadline' | 'childrenChanged'> & {
+      recent(query: { limit: number }): { appId: string; script: string; state: string; updatedAt: number }[];
+    }
+  >;
   harness: Late<Pick<AppExecutionService, 'live' | 'recent'>>;
 }
 

@@ -3,7 +3,7 @@ import { beforeEach, mock, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { InteractionReply, PendingInteraction } from '../../../shared/sdk/index.ts';
 import type { Connection } from '../../db/index.ts';
-import { INTERACTIONS_BASELINE_SCHEMA, INTERACTIONS_MIGRATION } from '../schema.ts';
+import { INTERACTIONS_SCHEMA } from '../testing.ts';
 import { interactionEntries } from './entries.ts';
 import { InteractionService } from './interaction-service.ts';
 import { shownArgs } from './shown-args.ts';
@@ -30,8 +30,7 @@ beforeEach(() => {
   mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
   statements = [];
   db = new Database(':memory:', { verbose: (sql) => statements.push(String(sql)) });
-  db.exec(INTERACTIONS_BASELINE_SCHEMA);
-  db.exec(INTERACTIONS_MIGRATION);
+  db.exec(INTERACTIONS_SCHEMA);
   isLive = true;
   service = start();
 });
