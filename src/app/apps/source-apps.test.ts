@@ -8,14 +8,9 @@ import { clearAllTables } from '../../platform/db/index.ts';
 import { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
 import type { Late } from '../../shared/late.ts';
-import type { AppSourceReview, LoadedApp } from '../../shared/sdk/index.ts';
+import type { AppSourceReview, CapEntries, LoadedApp } from '../../shared/sdk/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
-import {
-  closeSourceViewsWithDocument,
-  type InstalledApps,
-  installSourceApps,
-  type PackageSnapshot,
-} from './source-apps.ts';
+import { closeSourceViewsWithDocument, type InstalledApps, installSourceApps } from './source-apps.ts';
 
 const REVIEW: AppSourceReview = {
   token: 't',
@@ -42,8 +37,8 @@ const APP: LoadedApp = {
   views: [],
 };
 
-/** The installed disk with an app in /apps/hello. A package's revision names its files. */
-function start(sourcePackage?: Parameters<typeof installSourceApps>[3]) {
+/** The installed disk with the app in /apps/hello that `apps.describe` gives to begin with. */
+async function start() {
   const { access } = createTestAccess({
     connectors: [FILESYSTEM_CONNECTOR],
     connections: FILESYSTEM_CONNECTIONS,
@@ -53,33 +48,22 @@ function start(sourcePackage?: Parameters<typeof installSourceApps>[3]) {
   const { db } = createTestDisk();
   const ctx = createTestContext('filesystem', { db: () => db });
   const apps: Late<Pick<InstalledApps, 'sources' | 'catalog'>> = {};
-  const filesystem = installSourceApps(ctx, access, apps, sourcePackage);
+  const filesystem = installSourceApps(ctx, access, apps);
   const { service } = filesystem;
-  service.mkdir('test', { path: '/apps/hello/assets', parents: true, requestKey: randomUUID() });
-  for (const path of ['/apps/hello/manifest.json', '/apps/hello/assets/logo.png']) {
-    service.write('test', { path, content: '{}', expectedRevision: null, requestKey: randomUUID() });
-  }
   const dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm: assert.fail, warn: assert.fail });
-  return {
-    ...filesystem,
-    access,
-    apps,
-    db,
-    revision: service.stat('/apps/hello')!.revision,
-    call: (name: string, args: Record<string, unknown> = {}) =>
-      dispatcher.call({ bridge: 'cap', name, args, appId: 'notes' }),
-  };
+  const call = (name: string, args: Record<string, unknown> = {}) =>
+    dispatcher.call({ bridge: 'cap', name, args, appId: 'notes' });
+  const described = await call('apps.describe');
+  assert(described.ok);
+  service.mkdir('test', { path: '/apps/hello', parents: true, requestKey: randomUUID() });
+  for (const { key, content } of (described.result as CapEntries['apps.describe']['result']).starter) {
+    service.write('test', { path: `/apps/hello/${key}`, content, expectedRevision: null, requestKey: randomUUID() });
+  }
+  return { ...filesystem, access, apps, db, call, revision: service.stat('/apps/hello')!.revision };
 }
 
-const namedAfterFiles = (files: { key: string }[]): PackageSnapshot => ({
-  revision: files
-    .map(({ key }) => key)
-    .sort()
-    .join(),
-});
-
 test('an app has source reviewed, installed and updated at exactly one revision', async () => {
-  const { apps, call, revision } = start(namedAfterFiles);
+  const { apps, call, readSource, revision } = await start();
   const source = { path: '/apps//hello/', expectedRevision: revision };
   const update = { ...source, appId: 'hello', expectedInstalledRevision: 'r' };
   assert.deepEqual(await call('apps.load', source), { ok: false, code: 'unavailable' });
@@ -98,7 +82,7 @@ test('an app has source reviewed, installed and updated at exactly one revision'
   assert.deepEqual(await call('apps.preview', source), { ok: true, result: REVIEW });
   assert.deepEqual(await call('apps.load', source), { ok: true, result: APP });
   assert.deepEqual(await call('apps.update', update), { ok: true, result: APP });
-  const snapshot = { revision: 'assets/logo.png,manifest.json' };
+  const { snapshot } = readSource('/apps/hello');
   assert.deepEqual(taken, [[snapshot, '/apps/hello', revision, 'notes'], [snapshot], ['hello', snapshot, 'r']]);
 
   assert.deepEqual(await call('apps.load', { ...source, expectedRevision: 'old' }), {
@@ -109,7 +93,7 @@ test('an app has source reviewed, installed and updated at exactly one revision'
 });
 
 test('source is reviewed by the right to read its mount, and installed by the right to load apps from it', async () => {
-  const { access, apps, call, revision } = start(namedAfterFiles);
+  const { access, apps, call, revision } = await start();
   apps.current = {
     sources: { review: () => REVIEW },
     catalog: { installSnapshot: async () => APP, updateSnapshot: async () => APP },
@@ -125,21 +109,22 @@ test('source is reviewed by the right to read its mount, and installed by the ri
   assert.deepEqual(await call('apps.describe'), { ok: false, code: 'unauthorized' });
 });
 
-test('the source of a folder is read as it is now or at the given revision', () => {
-  const { readSource, revision } = start(namedAfterFiles);
-  const read = { snapshot: { revision: 'assets/logo.png,manifest.json' }, path: '/apps/hello', revision };
-  assert.deepEqual(readSource('/apps/hello/'), read);
-  assert.deepEqual(readSource('/apps/hello', revision), read);
+test('the source of a folder is read as it is now or at the given revision', async () => {
+  const { readSource, revision } = await start();
+  const { snapshot, ...place } = readSource('/apps/hello/');
+  assert.deepEqual(place, { path: '/apps/hello', revision });
+  assert.equal(snapshot.definition.id, 'hello-app');
+  assert.deepEqual(snapshot.keys(), ['view.js']);
+  assert.deepEqual(readSource('/apps/hello', revision), { snapshot, ...place });
   assert.throws(() => readSource('/apps/none'), { code: 'not_found' });
   assert.throws(() => readSource('/apps/none', revision), { code: 'not_found' });
   for (const path of ['/apps', '/apps/hello/manifest.json']) {
     assert.throws(() => readSource(path), { userMessage: 'Select an app directory within a mount.' });
   }
-  assert.throws(() => start().readSource('/apps/hello'), { code: 'unavailable' }, 'nothing makes packages yet');
 });
 
-test('a disk whose data was deleted gets its mounts and guides again', () => {
-  const { db, seed, service } = start();
+test('a disk whose data was deleted gets its mounts and guides again', async () => {
+  const { db, seed, service } = await start();
   clearAllTables(db);
   seed();
   assert.deepEqual(

@@ -1,5 +1,6 @@
-import { install as installFilesystem, type SourceFiles } from '../../capabilities/filesystem/index.ts';
+import { install as installFilesystem } from '../../capabilities/filesystem/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
+import { type PackageSnapshot, sourcePackage } from '../../platform/app-host/index.ts';
 import type { ModuleContext } from '../../platform/context/index.ts';
 import type { ViewContext } from '../../platform/ingress/ipc/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
@@ -7,11 +8,6 @@ import { seedVfsContent } from '../../platform/vfs-content/index.ts';
 import type { Late } from '../../shared/late.ts';
 import type { AppSourceReview, LoadedApp } from '../../shared/sdk/index.ts';
 import type { Page } from '../../shell/types.ts';
-
-/** An app as its source files make it, checked and unchangeable. */
-export interface PackageSnapshot {
-  readonly revision: string;
-}
 
 /** The mini apps, as what is made before them needs them. */
 export interface InstalledApps {
@@ -46,7 +42,6 @@ export function installSourceApps(
   ctx: ModuleContext,
   access: AccessService,
   installed: Late<Pick<InstalledApps, 'sources' | 'catalog'>>,
-  sourcePackage: (files: SourceFiles) => PackageSnapshot = refuse,
 ) {
   const apps = () => installed.current ?? refuse();
   const { service, seed: seedMounts } = installFilesystem(ctx, access, {
