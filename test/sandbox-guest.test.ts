@@ -4,17 +4,22 @@ import { after, before, test } from 'node:test';
 import { bringBuildUpToDate } from '../scripts/set-up.mjs';
 import { readGuestCode } from '../src/platform/sandbox/internal/bootstrap.ts';
 import { createChannel } from '../src/shell/chromium/bridge/message-ports.ts';
-import type { ChromiumPage } from '../src/shell/chromium/pages/page.ts';
 import { until } from '../src/shell/chromium/testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../src/shell/chromium/testing/pages.ts';
-import type { Port } from '../src/shell/types.ts';
 
 const DOCUMENT = '<!doctype html><main id="root"></main><script type="module" src="/__host_bootstrap__.js"></script>';
 const POLICY = "default-src 'none'; script-src 'self'";
+const NOW = {
+  iso: '2027-01-01T08:00:00Z',
+  epochMs: 1_798_790_400_000,
+  timeZone: 'UTC',
+  localDate: '2027-01-01',
+  localTime: '08:00:00',
+  utcOffsetMinutes: 0,
+};
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever the page says
 type Said = any;
-type Answer = (message: Said) => object | undefined;
 
 let shell: TestPages;
 before(async () => {
@@ -23,67 +28,109 @@ before(async () => {
 });
 after(() => shell.close());
 
-/** A sandbox with one module, and the end of the port that main would have. */
-async function openGuest(source: string, start: object, answer: Answer = () => undefined) {
+/** A sandbox whose app is one module, and main's end of its port. Every call is answered with the time. */
+async function openGuest(source: string, start: object) {
   const { bridgeScript, bootstrap } = readGuestCode();
   const binding = randomUUID();
-  const session = shell.session();
-  const stopServing = session.handleScheme('zivra-app', ({ url }) => {
+  const session = shell.session(`guest-${binding}`);
+  session.handleScheme('zivra-app', ({ url }) => {
     const isPage = url.endsWith('__host_document__');
-    const type = isPage ? 'text/html' : 'text/javascript';
     const body = isPage ? DOCUMENT : url.endsWith('__host_bootstrap__.js') ? bootstrap : source;
+    const type = isPage ? 'text/html' : 'text/javascript';
     return { status: 200, headers: { 'Content-Type': type, 'Content-Security-Policy': POLICY }, body };
   });
-  const page = shell.openPage({ bridgeScript, hasOnlyPorts: true });
+  const page = shell.openPage({ partition: session.partition, bridgeScript, hasOnlyPorts: true });
   await page.load(`zivra-app://${binding}/__host_document__`);
+
   const [ours, theirs] = createChannel();
   const said: Said[] = [];
   const tell = (message: object) => ours.post(JSON.stringify({ binding, ...message }));
   ours.on('message', (text) => {
-    const message = JSON.parse(text as string);
-    assert.equal(message.binding, binding);
+    const { binding: from, ...message } = JSON.parse(text as string);
+    assert.equal(from, binding);
     said.push(message);
-    const reply = answer(message);
-    if (reply) tell({ id: message.id, reply });
+    if (message.kind === 'call') tell({ id: message.id, reply: { ok: true, result: NOW } });
   });
   ours.start();
   page.postPort('zivra:sandbox:port', theirs, { binding, initialization: { entry: '/app.js', ...start } });
-  const kinds = () => said.map(({ kind }) => kind);
-  const hears = (kind: string) => until(() => kinds().includes(kind));
-  return { page, said, kinds, hears, tell, port: ours as Port, close: () => (page.close(), stopServing()) };
+  return { page, said, tell, hears: (kind: string) => until(() => said.some((it) => it.kind === kind)) };
 }
 
-const clock = {
-  result: {
-    iso: '2027-01-01T08:00:00Z',
-    epochMs: 1,
-    timeZone: 'UTC',
-    localDate: '2027-01-01',
-    localTime: '08:00:00',
-    utcOffsetMinutes: 0,
-  },
-};
+test('a view mounts with a client, and cleans up when main aborts it', async () => {
+  const source = `export function mount(root, client) {
+    root.textContent = 'mounted';
+    globalThis.client = client;
+    return () => root.replaceChildren();
+  }`;
+  const { page, said, tell, hears } = await openGuest(source, { kind: 'view' });
+  await hears('ready');
+  assert.equal(await evaluate(page, 'root.textContent'), 'mounted');
+  const call = `client.cap.call('clock.now').then((now) => now.localDate, (error) => error.code)`;
+  assert.equal(await evaluate(page, call), NOW.localDate);
+  assert.deepEqual(said, [{ kind: 'ready' }, { kind: 'call', id: '1', bridge: 'cap', name: 'clock.now', args: {} }]);
+  tell({ abort: true });
+  await until(async () => (await evaluate(page, 'root.textContent')) === '');
+  assert.equal(await evaluate(page, call), 'disposed');
+  page.close();
+});
 
-test('a view mounts with a client, and ends with its clean-up when main aborts it', async () => {
-  const source = `export async function later() {}
-    export function mount(root, client) {
-      root.textContent = 'mounted';
-      globalThis.client = client;
-      return () => root.replaceChildren();
+test('a script gets its input and its run, also when the app has changed the built-ins of the page', async () => {
+  const source = `
+    const steal = () => { throw new Error('stolen'); };
+    for (const it of [Map, Set, Object, MessagePort, Function, JSON, Reflect, EventTarget, CustomEvent]) {
+      for (const owner of [it, it.prototype ?? {}]) {
+        for (const name of ['dispatchEvent', 'detail', 'apply', 'bind', 'stringify', 'parse', 'postMessage', 'keys'])
+          if (Object.hasOwn(owner, name)) Object.defineProperty(owner, name, { value: steal });
+      }
+    }
+    export default async function run(input, context) {
+      context.reportProgress({ current: 1, total: 2 });
+      const reply = await zivra.cap.call('clock.now');
+      const { runId, signal } = context;
+      let again = '';
+      try { __zivraBootstrap(); } catch (error) { again = error.message; }
+      return { url: input.url, runId, isAborted: signal.aborted, date: reply.result.localDate, again };
     }`;
-  const guest = await openGuest(source, { kind: 'view' }, ({ kind }) =>
-    kind === 'call' ? { ok: true, ...clock } : undefined,
+  const { page, said, hears } = await openGuest(source, { kind: 'script', input: { url: 'a' }, runId: 'run-1' });
+  await hears('finish');
+  assert.deepEqual(
+    said.map(({ kind }) => kind),
+    ['ready', 'progress', 'call', 'finish'],
   );
-  await guest.hears('ready');
-  assert.equal(await evaluate(guest.page, `root.textContent`), 'mounted');
-  assert.equal(
-    await evaluate(guest.page, `client.cap.call('clock.now').then(({ localDate }) => localDate)`),
-    '2027-01-01',
-  );
-  const { id, binding, ...call } = guest.said.at(-1);
-  assert.deepEqual(call, { kind: 'call', bridge: 'cap', name: 'clock.now', args: {} });
-  guest.tell({ abort: true });
-  await until(async () => (await evaluate(guest.page, 'root.textContent')) === '');
-  assert.equal(await evaluate(guest.page, `client.cap.call('clock.now').catch(({ code }) => code)`), 'disposed');
-  guest.close();
+  const result = { url: 'a', runId: 'run-1', isAborted: false, date: NOW.localDate, again: 'unavailable' };
+  assert.deepEqual(said.at(-1).result, result);
+  page.close();
+});
+
+const failures: { name: string; kind: string; source: string; said: string[] }[] = [
+  { name: 'a module that cannot be loaded', kind: 'view', source: 'import "/none.js"; nonsense(', said: ['failed'] },
+  { name: 'a view without mount', kind: 'view', source: 'export default () => {}', said: ['failed'] },
+  { name: 'a view that cannot clean up', kind: 'view', source: 'export async function mount() {}', said: ['failed'] },
+  { name: 'a script without a function', kind: 'script', source: 'export default {}', said: ['failed'] },
+  {
+    name: 'a script that throws',
+    kind: 'script',
+    source: 'export default () => { throw new Error("private"); }',
+    said: ['ready', 'failed'],
+  },
+  {
+    name: 'a result that is too long',
+    kind: 'script',
+    source: 'export default () => ({ text: "x".repeat(1024 * 1024) })',
+    said: ['ready', 'failed'],
+  },
+];
+
+test('main hears that an app has failed, and nothing else', async () => {
+  const check = async ({ name, kind, source, said: expected }: (typeof failures)[number]) => {
+    const { page, said, hears } = await openGuest(source, { kind });
+    await hears('failed');
+    assert.deepEqual(
+      said,
+      expected.map((it) => ({ kind: it })),
+      name,
+    );
+    page.close();
+  };
+  await Promise.all(failures.map(check));
 });

@@ -1,36 +1,17 @@
 import type { ResultEnvelope } from '../../src/shared/bridge/messages.ts';
 import type { PlatformEntries } from '../../src/shared/bridge/platform-entries.ts';
+import {
+  type AppClient,
+  createAppClient,
+  type EntryClient as TypedClient,
+} from '../../src/shared/sdk/client/app-client.ts';
 import type { CapEntries } from '../../src/shared/sdk/index.ts';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
 
-type Watch<Table> = <Name extends keyof Table & string>(
-  name: Name,
-  args: Args<Table, Name>,
-  onEvent: (value: Result<Table, Name>) => void,
-  onEnd?: (reason: string) => void,
-) => () => void;
-
-type Call<Table> = <Name extends keyof Table & string>(
-  name: Name,
-  args: Args<Table, Name>,
-) => Promise<Result<Table, Name>>;
-
-type Args<Table, Name extends keyof Table> = Table[Name] extends { args: infer Value extends object } ? Value : never;
-type Result<Table, Name extends keyof Table> = Table[Name] extends { result: infer Value } ? Value : never;
-
 /** The entries of one bridge, by name. */
-interface Calls<Table> {
-  call: Call<Table>;
-  watch: Watch<Table>;
-}
+type Calls<Table> = Pick<TypedClient<Table>, 'call' | 'watch'>;
 
 export type CapClient = Calls<CapEntries>;
-
-/** What an open view of an app may call. */
-export interface ViewClient {
-  cap: CapClient;
-  platform: Calls<PlatformEntries>;
-}
 
 /** The result of a call, or a `RegistryError` with the code and the text that main refused it with. */
 export async function unwrapEnvelope(answer: Promise<ResultEnvelope>): Promise<unknown> {
@@ -55,9 +36,7 @@ export function capClient(appId: 'chat' | 'profile'): CapClient {
   return callsOf(() => cap.app(appId));
 }
 
-export function viewClient(viewId: string): ViewClient {
-  return {
-    cap: callsOf(() => appClient.view(viewId).cap),
-    platform: callsOf(() => appClient.view(viewId).platform),
-  };
+/** What the page of a built-in app is given: the same as every other view. */
+export function viewClient(viewId: string): AppClient {
+  return createAppClient(appClient.view(viewId));
 }

@@ -5,28 +5,28 @@ import type { LiveSnapshot } from './live-query.ts';
 import type { BridgePort, CallOptions, Connection } from './port.ts';
 import { SdkClient, type SdkClientOptions } from './sdk-client.ts';
 
-type Args<Table, Name extends keyof Table> = Table[Name] extends { args: infer Value } ? Value : never;
+type Args<Table, Name extends keyof Table> = Table[Name] extends { args: infer Value extends object } ? Value : never;
 type Result<Table, Name extends keyof Table> = Table[Name] extends { result: infer Value } ? Value : never;
 
-/** The entries of one bridge, by name. */
+/** The entries of one bridge, by name. Without types, empty arguments may be left out. */
 export interface EntryClient<Table> {
   /** Rejects with a `RegistryError`. */
   call<Name extends keyof Table & string>(
     name: Name,
-    args?: Args<Table, Name>,
+    args: Args<Table, Name>,
     options?: CallOptions,
   ): Promise<Result<Table, Name>>;
   /** The first event is the value now. `onEnd` comes at most once, and never after the returned call. */
   watch<Name extends keyof Table & string>(
     name: Name,
-    args: Args<Table, Name> | undefined,
+    args: Args<Table, Name>,
     onEvent: (value: Result<Table, Name>) => void,
     onEnd?: (code: string) => void,
   ): () => void;
   /** Equal arguments share one stream, until the last handle is released. */
   live<Name extends keyof Table & string>(
     name: Name,
-    args?: Args<Table, Name>,
+    args: Args<Table, Name>,
   ): LiveHandle<LiveSnapshot<Result<Table, Name>>>;
 }
 
