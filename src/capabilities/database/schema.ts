@@ -27,6 +27,7 @@ CREATE TABLE IF NOT EXISTS app_record_receipts (
   result TEXT NOT NULL,
   PRIMARY KEY (app_id, operation, connection_id, request_key)
 );
+CREATE INDEX IF NOT EXISTS app_record_receipt_age ON app_record_receipts(app_id);
 `;
 
 export const COLLECTION_TABLES_SCHEMA = `

@@ -9,6 +9,8 @@ import { recordDigest } from './record-digest.ts';
 const MAX_BODY_BYTES = 65_536;
 const MAX_RECORDS = 10_000;
 const MAX_RECEIPTS = 100_000;
+/** Fewer than an app may have, so that it never gets there. */
+const KEPT_RECEIPTS = 90_000;
 const MAX_LIST = 100;
 const MAX_FIND = 50;
 const MAX_QUERY_LENGTH = 200;
@@ -46,6 +48,7 @@ export class CollectionService {
   register(definition: AppDefinition): { stop(): Promise<void>; unregister(): void } {
     const tables = this.#tablesOf(definition);
     this.#install(tables);
+    dropOldReceipts(this.#db(), definition.id, receiptCount(this.#db(), definition.id));
     for (const table of tables) this.#tables.set(table.connection, table);
     return {
       async stop() {},
@@ -204,13 +207,15 @@ export class CollectionService {
         if (receipt.fingerprint !== fingerprint) throw new EntryError('invalid_args');
         return JSON.parse(receipt.result);
       }
-      if (receiptCount(db, appId) >= MAX_RECEIPTS) throw new EntryError('rate_limited');
+      const count = receiptCount(db, appId);
+      if (count >= MAX_RECEIPTS) throw new EntryError('rate_limited');
       const result = change(db);
       keptStatement(db, 'INSERT INTO app_record_receipts VALUES (?, ?, ?, ?, ?, ?)').run(
         ...request,
         fingerprint,
         JSON.stringify(result),
       );
+      dropOldReceipts(db, appId, count + 1);
       return result;
     });
   }
@@ -226,6 +231,13 @@ function ledgerRow(db: Connection, connection: string, id: string): LedgerRow | 
 function receiptCount(db: Connection, appId: string): number {
   const sql = 'SELECT count(*) AS count FROM app_record_receipts WHERE app_id = ?';
   return keptStatement<[string], { count: number }>(db, sql).get(appId)!.count;
+}
+
+/** In the order in which they were stored. */
+function dropOldReceipts(db: Connection, appId: string, count: number): void {
+  if (count <= KEPT_RECEIPTS) return;
+  const oldest = 'SELECT rowid FROM app_record_receipts WHERE app_id = ? ORDER BY rowid LIMIT ?';
+  keptStatement(db, `DELETE FROM app_record_receipts WHERE rowid IN (${oldest})`).run(appId, count - KEPT_RECEIPTS);
 }
 
 function requireLimit(limit: number, most: number): void {

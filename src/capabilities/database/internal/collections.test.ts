@@ -226,6 +226,30 @@ test('a full collection takes changes but no new record, and a refused request m
   assert.equal(put('new', 0, {}, key).state, 'written');
 });
 
+test('an app loses its oldest receipts before it has too many, and then can save again', () => {
+  const { db, service, put } = started();
+  const fill = (appId: string, count: number) =>
+    db.exec(`WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${count})
+      INSERT INTO app_record_receipts SELECT '${appId}', 'put', '${NOTES}', hex(randomblob(16)), '', '' FROM n`);
+  const count = (appId: string) =>
+    db.prepare('SELECT count(*) FROM app_record_receipts WHERE app_id = ?').pluck().get(appId);
+  const first = randomUUID();
+  put('a', 0, {}, first);
+  fill('ab', 89_999);
+  fill('reader', 89_999);
+  assert.equal(put('a', 0, {}, first).state, 'written', 'its receipt is there');
+  const next = randomUUID();
+  put('a', 1, {}, next);
+  assert.deepEqual([count('ab'), count('reader')], [90_000, 89_999]);
+  assert.deepEqual(put('a', 0, {}, first), { state: 'conflict', revision: 2 });
+  assert.equal(put('a', 1, {}, next).state, 'written');
+
+  fill('ab', 10_000);
+  assert.throws(() => put('b', 0), { code: 'rate_limited' });
+  service.register(app('ab', { title: TEXT }));
+  assert.equal(put('b', 0).state, 'written');
+});
+
 test('a schema never changes, until all data was deleted', () => {
   const { db, service, put } = started();
   const changed = app('ab', { title: { type: 'string', maxLength: 21 } });
