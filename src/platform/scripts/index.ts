@@ -1,1 +1,2 @@
+export { scriptEntries } from './internal/script-entries.ts';
 export { ScriptService } from './internal/script-service.ts';
