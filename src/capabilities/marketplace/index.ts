@@ -1,0 +1,2 @@
+export { marketplacePlatformEntries } from './internal/entries.ts';
+export { MarketplaceCatalog, type MarketplacePorts } from './internal/marketplace-catalog.ts';
