@@ -15,7 +15,7 @@ function play(text: string, step: (context: Context) => StepAnswer | null, answe
     if (!next) return ['(echoed)'];
     const [part] = next.content as [AssistantMessage['content'][0]];
     if (part.type !== 'toolCall') return [...played, part.type === 'text' ? part.text : ''];
-    assert.equal(part.id, `${step === platformStep ? 'platform' : 'phone-chat'}-${played.length}`);
+    assert.match(part.id, new RegExp(`^(platform|phone-chat|website)-${played.length}$`));
     played.push(part.name);
     const given = answer(part.name);
     const isError = given instanceof Error;
@@ -25,6 +25,14 @@ function play(text: string, step: (context: Context) => StepAnswer | null, answe
     context.messages.push({ ...message, timestamp: 0 } as ToolResultMessage);
   }
   return played;
+}
+
+const page = 'http://127.0.0.1:4180/';
+const elements = ['article', 'h1', 'span', 'button'].map((tag) => ({ tag, selector: tag }));
+
+/** Answers one after the other, by tool. The last one of a tool stays. */
+function inTurn(answers: Record<string, object[]>): Answer {
+  return (name) => (answers[name]!.length > 1 ? answers[name]!.shift() : answers[name]![0]);
 }
 
 const file = { entry: { revision: 'r1' }, content: 'apps_preview client.cap.call', state: 'ok' };
@@ -68,6 +76,27 @@ for (const { text, answer, played } of [
     answer: () => ({ state: 'conflict' }),
     played: ['fs_write', 'Virtual file changed.'],
   },
+  {
+    text: `Create a website command for ${page}`,
+    answer: (name: string) => (name === 'browser_workflow' ? { state: 'source_changed' } : { elements }),
+    played: [
+      ...['fs_read', 'apps_describe', 'browser_inspect', 'browser_workflow', 'browser_workflow'],
+      'Website verification failed.',
+    ],
+  },
+  {
+    text: 'Run the website command and save its skill.',
+    answer: inTurn({
+      scripts_catalog: [{ apps: [{ revision: 'r1' }] }],
+      scripts_run: [{ runId: 'a' }],
+      scripts_get: [{ state: 'queued' }, { state: 'running' }, { state: 'interrupted', result: null }],
+    }),
+    played: [
+      ...['scripts_catalog', 'scripts_run', 'scripts_get', 'scripts_get', 'scripts_get'],
+      'Installed command verification failed.',
+    ],
+  },
+  { text: `Open a raw browser session for ${page}more`, answer: () => ({}), played: ['(echoed)'] },
   { text: 'create a virtual mini app.', answer: () => ({}), played: ['(echoed)'] },
 ]) {
   test(`"${text}" ends with "${played.at(-1)}"`, () => assert.deepEqual(play(text, phoneChatStep, answer), played));

@@ -2,7 +2,16 @@ import { randomUUID } from 'node:crypto';
 import type { Context } from '@earendil-works/pi-ai';
 import type { UserProfile } from '../../shared/sdk/index.ts';
 import { lastUserMessage } from './last-user-message.ts';
-import { playTurn, type Result, type Script, type ScriptedTurn, type StepAnswer } from './scripted-turns.ts';
+import {
+  playTurn,
+  type Result,
+  type Script,
+  type ScriptedTurn,
+  type StepAnswer,
+  type ToolRequest,
+} from './scripted-turns.ts';
+import { installedRevision, makeFolder, revisionOf, write } from './tool-requests.ts';
+import { websiteCommandStep } from './website-steps.ts';
 
 const UI_URL = 'http://127.0.0.1:4174';
 const SEED_NAME = 'Avery Lindgrove';
@@ -45,6 +54,8 @@ function* profileNote(): Script {
 
 /** Answers the texts that drive one tool after the other through the real access checks; any other text gives null. */
 export function phoneChatStep(context: Context): StepAnswer | null {
+  const websiteStep = websiteCommandStep(context);
+  if (websiteStep) return websiteStep;
   const { text } = lastUserMessage(context);
   for (const [trigger, refusal, script] of TURNS) {
     const match = typeof trigger === 'string' ? trigger === text && [text] : trigger.exec(text);
@@ -77,11 +88,13 @@ const TURNS: Turn[] = [
   ['Finish the chat plan.', failed, () => recordPlan('Read the source', true)],
   ['Record the private chat plan.', failed, () => recordPlan(`Review ${SEED_NAME}`, false)],
   [/^Search the web for (.*)\.$/s, say('Web search was refused.'), searchWeb],
+  ['Run the mini app progress check.', failed, () => startProgressCheck('progress')],
+  ['Complete the mini app progress check.', failed, () => startProgressCheck('progress-done')],
   [
     'Create the chat shell note.',
     failed,
     function* () {
-      yield write(SHELL_NOTE, 'Created by Chat', null);
+      yield write(SHELL_NOTE, 'Created by Chat');
       return 'Created the chat shell note.';
     },
   ],
@@ -100,6 +113,23 @@ const TURNS: Turn[] = [
     readDevelopmentGuides,
   ],
   ['Create a virtual mini app.', failed, createApp],
+  [
+    'Open the virtual app preview in Chat.',
+    failed,
+    function* () {
+      yield* openPreview();
+      return 'Opened the app preview in Chat.';
+    },
+  ],
+  [
+    'Open and capture the virtual app preview.',
+    failed,
+    function* () {
+      yield* openPreview();
+      yield { name: 'screenshot' };
+      return 'Captured the app preview.';
+    },
+  ],
   ['Update the virtual mini app.', say('App update was refused.'), updateApp],
   [
     'Load the virtual mini app.',
@@ -128,17 +158,25 @@ const TURNS: Turn[] = [
     },
   ],
   ['Show the first Shopping item on the desktop.', failed, showShoppingItem],
+  [
+    /^Open (\S+) and read the form\.$/,
+    failed,
+    function* (url) {
+      yield { name: 'open_page', args: { url } };
+      const { json } = yield { name: 'scan_form' };
+      return `Read the form: ${json.fields.length} fields.`;
+    },
+  ],
+  [
+    /^Open (\S+) and keep reading it\.$/,
+    failed,
+    function* (url) {
+      yield { name: 'open_page', args: { url } };
+      for (let scan = 1; scan < 60; scan++) yield { name: 'scan_form' };
+      return 'Done reading.';
+    },
+  ],
 ];
-
-const write = (path: string, content: string, expectedRevision: string | null) => ({
-  name: 'fs_write',
-  args: { path, content, expectedRevision, requestKey: randomUUID() },
-});
-
-function* revisionOf(path: string): Generator<{ name: string; args: { path: string } }, string, Result> {
-  const { json } = yield { name: 'fs_stat', args: { path } };
-  return json.entry.revision;
-}
 
 function* citePrice(price: string): Script {
   const url = new URL('/fixtures/chat-citation.html', process.env.ZIVRA_UI_URL ?? UI_URL).href;
@@ -170,6 +208,13 @@ function* searchWeb(query: string): Script {
   return readable ? `Found ${json.results.length} web results.` : `Web search: ${json.state}.`;
 }
 
+function* startProgressCheck(script: string): Script {
+  const appId = 'platform-test';
+  const definitionRevision = yield* installedRevision(appId);
+  yield { name: 'scripts_run', args: { appId, definitionRevision, script, input: {}, requestKey: randomUUID() } };
+  return 'Started the mini app progress check.';
+}
+
 function* readDevelopmentGuides(): Script {
   const skill = yield { name: 'fs_read', args: { path: '/skills/develop-mini-app/SKILL.md' } };
   const sdk = yield { name: 'fs_read', args: { path: '/references/developers/sdk.md' } };
@@ -179,10 +224,15 @@ function* readDevelopmentGuides(): Script {
 
 function* createApp(): Script {
   const { json } = yield { name: 'apps_describe' };
-  yield { name: 'fs_mkdir', args: { path: HELLO_APP, requestKey: randomUUID() } };
-  for (const { key, content } of json.starter.slice(0, 2)) yield write(`${HELLO_APP}/${key}`, content, null);
+  yield makeFolder(HELLO_APP);
+  for (const { key, content } of json.starter.slice(0, 2)) yield write(`${HELLO_APP}/${key}`, content);
   yield { name: 'apps_preview', args: { path: HELLO_APP, expectedRevision: yield* revisionOf(HELLO_APP) } };
   return 'App source is ready to preview in Apps.';
+}
+
+function* openPreview(): Generator<ToolRequest, void, Result> {
+  const args = { path: HELLO_APP, view: 'main', expectedRevision: yield* revisionOf(HELLO_APP) };
+  yield { name: 'apps_open_preview', args };
 }
 
 function* updateApp(): Script {
@@ -194,7 +244,7 @@ function* updateApp(): Script {
 }
 
 function* saveNote(path: string, saved: string): Script {
-  const { json } = yield write(path, 'Hello virtual disk.', null);
+  const { json } = yield write(path, 'Hello virtual disk.');
   return json.state === 'ok' ? saved : 'Virtual file changed.';
 }
 

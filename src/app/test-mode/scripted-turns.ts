@@ -6,6 +6,8 @@ export type StepAnswer = Pick<AssistantMessage, 'stopReason' | 'content'>;
 export interface ToolRequest {
   name: string;
   args?: object;
+  /** What the model says to itself before. */
+  thinking?: string;
 }
 
 export interface Result {
@@ -42,11 +44,9 @@ export function playTurn({ prefix, refusal, script }: ScriptedTurn, context: Con
     step = run.next(result);
   }
   if (step.done) return reply(step.value);
-  const { name, args = {} } = step.value;
-  return {
-    stopReason: 'toolUse',
-    content: [{ type: 'toolCall', id: `${prefix}-${results.length}`, name, arguments: args as ToolCall['arguments'] }],
-  };
+  const { name, args = {}, thinking } = step.value;
+  const call = { type: 'toolCall', id: `${prefix}-${results.length}`, name, arguments: args } as ToolCall;
+  return { stopReason: 'toolUse', content: [...(thinking ? [{ type: 'thinking' as const, thinking }] : []), call] };
 }
 
 const reply = (text: string): StepAnswer => ({ stopReason: 'stop', content: [{ type: 'text', text }] });
