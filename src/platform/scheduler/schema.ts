@@ -58,4 +58,6 @@ CREATE TABLE IF NOT EXISTS schedule_occurrences (
 );
 CREATE INDEX IF NOT EXISTS schedule_history ON schedule_occurrences(schedule_id, at DESC);
 CREATE INDEX IF NOT EXISTS schedule_pending ON schedule_occurrences(state) WHERE state = 'pending';
+CREATE INDEX IF NOT EXISTS schedule_started ON schedule_occurrences(schedule_id, at DESC) WHERE run_id IS NOT NULL;
+CREATE INDEX IF NOT EXISTS schedule_runs ON schedule_occurrences(run_id) WHERE run_id IS NOT NULL;
 `;

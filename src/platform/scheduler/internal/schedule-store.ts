@@ -12,6 +12,8 @@ export interface SchedulePage {
   includeRemoved?: boolean | undefined;
 }
 
+const PURGED_AT_ONCE = 50;
+
 const SCHEDULE_COLUMNS: readonly (keyof ScheduleRow)[] = [
   'id',
   'app_id',
@@ -118,15 +120,21 @@ export class ScheduleStore {
     );
   }
 
-  /** Deletes the schedules of the app and those that it made for others. */
-  purgeApp(appId: string): void {
-    const isOfApp = 'app_id = @appId OR creator_app_id = @appId';
-    this.transaction(() => {
-      this.#run(
-        `DELETE FROM schedule_occurrences WHERE schedule_id IN (SELECT id FROM app_schedules WHERE ${isOfApp})`,
+  /**
+   * Deletes the schedules of the app and those that it made for others, once none of their firings is left. Until then it
+   * deletes some of these and answers false: deleting those of a year takes a minute.
+   */
+  purgeSome(appId: string): boolean {
+    const ofApp = 'FROM app_schedules WHERE app_id = @appId OR creator_app_id = @appId';
+    return this.transaction(() => {
+      const { changes } = this.#run(
+        `DELETE FROM schedule_occurrences WHERE rowid IN (
+          SELECT rowid FROM schedule_occurrences WHERE schedule_id IN (SELECT id ${ofApp}) LIMIT ${PURGED_AT_ONCE})`,
         { appId },
       );
-      this.#run(`DELETE FROM app_schedules WHERE ${isOfApp}`, { appId });
+      if (changes === PURGED_AT_ONCE) return false;
+      this.#run(`DELETE ${ofApp}`, { appId });
+      return true;
     });
   }
 
@@ -217,7 +225,7 @@ export class ScheduleStore {
     return keptStatement<unknown[], Row>(this.#db, sql).all(...values);
   }
 
-  #run(sql: string, ...values: unknown[]): void {
-    keptStatement(this.#db, sql).run(...values);
+  #run(sql: string, ...values: unknown[]) {
+    return keptStatement(this.#db, sql).run(...values);
   }
 }

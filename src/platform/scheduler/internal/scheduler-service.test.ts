@@ -144,7 +144,7 @@ test('stopping an app pauses its schedules, and deleting it takes those that it 
   service.pauseApp('news');
   const { schedule } = service.get(own.id);
   assert.deepEqual([schedule.enabled, schedule.nextAt, schedule.version], [false, null, 3]);
-  service.purgeApp('news');
+  await service.purgeApp('news');
   assert.deepEqual(
     service.list().schedules.map(({ id }) => id),
     [foreign.id],

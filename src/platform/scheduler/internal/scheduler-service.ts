@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import {
@@ -128,8 +129,9 @@ export class SchedulerService implements AppHostService {
     this.#publish();
   }
 
-  purgeApp(appId: string): void {
-    this.#store.purgeApp(appId);
+  /** Lets other work go on meanwhile. */
+  async purgeApp(appId: string): Promise<void> {
+    while (!this.#store.purgeSome(appId)) await setImmediate();
     this.#publish();
   }
 
