@@ -67,7 +67,7 @@ export function startScripts(guest: Guest, rest: Partial<ScriptServiceDeps> = {}
     onAccessChange: (listener) => accessChanges.listen(listener),
     children: { children: () => [], async settleChildren() {} },
     sandbox: {
-      async create(_appId, options) {
+      create(_appId, options) {
         const ready = Promise.resolve();
         ready.then(() => guest(options));
         return {

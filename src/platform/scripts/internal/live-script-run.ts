@@ -23,7 +23,7 @@ export interface ChildRuns {
 
 export interface LiveScriptRunDeps {
   store: ScriptStore;
-  sandbox: { create(appId: string, options: SandboxOptions): Promise<SandboxHandle> };
+  sandbox: { create(appId: string, options: SandboxOptions): SandboxHandle };
   children: ChildRuns;
   interactions: Pick<InteractionService, 'forRun' | 'cancelRun'>;
   redact(text: string): string;
@@ -116,7 +116,7 @@ export class LiveScriptRun {
   async #execute(): Promise<ScalarRecord | null> {
     const { appId, runId, script } = this.admitted;
     const { sandbox, children, redact } = this.#deps;
-    this.#sandbox = await sandbox.create(appId, this.#sandboxOptions());
+    this.#sandbox = sandbox.create(appId, this.#sandboxOptions());
     await this.#unlessCancelled(this.#sandbox.ready);
     this.#enter('running');
     const returned = await this.#unlessCancelled(this.#returned.promise);
@@ -179,10 +179,8 @@ export class LiveScriptRun {
   async #end(result: ScalarRecord | null): Promise<void> {
     const { appId, runId } = this.admitted;
     const { store, cancelMs, cleanupMs } = this.#deps;
-    if (this.#state === 'cancelling' && this.#sandbox) {
-      this.#sandbox.abort(); // it may have been made after the cancellation
-      await sleep(cancelMs); // for what the script does when it hears of it
-    }
+    // For what the script does when it hears of the cancellation.
+    if (this.#state === 'cancelling' && this.#sandbox) await sleep(cancelMs);
     try {
       if (!(await endsWithin(cleanupMs, this.#cleanUp()))) throw new Error('Cleanup timed out');
       if (this.#state === 'cancelling')

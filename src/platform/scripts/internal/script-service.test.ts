@@ -104,7 +104,7 @@ const ends: {
   {
     name: 'no sandbox can be made',
     guest: () => {},
-    rest: { sandbox: { create: () => Promise.reject(new Error('no engine')) } },
+    rest: { sandbox: { create: () => assert.fail('no engine') } },
     error: 'load_failed',
   },
 ];
