@@ -241,9 +241,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   onPermissionRequest(isGranted: (permission: string, url: string) => boolean | Promise<boolean>): Undo {
     const { host } = this.#engine;
-    return host.on('permissionRequested', async (request: number, viewId: string, permission: string, url: string) => {
-      if (viewId !== this.id) return;
-      await host.call('answerPermission', request, await isGranted(permission, url)).catch(() => {}); // the view is gone
+    const answer = async (request: number, permission: string, url: string) =>
+      host.call('answerPermission', request, await isGranted(permission, url));
+    return host.on('permissionRequested', (request: number, viewId: string, permission: string, url: string) => {
+      if (viewId === this.id) answer(request, permission, url).catch(() => {}); // the view is gone, maybe while it was asked
     });
   }
 
