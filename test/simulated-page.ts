@@ -69,7 +69,7 @@ export class SimulatedPage {
     };
     const world = createContext({ ...shared, navigation: new EventTarget(), [BINDING]: tell });
     this.#document = { contextId, world };
-    runInContext(`globalThis.window = globalThis.top = globalThis; ${worldScript(true)}`, world);
+    runInContext(`globalThis.window = globalThis.top = globalThis; ${worldScript(true, false)}`, world);
 
     const meeting = class extends Event {
       readonly relatedTarget = { shadowRoot: root };

@@ -123,8 +123,8 @@ export class PageBridge {
 }
 
 /** The layer's own script for the frames of one page. */
-export function worldScript(hasBridge: boolean): string {
-  return `{ const HAS_BRIDGE = ${hasBridge};\n${PAGE_END}\n${WORLD_SOURCE} }`;
+export function worldScript(hasBridge: boolean, isCutOff: boolean): string {
+  return `{ const [HAS_BRIDGE, IS_CUT_OFF] = [${hasBridge}, ${isCutOff}];\n${PAGE_END}\n${WORLD_SOURCE} }`;
 }
 
 /** The program's own script in the page's world, ready to run before any other. Throws when it does not parse. */

@@ -21,10 +21,16 @@
     node = event.relatedTarget.shadowRoot;
     node.addEventListener('up', ({ detail }) => end.send(detail));
   };
-  navigation.addEventListener('navigate', askToLeave);
+  // In the capture phase, where no script of the page comes first and could keep the event from here.
+  navigation.addEventListener('navigate', IS_CUT_OFF ? stay : askToLeave, true);
   if (window === top) {
     if (HAS_BRIDGE) addEventListener('shell-bridge', meet, { once: true, capture: true });
     addEventListener('DOMContentLoaded', watchTitle);
+  }
+
+  // Of a page that is cut off, the engine refuses most requests itself, and an error would take the page's place.
+  function stay(event) {
+    if (!event.destination.sameDocument) event.preventDefault();
   }
 
   // Main can hold a document that is requested. From any other, such as about:blank, it could only send the page back,

@@ -30,7 +30,7 @@ export class Frames {
 
   /** Sets up a session before anything of its page, frame or worker runs. */
   async add(sessionId: string, type: FrameType): Promise<void> {
-    const { protocol, place, hasBridge } = this.#parts;
+    const { protocol, place, session, hasBridge } = this.#parts;
     const send = sessionSender(protocol, sessionId);
     const undo = protocol.listen(sessionId, (event) => this.#handle(event, sessionId, type));
     this.#open.set(sessionId, { type, undo });
@@ -44,7 +44,10 @@ export class Frames {
         send('Page.enable'),
         send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
         send('Page.addScriptToEvaluateOnNewDocument', { source: PRINT_SCRIPT }),
-        send('Page.addScriptToEvaluateOnNewDocument', { source: worldScript(hasBridge), worldName: WORLD }),
+        send('Page.addScriptToEvaluateOnNewDocument', {
+          source: worldScript(hasBridge, session.isCutOff),
+          worldName: WORLD,
+        }),
         place.watchKeys(sessionId),
       );
     }
