@@ -1,6 +1,8 @@
 export { AppCatalog } from './internal/app-catalog.ts';
+export { appEntries } from './internal/app-entries.ts';
 export { AppHost } from './internal/app-host.ts';
 export type { BuiltinApp, CatalogPorts } from './internal/app-lifecycle.ts';
+export { AppViews } from './internal/app-views.ts';
 export { parseAppZip, readAppZip } from './internal/app-zip.ts';
 export type { PackageAsset } from './internal/checked-asset.ts';
 export type { AppHostService, AppServiceHandle } from './internal/contract.ts';
@@ -8,4 +10,6 @@ export { type PackageDefinition, validateDefinition } from './internal/definitio
 export { PackageSnapshot } from './internal/package-snapshot.ts';
 export { PackageStore } from './internal/package-store.ts';
 export { matchesRecordSchema, type RecordSchema } from './internal/record-schema.ts';
+export { sourceEntries } from './internal/source-entries.ts';
 export { sourcePackage } from './internal/source-package.ts';
+export { AppSourceReviews } from './internal/source-reviews.ts';

@@ -30,6 +30,11 @@ export class PackageSnapshot {
     Object.freeze(this);
   }
 
+  /** The same files under another definition. */
+  redefined(definition: PackageDefinition): PackageSnapshot {
+    return new PackageSnapshot(definition.id, definition, [...this.#assets.values()]);
+  }
+
   /** In the order in which the assets were given. */
   keys(): string[] {
     return [...this.#assets.keys()];
