@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
 import { canonical } from './canonical.ts';
 
@@ -14,7 +15,6 @@ const cases: { name: string; json: string; text: string }[] = [
     json: '{"items":1,"item1":2,"item_2":3}',
     text: '{"item_2":3,"item1":2,"items":1}',
   },
-  { name: 'as in English, not as in Danish', json: '{"å":1,"z":2}', text: '{"å":1,"z":2}' },
   {
     name: 'names that read the same have an order too',
     json: '{"\u00e9":1,"e\u0301":2}',
@@ -31,3 +31,13 @@ const cases: { name: string; json: string; text: string }[] = [
 for (const { name, json, text } of cases) {
   test(name, () => assert.equal(canonical(JSON.parse(json)), text));
 }
+
+test('the order is the same on a computer that speaks Danish', () => {
+  const code = `import { canonical } from './canonical.ts'; process.stdout.write(canonical({ å: 1, z: 2 }));`;
+  const env = { ...process.env, LC_ALL: 'da_DK.UTF-8' };
+  const printed = execFileSync(process.execPath, ['--input-type=module', '-e', code], {
+    cwd: import.meta.dirname,
+    env,
+  });
+  assert.equal(printed.toString(), '{"å":1,"z":2}');
+});
