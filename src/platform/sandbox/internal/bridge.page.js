@@ -7,7 +7,11 @@ const PagePromise = Promise;
 const later = queueMicrotask;
 const report = reportError;
 
-const MAX_TEXT = 1024 * 1024;
+const encode = shell.method(TextEncoder.prototype, 'encode');
+const lengthOf = shell.method(Object.getPrototypeOf(Uint8Array.prototype), 'length');
+const encoder = new TextEncoder();
+
+const MAX_BYTES = 1024 * 1024;
 const MAX_REQUESTS = 16;
 
 let port = null;
@@ -36,7 +40,9 @@ const stopListening = shell.listenForPort('zivra:sandbox:port', (end, handover) 
 function send(message) {
   if (!port) throw new PageError('unavailable');
   const text = stringify({ __proto__: null, ...message, binding });
-  if (text.length > MAX_TEXT) throw new PageError('invalid_args');
+  // Main ends a sandbox that sends more. A character takes at most three bytes.
+  const mayBeTooLong = text.length * 3 > MAX_BYTES;
+  if (mayBeTooLong && lengthOf(encode(encoder, text)) > MAX_BYTES) throw new PageError('invalid_args');
   port.post(text);
 }
 

@@ -15,6 +15,10 @@ function startBridge({ isJoined = true } = {}) {
   let join: Loose;
   let hear: Loose;
   const shell = {
+    method(owner: object, name: string) {
+      const { value, get } = Object.getOwnPropertyDescriptor(owner, name)!;
+      return (self: unknown, ...values: unknown[]) => (value ?? get).apply(self, values);
+    },
     expose: (name: string, api: unknown) => Object.assign(page, { [name]: api }),
     listenForPort(_channel: string, listener: Loose) {
       join = listener;
@@ -36,7 +40,7 @@ function startBridge({ isJoined = true } = {}) {
 
 test('a call that cannot be sent is refused at once', async () => {
   const { zivra, said, tell } = startBridge();
-  await assert.rejects(zivra.cap.call('a', { text: 'x'.repeat(1024 * 1024) }), { message: 'invalid_args' });
+  await assert.rejects(zivra.cap.call('a', { text: 'é'.repeat(512 * 1024) }), { message: 'invalid_args' });
   const calls = Array.from({ length: 16 }, () => zivra.cap.call('a'));
   await assert.rejects(zivra.platform.call('a'), { message: 'rate_limited' });
   assert.equal(said.length, 16);
