@@ -10,11 +10,11 @@ import { openTestDisplay, type TestDisplay } from '../src/shell/chromium/testing
 import { ask } from './ask.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
+import { installApp } from './install-app.ts';
 
 const skip = process.platform !== 'linux';
 /** For what a busy machine does slowly: a new process, and the packages that the development server bundles first. */
 const LOADED_MS = 60_000;
-const doubles = ['scripted-model.ts', 'played-apps.ts'].map((name) => `--import=${join(import.meta.dirname, name)}`);
 
 let display: TestDisplay;
 let app: App;
@@ -25,7 +25,7 @@ let corner: { x: number; y: number };
 before(async () => {
   if (skip) return;
   display = await openTestDisplay();
-  const env = { DISPLAY: display.name, NODE_OPTIONS: doubles.join(' ') };
+  const env = { DISPLAY: display.name, NODE_OPTIONS: `--import=${join(import.meta.dirname, 'scripted-model.ts')}` };
   app = await startApp({ mode: 'demo', headless: false, env });
   ui = await app.view('http://localhost:');
   corner = await (await app.window()).evaluate(`(() => {
@@ -82,31 +82,34 @@ test('the collapsed sidebar shows a name above everything, and the pointer may g
 });
 
 test('a view of an app stays open behind other screens until the app changes', { skip }, async () => {
-  const calls = () => [...app.output.matchAll(/^app\.(.*)$/gm)].map(([, call]) => call!);
-  const isCalled = async (pattern: RegExp) => {
-    const deadline = Date.now() + 10_000;
-    while (!pattern.test(calls().at(-1) ?? '')) {
-      assert.ok(Date.now() < deadline, `${pattern} does not come after ${calls().join('\n')}`);
-      await sleep(20);
-    }
-  };
-  await ui.click('.rail a', 'Notes');
-  await isCalled(/^layout .*"notes-1".*"visible":true/);
+  const titled = (title: string) => `export const mount = () => { document.title = '${title}'; return () => {}; }`;
+  const window = await app.window();
+  const seen = (isSeen: boolean) =>
+    window.waitFor(`(() => {
+      const view = document.querySelector('[src*="zivra-app"]');
+      const { x, y, width, height } = view?.getBoundingClientRect() ?? {};
+      return view && (document.elementFromPoint(x + width / 2, y + height / 2) === view) === ${isSeen};
+    })()`);
+  await installApp(ui, 'notes', titled('First notes'));
+  await ui.click('.rail a', 'notes');
+  const view = await app.view('First notes');
+  await seen(true);
   await ui.click('.rail a', 'Settings');
-  await isCalled(/^layout .*"notes-1".*"visible":false/);
-  await ui.click('.rail a', 'Notes');
-  await isCalled(/^layout .*"notes-1".*"visible":true/);
-  assert.equal(calls().filter((call) => /^open .*notes/.test(call)).length, 1);
+  await seen(false);
+  await ui.click('.rail a', 'notes');
+  await seen(true);
+  assert.equal(await view.evaluate('document.title'), 'First notes'); // it is still the same
 
   await resize(900);
   await ui.click('button', 'Open navigation menu');
-  await isCalled(/^layout .*"visible":false/);
+  await seen(false);
   await ui.press('Escape');
-  await isCalled(/^layout .*"visible":true/);
+  await seen(true);
 
-  await ui.evaluate(`platform.call('app.enable', { appId: 'notes' })`);
-  await isCalled(/^layout .*"notes-2".*"visible":true/);
-  assert.ok(calls().some((call) => /^close .*notes-1/.test(call)));
+  await installApp(ui, 'notes', titled('New notes'));
+  await app.view('New notes');
+  await seen(true);
+  assert.ok(!(await app.views()).some(({ title }) => title === 'First notes'));
 
   await ui.evaluate(`history.pushState({}, '', '/apps/notes/other'); dispatchEvent(new PopStateEvent('popstate'))`);
   await ui.click('a', 'Open app details');

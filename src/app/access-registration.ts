@@ -16,15 +16,6 @@ import { WEB_CONNECTION, WEB_CONNECTOR } from '../capabilities/web/index.ts';
 import type { AccessRegistration } from '../platform/access/index.ts';
 import { CHAT_ACCESS_APP } from '../platform/chat/index.ts';
 
-/** The user's own screen for the profile. */
-const PROFILE_ACCESS_APP = {
-  id: 'profile',
-  name: 'Profile',
-  description: 'Your saved details and who may use them',
-  connectors: ['profile'],
-  actions: ['profile.read', 'profile.save'],
-};
-
 /** What access control knows from the start. The connectors stand on the Access screen in this order. */
 export const ACCESS_REGISTRATION: AccessRegistration = {
   connectors: [
@@ -45,7 +36,7 @@ export const ACCESS_REGISTRATION: AccessRegistration = {
     CLIPBOARD_CONNECTOR,
     NOTIFICATIONS_CONNECTOR,
   ],
-  apps: [CHAT_ACCESS_APP, PROFILE_ACCESS_APP],
+  apps: [CHAT_ACCESS_APP],
   connections: [
     PROFILE_CONNECTION,
     FILES_CONNECTION,

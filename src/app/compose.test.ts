@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import { profileRepo } from '../capabilities/profile/index.ts';
+import { testDefinition, testZip } from '../platform/app-host/testing.ts';
+import type { AppSummary, InstallPreview, ViewDescriptor } from '../shared/platform-contracts/apps.ts';
 import { StartError } from '../shared/start-error.ts';
 import { createMemoryShell, type MemoryShell } from '../shell/memory/index.ts';
 import { compose } from './compose.ts';
@@ -48,7 +50,6 @@ test('the whole program starts, serves its page and closes', async () => {
   assert.deepEqual(await call('chat.models'), { ok: true, result: { default: null, connections: [] } });
   const chat = { bridge: 'cap', appId: 'chat' };
   assert.partialDeepStrictEqual(await call('clock.now', { timeZone: 'UTC' }, chat), { ok: true });
-  assert.deepEqual(await call('scripts.catalog', {}, chat), { ok: false, code: 'unavailable' });
   assert.deepEqual(await call('data.deleteAll'), { ok: true, result: {} });
   assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
 
@@ -57,6 +58,37 @@ test('the whole program starts, serves its page and closes', async () => {
   const log = readFileSync(join(userData, 'logs', 'app.log'), 'utf8');
   assert.match(log, /window created, IPC handlers registered/);
   assert.doesNotMatch(log, /"level":"error"/);
+});
+
+test('an app from an archive stays until everything is deleted, those of the program longer', async () => {
+  const archive = join(userData, 'notes.zip');
+  const manifest = { name: 'manifest.json', body: JSON.stringify(testDefinition()) };
+  writeFileSync(archive, testZip([manifest, { name: 'view.js' }]));
+  const result = async (name: string, args?: object) => ((await call(name, args)) as { result: unknown }).result;
+  const apps = async () => {
+    const list = (await result('app.list')) as { apps: AppSummary[] };
+    return list.apps.map(({ id, state, views }) => `${id} is ${state} with ${views[0]?.runtime}`);
+  };
+  const ofProgram = ['profile is ready with trusted-ui', 'schedules is ready with trusted-ui'];
+  shell.secrets.state = 'unavailable';
+  shell.boxes.chooseFiles = () => [archive];
+  await start();
+  assert.deepEqual(await apps(), ofProgram);
+  const { preview } = (await result('app.preview')) as { preview: InstallPreview };
+  await result('app.install', { token: preview.token });
+
+  await quit();
+  shell = createMemoryShell({ isPackaged: true, folders: shell.app.folders });
+  shell.secrets.state = 'unavailable';
+  await start();
+  assert.deepEqual(await apps(), [...ofProgram, 'notes is ready with sandbox']);
+  const { viewId } = (await result('app.open', { appId: 'schedules', view: 'main' })) as ViewDescriptor;
+  const schedules = { ok: true, result: { schedules: [], nextCursor: null } };
+  assert.deepEqual(await call('scheduleAdmin.list', {}, { viewId }), schedules);
+
+  await result('data.deleteAll');
+  assert.deepEqual(await apps(), ofProgram);
+  assert.deepEqual(await call('scheduleAdmin.list', {}, { viewId }), { ok: false, code: 'unauthorized' });
 });
 
 test('an error of a page is logged without the values of the profile', async () => {

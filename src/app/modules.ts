@@ -12,7 +12,10 @@ import { installAccount } from './account/install-account.ts';
 import { installAgents } from './agents/install-agents.ts';
 import { installHarness } from './agents/install-harness.ts';
 import { installModels } from './agents/install-models.ts';
-import { closeSourceViewsWithDocument, type InstalledApps, installSourceApps } from './apps/source-apps.ts';
+import type { InstalledApps } from './apps/install-app-catalog.ts';
+import { installApps } from './apps/install-apps.ts';
+import { installMarketplaceCatalog } from './apps/marketplace.ts';
+import { closeSourceViewsWithDocument, installSourceApps } from './apps/source-apps.ts';
 import type { AppRuns } from './chat-tools/shell-read-slot.ts';
 import { installPersonalCapabilities } from './personal/install-personal-capabilities.ts';
 import { installSettings } from './settings/install-settings.ts';
@@ -29,14 +32,14 @@ import { installWorkspaceWithTabs } from './workspace/install-workspace.ts';
  * A module that is not built yet registers its entries, which refuse with `unavailable`.
  */
 export async function installModules(program: Program): Promise<void> {
-  const { shell, composition, databases, remoteAccess } = program;
+  const { shell, composition, databases, entries, remoteAccess } = program;
   const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
 
   // Used by modules that come before them. Each is filled as soon as it is made.
   const tabs: Late<TabManager> = {};
   const disk: Late<VirtualFileSystem> = {};
-  const runs: AppRuns = { harness: {}, script: {} }; // no script can run yet
-  const apps: Late<InstalledApps> = {}; // none can be installed yet
+  const runs: AppRuns = { harness: {}, script: {} };
+  const apps: Late<InstalledApps> = {};
 
   const account = await installAccount(program, config);
   const access = await composition.install('access', (ctx) =>
@@ -81,21 +84,40 @@ export async function installModules(program: Program): Promise<void> {
     files: filesystem.service,
     userControl: isUserControlled,
   });
-  const ofApps = {
-    platform: ['app', 'scheduleAdmin', 'scriptRuns', 'conversations', 'chat', 'imageCheck'],
-    cap: ['scripts', 'schedules'],
-  };
-  await placeholders(composition, 'app-host', ofApps, agents.close);
-  await placeholders(composition, 'marketplace', { platform: ['marketplace'] });
+  const { readSource } = filesystem;
+  const installed = await installApps(program, {
+    host,
+    access,
+    interactions,
+    redactor,
+    dispatcher,
+    agents,
+    workspace,
+    collections,
+    readSource,
+    runs,
+    apps,
+  });
+  await installMarketplaceCatalog(composition, () => installed.catalog, entries.platform, config.marketplaceUrl);
 
-  installSettings(program, { account, accounts, models, agents, access, filesystem, workspace, browser });
+  installSettings(program, {
+    account,
+    accounts,
+    models,
+    agents,
+    apps: installed,
+    access,
+    filesystem,
+    workspace,
+    browser,
+  });
   const registrar = composition.appTesting();
   if (registrar) {
     const { wireAppTestMode } = await import('./test-mode/index.ts');
-    wireAppTestMode(registrar, program, { testMocks, browser, host, ...agents });
+    wireAppTestMode(registrar, program, { testMocks, browser, host, apps: installed, ...agents });
   }
 
   // No phone can be paired yet, so there is nothing that a reset would have to end.
   remoteAccess.install({ ready: () => false, resetAllData() {}, onChange: () => () => {}, shutdown() {} });
-  await placeholders(composition, 'ingress-remote', { platform: ['remote'] }, () => remoteAccess.shutdown());
+  await placeholders(composition, 'ingress-remote', { platform: ['remote', 'chat'] }, () => remoteAccess.shutdown());
 }

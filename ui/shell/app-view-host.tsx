@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
-import { TRUSTED_UI_PAGES } from '../app/app-pages.ts';
+import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.tsx';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
 import { followCover, isCovered } from './browser-views-hidden.ts';
 import { boxOf, followBox } from './follow-box.ts';

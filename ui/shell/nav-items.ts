@@ -2,7 +2,7 @@ import type { ComponentType } from 'react';
 import type { RailOverlayIcon } from '../../src/shared/interface/rail-overlay.ts';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import { chatWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
-import { APP_NAV_COMPONENTS } from '../app/app-pages.ts';
+import { APP_NAV_COMPONENTS } from '../app/app-nav-components.ts';
 import { isConversationId } from '../chat/open-chat.ts';
 import { AppsStore } from './apps-store.ts';
 

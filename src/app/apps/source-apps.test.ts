@@ -10,7 +10,7 @@ import { createTestDisk } from '../../platform/vfs/testing.ts';
 import type { Late } from '../../shared/late.ts';
 import type { AppSourceReview, CapEntries, LoadedApp } from '../../shared/sdk/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
-import { closeSourceViewsWithDocument, type InstalledApps, installSourceApps } from './source-apps.ts';
+import { closeSourceViewsWithDocument, installSourceApps, type SourceApps } from './source-apps.ts';
 
 const REVIEW: AppSourceReview = {
   token: 't',
@@ -47,7 +47,7 @@ async function start() {
   access.setConnectionLevel('notes', 'fs:mount:apps', 'allow');
   const { db } = createTestDisk();
   const ctx = createTestContext('filesystem', { db: () => db });
-  const apps: Late<Pick<InstalledApps, 'sources' | 'catalog'>> = {};
+  const apps: Late<SourceApps> = {};
   const filesystem = installSourceApps(ctx, access, apps);
   const { service } = filesystem;
   const dispatcher = new DesktopDispatcher({ ...ctx.entries, access, confirm: assert.fail, warn: assert.fail });

@@ -1,48 +1,26 @@
 import { install as installFilesystem } from '../../capabilities/filesystem/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
-import { type PackageSnapshot, sourcePackage } from '../../platform/app-host/index.ts';
+import {
+  type AppCatalog,
+  type AppSourceReviews,
+  type AppViews,
+  type SourceRead,
+  sourcePackage,
+} from '../../platform/app-host/index.ts';
 import type { ModuleContext } from '../../platform/context/index.ts';
-import type { ViewContext } from '../../platform/ingress/ipc/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import { seedVfsContent } from '../../platform/vfs-content/index.ts';
 import type { Late } from '../../shared/late.ts';
-import type { AppSourceReview, LoadedApp } from '../../shared/sdk/index.ts';
 import type { Page } from '../../shell/types.ts';
 
-/** The mini apps, as what is made before them needs them. */
-export interface InstalledApps {
-  sources: {
-    review(
-      snapshot: PackageSnapshot,
-      path: string,
-      sourceRevision: string,
-      creator: string,
-    ): AppSourceReview | Promise<AppSourceReview>;
-  };
-  catalog: {
-    installSnapshot(snapshot: PackageSnapshot): Promise<LoadedApp>;
-    updateSnapshot(appId: string, snapshot: PackageSnapshot, expectedInstalledRevision: string): Promise<LoadedApp>;
-  };
-  views: {
-    /** Of an open view. */
-    context(viewId: string): ViewContext | null;
-    documentClosed(): Promise<void>;
-  };
-}
-
-export interface SourceRead {
-  snapshot: PackageSnapshot;
-  path: string;
-  /** Of the folder: it changes with every change below it. */
-  revision: string;
+/** What is written on the virtual disk can become one of the small apps. */
+export interface SourceApps {
+  sources: Pick<AppSourceReviews, 'review'>;
+  catalog: Pick<AppCatalog, 'installSnapshot' | 'updateSnapshot'>;
 }
 
 /** Installs the virtual disk, joined to the mini apps that are written on it. */
-export function installSourceApps(
-  ctx: ModuleContext,
-  access: AccessService,
-  installed: Late<Pick<InstalledApps, 'sources' | 'catalog'>>,
-) {
+export function installSourceApps(ctx: ModuleContext, access: AccessService, installed: Late<SourceApps>) {
   const apps = () => installed.current ?? refuse();
   const { service, seed: seedMounts } = installFilesystem(ctx, access, {
     preview: (files, path, revision, creator) => apps().sources.review(sourcePackage(files), path, revision, creator),
@@ -78,7 +56,7 @@ function refuse(): never {
 /** Ends every app view and source preview once the document that showed them is gone. */
 export function closeSourceViewsWithDocument(
   contents: Page,
-  apps: Late<{ views: Pick<InstalledApps['views'], 'documentClosed'> }>,
+  apps: Late<{ views: Pick<AppViews, 'documentClosed'> }>,
 ): void {
   const close = () => {
     apps.current?.views.documentClosed().catch(() => {}); // nobody is left to hear of it

@@ -54,8 +54,9 @@ test('everything goes in its order, and a session that cannot be ended does not 
     closeWorkspaces: step('workspaces'),
     resetAccess: step('access'),
     clearLocalSecrets: step('secrets'),
+    restartApps: step('new apps'),
   });
-  assert.deepEqual(order, ['phones 1', 'apps 1', 'runs 1', 'workspaces 1', 'access 0', 'secrets 0']);
+  assert.deepEqual(order, ['phones 1', 'apps 1', 'runs 1', 'workspaces 1', 'access 0', 'secrets 0', 'new apps 0']);
   assert.equal(count(databases.zivra, 'profile_fields'), 0);
   assert.equal(count(databases.zivra, 'connections'), 1, 'access resets its own tables');
   assert.equal(count(databases.chat, 'a ""b'), 0);

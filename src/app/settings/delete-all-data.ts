@@ -28,6 +28,8 @@ export interface DeleteAllSteps {
   closeWorkspaces?(): unknown;
   resetAccess?(): unknown;
   clearLocalSecrets?(): unknown;
+  /** After `clearAgentSessions` has ended them. */
+  restartApps?(): unknown;
 }
 
 /** The running program holds this key in memory, and old receipts must still verify after a restart. */
@@ -41,15 +43,16 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
   } catch (error) {
     log.error('failed to delete agent sessions:', errorMessage(error));
   }
-  await steps.closeWorkspaces?.();
   const { databases } = steps;
   try {
+    await steps.closeWorkspaces?.();
     wipeUserData(databases);
     await steps.resetAccess?.();
     await steps.clearLocalSecrets?.();
   } finally {
     // Last, since every step deletes something, and also for what a failed one has left done.
-    await runAll(Object.values(databases).map((database) => () => purgeDeleted(database)));
+    const purges = Object.values(databases).map((database) => () => purgeDeleted(database));
+    await runAll([() => steps.restartApps?.(), ...purges]);
   }
 }
 

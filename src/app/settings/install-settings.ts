@@ -5,6 +5,7 @@ import type { ChatService } from '../../platform/chat/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
 import { runAll } from '../../shared/run-all.ts';
+import type { InstalledApps } from '../apps/install-app-catalog.ts';
 import type { Program } from '../start/program.ts';
 import { appPlatformEntries } from './app-entries.ts';
 import { getAllSettings } from './settings.ts';
@@ -17,6 +18,7 @@ export interface SettingsDeps {
   accounts: { clear(): unknown };
   models: { clearCredentials(): unknown };
   agents: { clearSessions(): unknown; chat: Pick<ChatService, 'announceChange'> };
+  apps: Pick<InstalledApps, 'close' | 'restart'>;
   access: Pick<AccessService, 'reset'>;
   filesystem: { seed(): unknown };
   workspace: Pick<WorkspaceService, 'deleteAll'>;
@@ -26,7 +28,7 @@ export interface SettingsDeps {
 /** Joins the settings, and the deletion of all data, to the modules that they concern. */
 export function installSettings(
   { databases, entries, remoteAccess }: Program,
-  { account, accounts, models, agents, access, filesystem, workspace, browser }: SettingsDeps,
+  { account, accounts, models, agents, apps, access, filesystem, workspace, browser }: SettingsDeps,
 ): void {
   const setKeepAwake = (enabled: boolean) => browser.holds.setKeepAwake(enabled);
   entries.platform.register(
@@ -34,7 +36,7 @@ export function installSettings(
       databases,
       setKeepAwake,
       resetRemoteAccess: () => remoteAccess.resetAllData(),
-      clearAgentSessions: () => agents.clearSessions(),
+      clearAgentSessions: () => runAll([() => apps.close(), () => agents.clearSessions()]),
       closeWorkspaces: () => workspace.deleteAll(),
       resetAccess() {
         access.reset();
@@ -43,6 +45,7 @@ export function installSettings(
       },
       clearLocalSecrets: () =>
         runAll([() => accounts.clear(), () => models.clearCredentials(), () => account.deleteData()]),
+      restartApps: () => apps.restart(),
     }),
   );
   try {

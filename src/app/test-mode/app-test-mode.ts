@@ -6,6 +6,7 @@ import type { TestModeRegistrar } from '../../platform/context/index.ts';
 import { type Connection, deleteAllSettings, settingsFor } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import type { ChromeViewHost } from '../../platform/window/index.ts';
+import type { InstalledApps } from '../apps/install-app-catalog.ts';
 import { clearChatAndApps } from '../settings/delete-all-data.ts';
 import type { Program } from '../start/program.ts';
 
@@ -14,6 +15,7 @@ export interface AppTestModeDeps {
   browser: InstalledBrowser;
   chat: Pick<ChatService, 'send' | 'mainId' | 'get' | 'announceChange'>;
   host: ChromeViewHost;
+  apps: Pick<InstalledApps, 'close' | 'restart'>;
   /** Ends every run and deletes its sessions. */
   clearSessions(): Promise<void>;
 }
@@ -27,7 +29,7 @@ export type TestMocks = Map<string, { response: unknown; events?: unknown[] }>;
 export function wireAppTestMode(
   registrar: TestModeRegistrar,
   { composition, databases }: Program,
-  { testMocks, browser, chat, host, clearSessions }: AppTestModeDeps,
+  { testMocks, browser, chat, host, apps, clearSessions }: AppTestModeDeps,
 ): void {
   registrar.onReset(() => testMocks.clear());
   registrar.onReset(() => resetSettingsTestData(databases.zivra));
@@ -42,9 +44,11 @@ export function wireAppTestMode(
   });
   registrar.handle('reset_test_data', async () => {
     log.info('reset_test_data');
-    await clearSessions(); // first, so that no run writes a row after its table was emptied
+    await apps.close(); // first, so that neither an app nor a run writes a row after its table was emptied
+    await clearSessions();
     clearChatAndApps(databases);
     await composition.reset();
+    await apps.restart();
     chat.announceChange();
   });
   registrar.handle('emit_test_event', (_sender, channel, payload) => host.page.send(String(channel), payload));

@@ -4,7 +4,7 @@ import { type Confirm, DesktopDispatcher, setupBridgeIpc, uiOrigin } from '../..
 import { createLogger } from '../../platform/logging/index.ts';
 import { type ChromeViewHost, install as installWindow, uiDevPort } from '../../platform/window/index.ts';
 import type { Late } from '../../shared/late.ts';
-import type { InstalledApps } from '../apps/source-apps.ts';
+import type { InstalledApps } from '../apps/install-app-catalog.ts';
 import type { Program } from '../start/program.ts';
 
 export interface InterfaceDeps extends Pick<Parameters<typeof installWindow>[1], 'tabs' | 'hasActiveBrowserRun'> {

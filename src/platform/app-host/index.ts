@@ -10,6 +10,6 @@ export { type PackageDefinition, validateDefinition } from './internal/definitio
 export { PackageSnapshot } from './internal/package-snapshot.ts';
 export { PackageStore } from './internal/package-store.ts';
 export { matchesRecordSchema, type RecordSchema } from './internal/record-schema.ts';
-export { sourceEntries } from './internal/source-entries.ts';
+export { type SourceRead, sourceEntries } from './internal/source-entries.ts';
 export { sourcePackage } from './internal/source-package.ts';
 export { AppSourceReviews } from './internal/source-reviews.ts';

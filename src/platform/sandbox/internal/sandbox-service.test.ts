@@ -85,7 +85,7 @@ function startService(loadLimitMs = 10_000): SandboxService {
     dispatcher,
     available: (appId) => available.has(appId),
     host: { window, page: { zoom: 1.5 } },
-    guest: () => ({ bridgeScript: '0', bootstrap: 'start()' }),
+    readGuest: () => ({ bridgeScript: '0', bootstrap: 'start()' }),
     loadLimitMs,
   });
 }

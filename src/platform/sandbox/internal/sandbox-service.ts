@@ -2,6 +2,7 @@ import type { AppDefinition } from '../../../shared/sdk/index.ts';
 import type { AppWindow, Page, Rectangle, Shell } from '../../../shell/types.ts';
 import type { AppHostService, AppServiceHandle, PackageSnapshot } from '../../app-host/index.ts';
 import { EntryError } from '../../registry/index.ts';
+import { readGuestCode } from './bootstrap.ts';
 import type { SandboxHandle, SandboxOptions } from './contract.ts';
 import { Partitions } from './partitions.ts';
 import { type GuestCode, Sandbox, type SandboxParts } from './sandbox.ts';
@@ -16,8 +17,8 @@ export interface SandboxDeps extends Pick<SandboxParts, 'dispatcher'> {
   host: { window: AppWindow; page: Pick<Page, 'zoom'> };
   /** A view lies on top of the window now. */
   onViewAttached?(): void;
-  /** Read with the first sandbox. */
-  guest(): GuestCode;
+  /** For tests that play the page themselves. */
+  readGuest?(): GuestCode;
   /** How long an app may take until it is ready. */
   loadLimitMs?: number;
 }
@@ -31,6 +32,7 @@ export class SandboxService implements AppHostService {
   /** Those in the window. */
   readonly #views = new Map<string, Sandbox>();
   readonly #allRequests = new Set<Promise<void>>();
+  #guest: GuestCode | undefined;
 
   constructor(deps: SandboxDeps) {
     this.#deps = deps;
@@ -115,9 +117,10 @@ export class SandboxService implements AppHostService {
   }
 
   #create(appId: string, options: SandboxOptions): Sandbox {
-    const { available, host, shell, dispatcher, guest, loadLimitMs = LOAD_LIMIT_MS } = this.#deps;
+    const { available, host, shell, dispatcher, readGuest = readGuestCode, loadLimitMs = LOAD_LIMIT_MS } = this.#deps;
     const snapshot = this.#packages.get(appId);
     if (!snapshot || !available(appId) || !options.isLive()) throw new EntryError('unavailable');
+    this.#guest ??= readGuest();
     const sandbox = new Sandbox({
       appId,
       snapshot,
@@ -125,7 +128,7 @@ export class SandboxService implements AppHostService {
       shell,
       dispatcher,
       loadLimitMs,
-      guest: guest(),
+      guest: this.#guest,
       partitions: this.#partitions,
       allRequests: this.#allRequests,
       isAvailable: () => available(appId),

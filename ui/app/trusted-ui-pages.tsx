@@ -1,0 +1,9 @@
+import type { ComponentType } from 'react';
+import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
+import { UnbuiltPage } from './unbuilt-page.tsx';
+
+/** The pages of the interface that show views of built-in apps, by module name. */
+export const TRUSTED_UI_PAGES: Partial<Record<string, ComponentType<{ client: AppClient }>>> = {
+  'profile.main': () => <UnbuiltPage title="Profile" />,
+  'schedules.main': () => <UnbuiltPage title="Schedules" />,
+};
