@@ -71,6 +71,7 @@ export async function installModules(program: Program): Promise<void> {
   );
 
   const agents = installAgents(program, {
+    host,
     access,
     interactions,
     redactor,
@@ -88,14 +89,11 @@ export async function installModules(program: Program): Promise<void> {
   const installed = await installApps(program, {
     host,
     access,
-    interactions,
-    redactor,
     dispatcher,
     agents,
     workspace,
     collections,
     readSource,
-    runs,
     apps,
   });
   await installMarketplaceCatalog(composition, () => installed.catalog, entries.platform, config.marketplaceUrl);
