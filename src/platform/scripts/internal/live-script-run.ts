@@ -107,7 +107,8 @@ export class LiveScriptRun {
     let result: ScalarRecord | null = null;
     try {
       if (this.#state === 'queued') result = await this.#execute();
-    } catch {
+    } catch (error) {
+      if (this.#state !== 'cancelling') log.warn(`run ${this.admitted.runId} failed:`, errorMessage(error));
       this.cancel(this.#sandbox ? 'storage_failed' : 'load_failed');
     }
     await this.#end(result);
@@ -183,9 +184,8 @@ export class LiveScriptRun {
     if (this.#state === 'cancelling' && this.#sandbox) await sleep(cancelMs);
     try {
       if (!(await endsWithin(cleanupMs, this.#cleanUp()))) throw new Error('Cleanup timed out');
-      if (this.#state === 'cancelling')
-        store.update(appId, runId, this.#error ? 'failed' : 'cancelled', null, this.#error);
-      else store.update(appId, runId, 'completed', result);
+      if (this.#state !== 'cancelling') store.update(appId, runId, 'completed', result);
+      else store.update(appId, runId, this.#error ? 'failed' : 'cancelled', null, this.#error);
       this.#deps.forget(this);
     } catch (error) {
       log.error(`could not clean up (run=${runId}):`, errorMessage(error));
