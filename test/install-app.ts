@@ -14,6 +14,11 @@ const TEXT = {
  * also have a script, from a text to a text, which knows the time.
  */
 export async function installApp(ui: DrivenPage, id: string, view: string, script?: string): Promise<LoadedApp> {
+  return call(ui, 'apps.load', await writeApp(ui, id, view, script));
+}
+
+/** Only writes it, and gives what names its source. */
+export async function writeApp(ui: DrivenPage, id: string, view: string, script?: string) {
   const manifest = {
     formatVersion: 2,
     id,
@@ -36,7 +41,7 @@ export async function installApp(ui: DrivenPage, id: string, view: string, scrip
     const expectedRevision = await revisionOf(ui, path);
     await call(ui, 'fs.write', { path, content, expectedRevision, requestKey: randomUUID() });
   }
-  return call(ui, 'apps.load', { path: folder, expectedRevision: await revisionOf(ui, folder) });
+  return { path: folder, expectedRevision: await revisionOf(ui, folder) };
 }
 
 async function revisionOf(ui: DrivenPage, path: string): Promise<string | null> {

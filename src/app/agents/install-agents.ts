@@ -12,7 +12,9 @@ import { runAll } from '../../shared/run-all.ts';
 import { chatEntries } from '../chat/chat-entries.ts';
 import { installImageCheck } from '../chat/image-check.ts';
 import { installChat } from '../chat/install-chat.ts';
+import type { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import { appTools } from '../chat-tools/host-tool-set.ts';
+import { withPreviews } from '../chat-tools/open-preview-tool.ts';
 import { PhoneChat, type PhoneChatDeps } from '../chat-tools/phone-chat/phone-chat.ts';
 import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
@@ -31,12 +33,26 @@ export interface AgentsDeps
   browser: InstalledBrowser;
   files: VirtualFileSystem;
   runs: AppRuns;
+  previews: Late<ChatAppPreviews>;
 }
 
 /** Lets apps run agents with the tools of the program, and scripts, and makes the chat, which is one of these apps. */
 export function installAgents(
   program: Program,
-  { host, access, interactions, redactor, harness, dispatcher, browser, workspace, files, runs, ...deps }: AgentsDeps,
+  {
+    host,
+    access,
+    interactions,
+    redactor,
+    harness,
+    dispatcher,
+    browser,
+    workspace,
+    files,
+    runs,
+    previews,
+    ...deps
+  }: AgentsDeps,
 ) {
   const { composition, databases, entries, shell } = program;
   const redact = (text: string) => redactor.redact(text);
@@ -52,14 +68,14 @@ export function installAgents(
     profile: () => profileRecord(databases.zivra),
     generatedFiles: () =>
       listGeneratedFiles(process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated')),
-    preview: () => undefined, // no app can be previewed yet
+    preview: (key, resourceId) => previews.current?.contents(key, resourceId),
   });
   const reads = new ShellReadSlot(access, runs);
   const isTestMode = composition.appTesting() !== null;
   const testPages = () =>
     isTestMode ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
   const entryTools = () => withShownPaths(appTools(entries.cap, dispatcher, reads, testPages()), files, redact);
-  const tools = () => new Map([...entryTools(), ...phoneChat.tools()]);
+  const tools = () => new Map([...withPreviews(entryTools(), previews), ...phoneChat.tools()]);
   const execution = new AppExecutionService({
     interactions,
     db: databases.chat,

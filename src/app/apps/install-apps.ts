@@ -3,6 +3,7 @@ import type { ChromeViewHost } from '../../platform/window/index.ts';
 import type { Late } from '../../shared/late.ts';
 import { runAll } from '../../shared/run-all.ts';
 import type { installAgents } from '../agents/install-agents.ts';
+import { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import type { Program } from '../start/program.ts';
 import { type AppCatalogDeps, type InstalledApps, installAppCatalog } from './install-app-catalog.ts';
 import { pickAppPackage } from './pick-app-package.ts';
@@ -12,12 +13,13 @@ export interface AppsDeps
   host: ChromeViewHost;
   agents: ReturnType<typeof installAgents>;
   apps: Late<InstalledApps>;
+  previews: Late<ChatAppPreviews>;
 }
 
 /** Installs the small apps. They end before whatever runs their agents and scripts. */
 export async function installApps(
   { composition, databases, entries, shell }: Program,
-  { host, agents, apps, ...deps }: AppsDeps,
+  { host, agents, apps, previews, ...deps }: AppsDeps,
 ): Promise<InstalledApps> {
   const { execution, scripts, sandbox, scriptCapabilities } = agents;
   const installed = await composition.install(
@@ -33,9 +35,10 @@ export async function installApps(
         entries: entries.platform,
         pickPackage: () => pickAppPackage(shell.boxes, host.window, readAppZip),
       }),
-    { close: (it) => runAll([() => it.close(), () => agents.close()]) },
+    { close: (it) => runAll([() => previews.current?.close(), () => it.close(), () => agents.close()]) },
   );
   scriptCapabilities.bindScheduler(installed.scheduler);
   apps.current = installed;
+  previews.current = new ChatAppPreviews({ ...deps, sandbox, sources: installed.sources });
   return installed;
 }
