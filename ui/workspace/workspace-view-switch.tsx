@@ -5,7 +5,6 @@ import { BrowserPageView } from './browser-page-view.tsx';
 import { NewTabView } from './new-tab-view.tsx';
 import type { PaneView } from './pane-view.ts';
 import { RecordDetails } from './record-details.tsx';
-import { SourcePreviewHost } from './source-preview-host.tsx';
 
 /** The view of the workspace's own resources. */
 export function WorkspaceViewSwitch({
@@ -15,7 +14,6 @@ export function WorkspaceViewSwitch({
   page,
   job,
   record,
-  preview,
   actions,
   onNewTab,
 }: PaneView & {
@@ -28,11 +26,7 @@ export function WorkspaceViewSwitch({
     case 'new-tab':
       return <NewTabView workspaceKey={workspaceKey} job={job} snapshot={snapshot} />;
     case 'app-preview':
-      return (
-        <div className="pane-body">
-          <SourcePreviewHost {...preview!.preview!} />
-        </div>
-      );
+      return <PaneStatus text="Previews of apps are not available yet." />;
     case 'details':
       return record ? <RecordDetails resource={record} /> : <PaneStatus text="This resource is unavailable." />;
     case 'browser':

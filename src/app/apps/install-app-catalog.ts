@@ -104,6 +104,6 @@ async function purgeApp(
   execution.interactions.purgeApp(appId);
   collections.purgeApp(appId);
   workspace.deleteApp(appId);
-  scheduler.purgeApp(appId);
+  await scheduler.purgeApp(appId);
   access.purgeApp(appId);
 }

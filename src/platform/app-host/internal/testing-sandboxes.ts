@@ -11,8 +11,7 @@ export class TestSandboxes implements ViewSandboxes {
   /** By app. */
   readonly registered = new Set<string>();
   readonly layouts: unknown[][] = [];
-  readonly #shell = createMemoryShell();
-  readonly #pages = new Map<string, Page>();
+  readonly #page: Page = createMemoryShell().createView({}).page;
   #generation = 0;
   #count = 0;
 
@@ -20,7 +19,7 @@ export class TestSandboxes implements ViewSandboxes {
     this.registered.add(id);
     return {
       stop: async () => {
-        for (const [viewId, appId] of this.views) if (appId === id) await this.closeView(viewId);
+        for (const [viewId, appId] of this.views) if (appId === id) this.views.delete(viewId);
       },
       unregister: () => void this.registered.delete(id),
     };
@@ -32,7 +31,6 @@ export class TestSandboxes implements ViewSandboxes {
     if (generation !== this.#generation) throw new EntryError('unavailable');
     const viewId = `view ${++this.#count}`;
     this.views.set(viewId, appId);
-    this.#pages.set(viewId, this.#shell.createView({}).page);
     return { viewId };
   }
 
@@ -42,15 +40,14 @@ export class TestSandboxes implements ViewSandboxes {
 
   async closeView(viewId: string): Promise<void> {
     this.views.delete(viewId);
-    this.#pages.get(viewId)?.close();
   }
 
   async closeViews(): Promise<void> {
     this.#generation++;
-    for (const viewId of this.views.keys()) await this.closeView(viewId);
+    this.views.clear();
   }
 
   contents(viewId: string): Page | null {
-    return this.views.has(viewId) ? this.#pages.get(viewId)! : null;
+    return this.views.has(viewId) ? this.#page : null;
   }
 }

@@ -4,7 +4,6 @@ import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { ScalarRecord, ScriptProgress } from '../../../shared/sdk/index.ts';
 import type { PackageDefinition } from '../../app-host/index.ts';
-import { isDiskFullError, whenDiskHasSpace } from '../../db/index.ts';
 import type { AccessPrompt } from '../../ingress/ipc/index.ts';
 import type { InteractionService, RunInteractions } from '../../interactions/index.ts';
 import { createLogger } from '../../logging/index.ts';
@@ -108,8 +107,7 @@ export class LiveScriptRun {
     let result: ScalarRecord | null = null;
     try {
       if (this.#state === 'queued') result = await this.#execute();
-    } catch (error) {
-      if (this.#state !== 'cancelling') log.warn(`run ${this.admitted.runId} failed:`, errorMessage(error));
+    } catch {
       this.cancel(this.#sandbox ? 'storage_failed' : 'load_failed');
     }
     await this.#end(result);
@@ -179,13 +177,16 @@ export class LiveScriptRun {
   }
 
   async #end(result: ScalarRecord | null): Promise<void> {
-    const { runId } = this.admitted;
-    const { cancelMs, cleanupMs, changed } = this.#deps;
+    const { appId, runId } = this.admitted;
+    const { store, cancelMs, cleanupMs } = this.#deps;
     // For what the script does when it hears of the cancellation.
     if (this.#state === 'cancelling' && this.#sandbox) await sleep(cancelMs);
     try {
       if (!(await endsWithin(cleanupMs, this.#cleanUp()))) throw new Error('Cleanup timed out');
-      this.#storeEnd(result);
+      if (this.#state === 'cancelling')
+        store.update(appId, runId, this.#error ? 'failed' : 'cancelled', null, this.#error);
+      else store.update(appId, runId, 'completed', result);
+      this.#deps.forget(this);
     } catch (error) {
       log.error(`could not clean up (run=${runId}):`, errorMessage(error));
       this.#state = 'cancelling';
@@ -196,23 +197,9 @@ export class LiveScriptRun {
       } catch {
         // The next start finds the row open and ends it.
       }
-      if (isDiskFullError(error)) {
-        void whenDiskHasSpace(error, () => {
-          this.#storeEnd(null);
-          changed();
-        });
-      }
     }
     clearTimeout(this.#deadline);
-    changed();
-  }
-
-  #storeEnd(result: ScalarRecord | null): void {
-    const { appId, runId } = this.admitted;
-    const { store, forget } = this.#deps;
-    if (this.#state !== 'cancelling') store.update(appId, runId, 'completed', result);
-    else store.update(appId, runId, this.#error ? 'failed' : 'cancelled', null, this.#error);
-    forget(this);
+    this.#deps.changed();
   }
 
   async #cleanUp(): Promise<void> {
