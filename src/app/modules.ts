@@ -16,6 +16,7 @@ import type { InstalledApps } from './apps/install-app-catalog.ts';
 import { installApps } from './apps/install-apps.ts';
 import { installMarketplaceCatalog } from './apps/marketplace.ts';
 import { closeSourceViewsWithDocument, installSourceApps } from './apps/source-apps.ts';
+import type { ChatAppPreviews } from './chat-tools/chat-app-previews.ts';
 import type { AppRuns } from './chat-tools/shell-read-slot.ts';
 import { installPersonalCapabilities } from './personal/install-personal-capabilities.ts';
 import { installSettings } from './settings/install-settings.ts';
@@ -40,6 +41,7 @@ export async function installModules(program: Program): Promise<void> {
   const disk: Late<VirtualFileSystem> = {};
   const runs: AppRuns = { harness: {}, script: {} };
   const apps: Late<InstalledApps> = {};
+  const previews: Late<ChatAppPreviews> = {};
 
   const account = await installAccount(program, config);
   const access = await composition.install('access', (ctx) =>
@@ -71,6 +73,7 @@ export async function installModules(program: Program): Promise<void> {
   );
 
   const agents = installAgents(program, {
+    host,
     access,
     interactions,
     redactor,
@@ -81,6 +84,7 @@ export async function installModules(program: Program): Promise<void> {
     collections,
     appControl,
     runs,
+    previews,
     files: filesystem.service,
     userControl: isUserControlled,
   });
@@ -88,15 +92,13 @@ export async function installModules(program: Program): Promise<void> {
   const installed = await installApps(program, {
     host,
     access,
-    interactions,
-    redactor,
     dispatcher,
     agents,
     workspace,
     collections,
     readSource,
-    runs,
     apps,
+    previews,
   });
   await installMarketplaceCatalog(composition, () => installed.catalog, entries.platform, config.marketplaceUrl);
 

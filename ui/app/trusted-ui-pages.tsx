@@ -4,6 +4,14 @@ import { UnbuiltPage } from './unbuilt-page.tsx';
 
 /** The pages of the interface that show views of built-in apps, by module name. */
 export const TRUSTED_UI_PAGES: Partial<Record<string, ComponentType<{ client: AppClient }>>> = {
-  'profile.main': () => <UnbuiltPage title="Profile" />,
-  'schedules.main': () => <UnbuiltPage title="Schedules" />,
+  'profile.main': () => <UnbuiltView title="Profile" />,
+  'schedules.main': () => <UnbuiltView title="Schedules" />,
 };
+
+function UnbuiltView({ title }: { title: string }) {
+  return (
+    <div className="view">
+      <UnbuiltPage title={title} />
+    </div>
+  );
+}

@@ -1,19 +1,8 @@
-import {
-  Component,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react';
+import { Component, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
 import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.tsx';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
-import { followCover, isCovered } from './browser-views-hidden.ts';
-import { boxOf, followBox } from './follow-box.ts';
+import { type LayOut, useNativePlace } from './use-native-place.ts';
 import { ViewActiveContext } from './view-active.ts';
 
 type OpenedView = { descriptor: ViewDescriptor } | { error: string };
@@ -24,7 +13,14 @@ export function AppViewHost({ appId, view, active }: { appId: string; view: stri
   const [opened, setOpened] = useOpenedView(appId, view);
   const descriptor = opened && 'descriptor' in opened ? opened.descriptor : null;
   const nativeViewId = descriptor?.runtime === 'sandbox' ? descriptor.viewId : null;
-  useNativePlace(place, nativeViewId, active, () => setOpened({ error: 'The app view is unavailable.' }));
+  const layOut = useMemo<LayOut | null>(
+    () =>
+      nativeViewId === null
+        ? null
+        : (bounds, visible) => callPlatform('app.layout', { viewId: nativeViewId, bounds, visible }),
+    [nativeViewId],
+  );
+  useNativePlace(place, layOut, active, () => setOpened({ error: 'The app view is unavailable.' }));
 
   return (
     <div className="app-view" hidden={!active}>
@@ -72,33 +68,6 @@ function closeView({ viewId }: ViewDescriptor): void {
 }
 
 const pageOf = ({ module }: ViewDescriptor) => TRUSTED_UI_PAGES[module ?? ''];
-
-/** Keeps the native view over the element, and out of the way when the page needs the room. */
-function useNativePlace(
-  place: RefObject<HTMLElement | null>,
-  viewId: string | null,
-  active: boolean,
-  onFailure: () => void,
-): void {
-  const fail = useEffectEvent(onFailure);
-  useLayoutEffect(() => {
-    if (!viewId) return;
-    const element = place.current!;
-    const send = (visible: boolean) => callPlatform('app.layout', { viewId, bounds: boxOf(element), visible });
-    let isStopped = false;
-    const layOut = () => {
-      send(active && !isCovered(element)).catch(() => isStopped || fail());
-    };
-    const stopFollowing = followBox(element, layOut);
-    const stopCover = followCover(element, layOut);
-    return () => {
-      isStopped = true;
-      stopFollowing();
-      stopCover();
-      send(false).catch(() => {}); // then it is closed
-    };
-  }, [place, viewId, active]);
-}
 
 function TrustedView({ descriptor }: { descriptor: ViewDescriptor }) {
   const client = useMemo(() => viewClient(descriptor.viewId), [descriptor.viewId]);

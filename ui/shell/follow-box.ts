@@ -1,4 +1,4 @@
-interface Box {
+export interface Box {
   x: number;
   y: number;
   width: number;

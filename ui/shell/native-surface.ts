@@ -9,5 +9,5 @@ export function usePaneShowsNativeView(workspace: WorkspacePlace | null): boolea
   const tabs = usePseudoTabs(workspace?.workspaceKey ?? null);
   if (!workspace || workspace.place === 'hidden' || snapshot?.workspaceKey !== workspace.workspaceKey) return false;
   const { view, page } = paneContent(snapshot, tabs);
-  return view === 'app' ? tabs.app?.runtime === 'sandbox' : page !== null;
+  return view === 'app' ? tabs.app?.runtime === 'sandbox' : view === 'app-preview' || page !== null;
 }

@@ -5,6 +5,7 @@ import { BrowserPageView } from './browser-page-view.tsx';
 import { NewTabView } from './new-tab-view.tsx';
 import type { PaneView } from './pane-view.ts';
 import { RecordDetails } from './record-details.tsx';
+import { SourcePreviewHost } from './source-preview-host.tsx';
 
 /** The view of the workspace's own resources. */
 export function WorkspaceViewSwitch({
@@ -14,6 +15,7 @@ export function WorkspaceViewSwitch({
   page,
   job,
   record,
+  preview,
   actions,
   onNewTab,
 }: PaneView & {
@@ -26,7 +28,11 @@ export function WorkspaceViewSwitch({
     case 'new-tab':
       return <NewTabView workspaceKey={workspaceKey} job={job} snapshot={snapshot} />;
     case 'app-preview':
-      return <PaneStatus text="Previews of apps are not available yet." />;
+      return (
+        <div className="pane-body">
+          <SourcePreviewHost {...preview!.preview!} />
+        </div>
+      );
     case 'details':
       return record ? <RecordDetails resource={record} /> : <PaneStatus text="This resource is unavailable." />;
     case 'browser':

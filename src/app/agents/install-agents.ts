@@ -6,35 +6,55 @@ import { CHAT_APP_ID, type ChatService } from '../../platform/chat/index.ts';
 import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import { interactionEntries } from '../../platform/interactions/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
+import type { ChromeViewHost } from '../../platform/window/index.ts';
 import type { Late } from '../../shared/late.ts';
 import { runAll } from '../../shared/run-all.ts';
 import { chatEntries } from '../chat/chat-entries.ts';
 import { installImageCheck } from '../chat/image-check.ts';
 import { installChat } from '../chat/install-chat.ts';
+import type { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import { appTools } from '../chat-tools/host-tool-set.ts';
+import { withPreviews } from '../chat-tools/open-preview-tool.ts';
 import { PhoneChat, type PhoneChatDeps } from '../chat-tools/phone-chat/phone-chat.ts';
 import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
 import { profileRecord } from '../personal/profile-record.ts';
 import type { Program } from '../start/program.ts';
+import { installScripts } from './install-scripts.ts';
 
 type ExecutionDeps = ConstructorParameters<typeof AppExecutionService>[0];
 
 export interface AgentsDeps
   extends Pick<ExecutionDeps, 'access' | 'interactions' | 'redactor'>,
     Pick<PhoneChatDeps, 'appControl' | 'collections' | 'userControl' | 'workspace'> {
+  host: ChromeViewHost;
   harness: ExecutionDeps['runtime'];
   dispatcher: DesktopDispatcher;
   browser: InstalledBrowser;
   files: VirtualFileSystem;
   runs: AppRuns;
+  previews: Late<ChatAppPreviews>;
 }
 
-/** Lets apps run agents, which work with the tools of the program, and makes the chat, which is one of these apps. */
+/** Lets apps run agents with the tools of the program, and scripts, and makes the chat, which is one of these apps. */
 export function installAgents(
-  { composition, databases, entries, shell }: Program,
-  { access, interactions, redactor, harness, dispatcher, browser, workspace, files, runs, ...deps }: AgentsDeps,
+  program: Program,
+  {
+    host,
+    access,
+    interactions,
+    redactor,
+    harness,
+    dispatcher,
+    browser,
+    workspace,
+    files,
+    runs,
+    previews,
+    ...deps
+  }: AgentsDeps,
 ) {
+  const { composition, databases, entries, shell } = program;
   const redact = (text: string) => redactor.redact(text);
   const lateChat: Late<ChatService> = {};
   const phoneChat = new PhoneChat({
@@ -48,14 +68,14 @@ export function installAgents(
     profile: () => profileRecord(databases.zivra),
     generatedFiles: () =>
       listGeneratedFiles(process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated')),
-    preview: () => undefined, // no app can be previewed yet
+    preview: (key, resourceId) => previews.current?.contents(key, resourceId),
   });
   const reads = new ShellReadSlot(access, runs);
   const isTestMode = composition.appTesting() !== null;
   const testPages = () =>
     isTestMode ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
   const entryTools = () => withShownPaths(appTools(entries.cap, dispatcher, reads, testPages()), files, redact);
-  const tools = () => new Map([...entryTools(), ...phoneChat.tools()]);
+  const tools = () => new Map([...withPreviews(entryTools(), previews), ...phoneChat.tools()]);
   const execution = new AppExecutionService({
     interactions,
     db: databases.chat,
@@ -71,16 +91,35 @@ export function installAgents(
     parentChanged: (appId, runId) => runs.script.current?.childrenChanged(appId, runId),
   });
   runs.harness.current = execution;
+  const { scripts, sandbox, scriptCapabilities } = installScripts(program, {
+    host,
+    access,
+    dispatcher,
+    interactions,
+    redactor,
+    execution,
+    runs,
+  });
   const { forMessage: imagesOf } = installImageCheck(files, redactor, entries.platform);
   const chat = installChat({ execution, db: databases.chat, tools, imagesOf });
   lateChat.current = chat;
   entries.platform.register([...interactionEntries(interactions), ...chatEntries(chat, workspace)]);
   entries.cap.register(executionEntries(execution));
   return {
+    scripts,
+    sandbox,
+    scriptCapabilities,
     execution,
     chat,
     /** Ends every run and deletes its sessions. */
     clearSessions: () => runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
-    close: () => runAll([() => chat.close(), () => execution.close(), () => interactions.close()]),
+    close: () =>
+      runAll([
+        () => scripts.close(),
+        () => chat.close(),
+        () => execution.close(),
+        () => interactions.close(),
+        () => sandbox.close(),
+      ]),
   };
 }

@@ -1,14 +1,9 @@
-import { loadWorkloadImageKey } from '../../capabilities/harness/index.ts';
-import { installScriptCapabilities } from '../../capabilities/scripts/index.ts';
 import { readAppZip } from '../../platform/app-host/index.ts';
-import type { InteractionService } from '../../platform/interactions/index.ts';
-import { SandboxService } from '../../platform/sandbox/index.ts';
-import { ScriptService, scriptEntries } from '../../platform/scripts/index.ts';
 import type { ChromeViewHost } from '../../platform/window/index.ts';
 import type { Late } from '../../shared/late.ts';
 import { runAll } from '../../shared/run-all.ts';
 import type { installAgents } from '../agents/install-agents.ts';
-import type { AppRuns } from '../chat-tools/shell-read-slot.ts';
+import { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import type { Program } from '../start/program.ts';
 import { type AppCatalogDeps, type InstalledApps, installAppCatalog } from './install-app-catalog.ts';
 import { pickAppPackage } from './pick-app-package.ts';
@@ -16,51 +11,34 @@ import { pickAppPackage } from './pick-app-package.ts';
 export interface AppsDeps
   extends Pick<AppCatalogDeps, 'access' | 'collections' | 'dispatcher' | 'readSource' | 'workspace'> {
   host: ChromeViewHost;
-  interactions: InteractionService;
-  /** Of the values in the user's profile. */
-  redactor: { redact(text: string): string };
   agents: ReturnType<typeof installAgents>;
-  runs: AppRuns;
   apps: Late<InstalledApps>;
+  previews: Late<ChatAppPreviews>;
 }
 
-/** Installs the small apps, with the sandboxes in which their views and scripts run. */
+/** Installs the small apps. They end before whatever runs their agents and scripts. */
 export async function installApps(
   { composition, databases, entries, shell }: Program,
-  { host, access, interactions, redactor, dispatcher, agents, runs, apps, ...deps }: AppsDeps,
-) {
-  const { execution } = agents;
-  const available = (appId: string) => access.available(appId);
-  const sandbox = new SandboxService({
-    shell,
-    dispatcher,
-    available,
-    host,
-    onViewAttached: () => host.railOverlay.raise(),
-  });
-  const scripts = new ScriptService({
-    db: databases.chat,
-    key: loadWorkloadImageKey(databases.chat),
-    interactions,
-    sandbox,
-    children: execution,
-    available,
-    onAccessChange: (listener) => access.onChange(listener),
-    redact: (text) => redactor.redact(text),
-  });
-  runs.script.current = scripts;
-  const { resources, bindScheduler } = installScriptCapabilities(entries.cap, scripts, access);
-  entries.platform.register(scriptEntries(scripts));
-  const pickPackage = () => pickAppPackage(shell.boxes, host.window, readAppZip);
-  const catalogDeps = { ...deps, access, dispatcher, execution, scripts, sandbox, resources, pickPackage };
+  { host, agents, apps, previews, ...deps }: AppsDeps,
+): Promise<InstalledApps> {
+  const { execution, scripts, sandbox, scriptCapabilities } = agents;
   const installed = await composition.install(
     'app-host',
-    () => installAppCatalog({ ...catalogDeps, db: databases.apps, entries: entries.platform }),
-    {
-      close: (it) => runAll([() => it.close(), () => scripts.close(), () => agents.close(), () => sandbox.close()]),
-    },
+    () =>
+      installAppCatalog({
+        ...deps,
+        execution,
+        scripts,
+        sandbox,
+        resources: scriptCapabilities.resources,
+        db: databases.apps,
+        entries: entries.platform,
+        pickPackage: () => pickAppPackage(shell.boxes, host.window, readAppZip),
+      }),
+    { close: (it) => runAll([() => previews.current?.close(), () => it.close(), () => agents.close()]) },
   );
-  bindScheduler(installed.scheduler);
+  scriptCapabilities.bindScheduler(installed.scheduler);
   apps.current = installed;
+  previews.current = new ChatAppPreviews({ ...deps, sandbox, sources: installed.sources });
   return installed;
 }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { testDefinition, testZip } from '../../platform/app-host/testing.ts';
 import { openConnection, readAllTables } from '../../platform/db/index.ts';
 import type { ConversationView } from '../../shared/sdk/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
@@ -33,7 +35,7 @@ async function start(t: { after(run: () => unknown): void }, { testMode = true, 
       db.close();
     }
   };
-  return { page, call, read };
+  return { shell, page, call, read };
 }
 
 test('a reset brings all data back to the same seed, as often as it runs', async (t) => {
@@ -75,6 +77,34 @@ test('messages are answered offline, and a reset in the middle of an answer leav
   await assert.rejects(view(first));
   assert.notEqual(await page.invoke('test_chat_main'), main);
   assert.deepEqual(await answered(await send('anew')), { title: 'anew', texts: ['anew', 'Echo: anew'] });
+});
+
+test('the assistant runs the scripts of an app, if the user lets it', async (t) => {
+  const { shell, page, call } = await start(t);
+  const archive = join(shell.app.folders.userData, 'app.zip');
+  const schema = { type: 'object' as const, properties: {}, required: [], additionalProperties: false as const };
+  const script = { name: 'progress', entry: 'progress.js', inputSchema: schema, resultSchema: schema };
+  const manifest = testDefinition({ id: 'platform-test', views: [], scripts: [script] });
+  writeFileSync(archive, testZip([{ name: 'manifest.json', body: JSON.stringify(manifest) }, { name: script.entry }]));
+  shell.boxes.chooseFiles = () => [archive];
+  const { result } = (await call('app.preview')) as { result: { preview: { token: string } } };
+  await call('app.install', { token: result.preview.token });
+
+  const answerTo = async (text: string) => {
+    const { conversationId } = (await page.invoke('test_chat_send', text)) as { conversationId: string };
+    for (;;) {
+      const { state, messages } = (await page.invoke('test_chat_get', conversationId)) as ConversationView;
+      if (state === 'idle') return messages.at(-1)!.text;
+      await new Promise((resolve) => setTimeout(resolve, 20));
+    }
+  };
+  const text = 'Run the mini app progress check.';
+  assert.match(await answerTo(text), /^Failed: /);
+  const watch = { bridge: 'platform', name: 'access.state', args: {}, id: 'state' };
+  const watched = (await page.invoke('registry:watch', watch)) as { result: { policyVersion: number } };
+  const level = { appId: 'chat', connectionId: 'scripts:platform-test', level: 'allow' };
+  await call('access.setLevel', { ...level, expectedVersion: watched.result.policyVersion, requestKey: randomUUID() });
+  assert.equal(await answerTo(text), 'Started the mini app progress check.');
 });
 
 test('only a demo starts with a profile', async (t) => {

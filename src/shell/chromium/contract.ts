@@ -114,6 +114,8 @@ export interface PagePlace {
   locate(pointOfScreen: Point): Promise<Point>;
   /** 1 is 100 %. */
   setZoom(factor: number): Promise<void>;
+  /** Of its partition: what sites have let the engine keep. */
+  clearCache(): Promise<void>;
   /** Before the sheets of the page, so that every layer of theirs comes later. */
   insertCss(css: string): Promise<void>;
   /**

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { AppSummary } from '../../../shared/platform-contracts/apps.ts';
 import { createTestAccess } from '../../access/testing.ts';
@@ -25,8 +28,8 @@ const builtin = (snapshot = testPackage({ id: 'profile', name: 'Profile', views:
   icon: 'user',
 });
 
-function openFile() {
-  const db = openConnection(':memory:', null).exec(APP_PACKAGES_SCHEMA + APP_INSTALLATIONS_SCHEMA);
+function openFile(path = ':memory:') {
+  const db = openConnection(path, null).exec(APP_PACKAGES_SCHEMA + APP_INSTALLATIONS_SCHEMA);
   return db.exec('CREATE TABLE schedules (app_id TEXT PRIMARY KEY, revision TEXT, is_on INTEGER)');
 }
 
@@ -335,3 +338,72 @@ test('whoever listens hears of each change, also when another listener fails', a
   await catalog.disable('notes');
   assert.deepEqual(states, ['loading', 'ready', 'ready']);
 });
+
+type Catalog = ReturnType<typeof start>['catalog'];
+
+const ON = 'Notes is ready, its schedule on';
+const changes: { name: string; change: (catalog: Catalog) => Promise<unknown>; before: string; after: string }[] = [
+  {
+    name: 'an install',
+    change: (catalog) => catalog.installSnapshot(testPackage({ id: 'tasks' })),
+    before: ON,
+    after: `${ON},Notes is ready, its schedule off`,
+  },
+  {
+    name: 'an update',
+    change: (catalog) => catalog.installSnapshot(NEW_NOTES),
+    before: ON,
+    after: 'New notes is ready, its schedule off',
+  },
+  {
+    name: 'switching off',
+    change: (catalog) => catalog.disable('notes'),
+    before: ON,
+    after: 'Notes is disabled, its schedule off',
+  },
+  { name: 'a removal', change: (catalog) => catalog.remove('notes'), before: ON, after: '' },
+];
+
+for (const { name, change, before, after } of changes) {
+  test(`a kill at any moment of ${name} leaves each app as it was or as it was to be`, async (t) => {
+    const folder = mkdtempSync(join(tmpdir(), 'zivra-catalog-'));
+    t.after(() => rmSync(folder, { recursive: true }));
+    const file = join(folder, 'apps.db');
+    const db = openFile(file);
+    db.pragma('journal_mode = WAL');
+    const { catalog, switchOn } = start({ db });
+    await catalog.installSnapshot(NOTES);
+    switchOn();
+    db.pragma('wal_checkpoint(TRUNCATE)');
+    await change(catalog);
+
+    const outcomes = new Set<string>();
+    for (const log of commitsOf(readFileSync(`${file}-wal`))) {
+      const copy = join(folder, `${log.length}.db`);
+      copyFileSync(file, copy);
+      writeFileSync(`${copy}-wal`, log);
+      const killed = openConnection(copy, null);
+      const next = start({ db: killed });
+      await next.catalog.start();
+      const apps = next.catalog.list().apps;
+      outcomes.add(
+        apps.map((it) => `${it.name} is ${it.state}, its schedule ${next.isOn(it.id) ? 'on' : 'off'}`).join(),
+      );
+      if (apps.length === 0) assert.deepEqual(next.revisions(), []);
+      killed.close();
+    }
+    db.close();
+    assert.deepEqual([...outcomes], [before, after]);
+  });
+}
+
+/** The write-ahead log as it was after each commit, and before the first: all that a kill can leave. */
+function commitsOf(log: Buffer): Buffer[] {
+  const [headerSize, frameHeaderSize, pageSize] = [32, 24, log.readUInt32BE(8)];
+  const commits = [log.subarray(0, 0)];
+  for (let start = headerSize; start < log.length; start += frameHeaderSize + pageSize) {
+    const isCommit = log.readUInt32BE(start + 4) > 0;
+    if (isCommit) commits.push(log.subarray(0, start + frameHeaderSize + pageSize));
+  }
+  return commits;
+}

@@ -30,3 +30,10 @@ const cases: { name: string; value: unknown; admitted: boolean }[] = [
 for (const { name, value, admitted } of cases) {
   test(name, () => assert.equal(matchesRecordSchema(SCHEMA, value), admitted));
 }
+
+test('a schema may have thousands of fields', () => {
+  const names = Array.from({ length: 9_000 }, (_, index) => `f${index}`);
+  const properties = Object.fromEntries(names.map((name) => [name, { type: 'null' as const }]));
+  assert.equal(matchesRecordSchema({ ...SCHEMA, properties, required: names }, { f0: null }), false);
+  assert.equal(matchesRecordSchema({ ...SCHEMA, properties, required: [] }, { f8999: null }), true);
+});

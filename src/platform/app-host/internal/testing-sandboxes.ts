@@ -11,7 +11,8 @@ export class TestSandboxes implements ViewSandboxes {
   /** By app. */
   readonly registered = new Set<string>();
   readonly layouts: unknown[][] = [];
-  readonly #page: Page = createMemoryShell().createView({}).page;
+  readonly #shell = createMemoryShell();
+  readonly #pages = new Map<string, Page>();
   #generation = 0;
   #count = 0;
 
@@ -19,7 +20,7 @@ export class TestSandboxes implements ViewSandboxes {
     this.registered.add(id);
     return {
       stop: async () => {
-        for (const [viewId, appId] of this.views) if (appId === id) this.views.delete(viewId);
+        for (const [viewId, appId] of this.views) if (appId === id) await this.closeView(viewId);
       },
       unregister: () => void this.registered.delete(id),
     };
@@ -31,6 +32,7 @@ export class TestSandboxes implements ViewSandboxes {
     if (generation !== this.#generation) throw new EntryError('unavailable');
     const viewId = `view ${++this.#count}`;
     this.views.set(viewId, appId);
+    this.#pages.set(viewId, this.#shell.createView({}).page);
     return { viewId };
   }
 
@@ -40,14 +42,15 @@ export class TestSandboxes implements ViewSandboxes {
 
   async closeView(viewId: string): Promise<void> {
     this.views.delete(viewId);
+    this.#pages.get(viewId)?.close();
   }
 
   async closeViews(): Promise<void> {
     this.#generation++;
-    this.views.clear();
+    for (const viewId of this.views.keys()) await this.closeView(viewId);
   }
 
   contents(viewId: string): Page | null {
-    return this.views.has(viewId) ? this.#page : null;
+    return this.views.has(viewId) ? this.#pages.get(viewId)! : null;
   }
 }

@@ -309,6 +309,10 @@ const breaches: { name: string; says: object[]; text?: unknown; kind?: 'view'; h
   { name: 'a message of nearly a megabyte', says: [long(1_048_000)], holds: true },
   { name: 'a message of more than a megabyte', says: [long(1_048_576)] },
   { name: 'a message that takes long to read', says: [{ ...request('1'), args: { all: Array(50_000).fill([]) } }] },
+  {
+    name: 'more than main has heard',
+    says: Array.from({ length: 70 }, (_, index) => ({ ...long(1_000_000), id: `${index}` })),
+  },
   { name: 'a request under the id of another', says: [request('1', 'a.wait'), request('1')] },
   { name: 'a result before the start', says: [{ kind: 'finish', result: 1 }] },
   { name: 'no result', says: [{ kind: 'ready' }, { kind: 'finish' }] },

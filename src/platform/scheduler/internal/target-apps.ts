@@ -1,11 +1,5 @@
-import type { TSchema } from 'typebox';
-import {
-  type AppDefinition,
-  matchesSchema,
-  type ScheduleTarget,
-  type ScheduleView,
-  type TargetCatalog,
-} from '../../../shared/sdk/index.ts';
+import type { AppDefinition, ScheduleTarget, ScheduleView, TargetCatalog } from '../../../shared/sdk/index.ts';
+import { matchesRecordSchema } from '../../app-host/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { metadata, type ScheduleRow, type TargetMetadata } from './schedule-rows.ts';
 import type { SchedulerTargets } from './scheduler-targets.ts';
@@ -106,7 +100,7 @@ function hasTarget(definition: AppDefinition, target: TargetMetadata): boolean {
 function checkInput(definition: AppDefinition, target: ScheduleTarget & { kind: 'script' }): void {
   const { inputSchema } = scriptsOf(definition).find(({ name }) => name === target.script)!;
   const isFitting =
-    matchesSchema(inputSchema as TSchema, target.input) &&
+    matchesRecordSchema(inputSchema, target.input) &&
     Buffer.byteLength(JSON.stringify(target.input)) <= MAX_INPUT_BYTES;
   if (!isFitting) throw new EntryError('invalid_args', 'Check the script input.');
 }

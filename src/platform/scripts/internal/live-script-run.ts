@@ -4,6 +4,7 @@ import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { ScalarRecord, ScriptProgress } from '../../../shared/sdk/index.ts';
 import type { PackageDefinition } from '../../app-host/index.ts';
+import { isDiskFullError, whenDiskHasSpace } from '../../db/index.ts';
 import type { AccessPrompt } from '../../ingress/ipc/index.ts';
 import type { InteractionService, RunInteractions } from '../../interactions/index.ts';
 import { createLogger } from '../../logging/index.ts';
@@ -107,7 +108,8 @@ export class LiveScriptRun {
     let result: ScalarRecord | null = null;
     try {
       if (this.#state === 'queued') result = await this.#execute();
-    } catch {
+    } catch (error) {
+      if (this.#state !== 'cancelling') log.warn(`run ${this.admitted.runId} failed:`, errorMessage(error));
       this.cancel(this.#sandbox ? 'storage_failed' : 'load_failed');
     }
     await this.#end(result);
@@ -177,16 +179,13 @@ export class LiveScriptRun {
   }
 
   async #end(result: ScalarRecord | null): Promise<void> {
-    const { appId, runId } = this.admitted;
-    const { store, cancelMs, cleanupMs } = this.#deps;
+    const { runId } = this.admitted;
+    const { cancelMs, cleanupMs, changed } = this.#deps;
     // For what the script does when it hears of the cancellation.
     if (this.#state === 'cancelling' && this.#sandbox) await sleep(cancelMs);
     try {
       if (!(await endsWithin(cleanupMs, this.#cleanUp()))) throw new Error('Cleanup timed out');
-      if (this.#state === 'cancelling')
-        store.update(appId, runId, this.#error ? 'failed' : 'cancelled', null, this.#error);
-      else store.update(appId, runId, 'completed', result);
-      this.#deps.forget(this);
+      this.#storeEnd(result);
     } catch (error) {
       log.error(`could not clean up (run=${runId}):`, errorMessage(error));
       this.#state = 'cancelling';
@@ -197,9 +196,23 @@ export class LiveScriptRun {
       } catch {
         // The next start finds the row open and ends it.
       }
+      if (isDiskFullError(error)) {
+        void whenDiskHasSpace(error, () => {
+          this.#storeEnd(null);
+          changed();
+        });
+      }
     }
     clearTimeout(this.#deadline);
-    this.#deps.changed();
+    changed();
+  }
+
+  #storeEnd(result: ScalarRecord | null): void {
+    const { appId, runId } = this.admitted;
+    const { store, forget } = this.#deps;
+    if (this.#state !== 'cancelling') store.update(appId, runId, 'completed', result);
+    else store.update(appId, runId, this.#error ? 'failed' : 'cancelled', null, this.#error);
+    forget(this);
   }
 
   async #cleanUp(): Promise<void> {

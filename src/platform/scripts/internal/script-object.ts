@@ -1,5 +1,5 @@
-import { matchesSchema, type ScalarRecord } from '../../../shared/sdk/index.ts';
-import type { PackageDefinition } from '../../app-host/index.ts';
+import type { ScalarRecord } from '../../../shared/sdk/index.ts';
+import { matchesRecordSchema, type RecordSchema } from '../../app-host/index.ts';
 import { EntryError } from '../../registry/index.ts';
 
 export const MAX_OBJECT_BYTES = 65_536;
@@ -8,11 +8,7 @@ export const MAX_OBJECT_BYTES = 65_536;
  * The input or result of a script without the user's own values. It has to fit its schema before and after, since a
  * placeholder can be longer than what it stands for.
  */
-export function scriptObject(
-  value: unknown,
-  schema: PackageDefinition['scripts'][number]['inputSchema'],
-  redact: (text: string) => string,
-): ScalarRecord {
+export function scriptObject(value: unknown, schema: RecordSchema, redact: (text: string) => string): ScalarRecord {
   const redacted = Object.fromEntries(
     Object.entries(fitting(value, schema)).map(([name, member]) => [
       name,
@@ -26,7 +22,7 @@ export function isTooLarge(value: unknown): boolean {
   return Buffer.byteLength(JSON.stringify(value) ?? '') > MAX_OBJECT_BYTES;
 }
 
-function fitting(value: unknown, schema: PackageDefinition['scripts'][number]['inputSchema']): ScalarRecord {
-  if (isTooLarge(value) || !matchesSchema(schema, value)) throw new EntryError('invalid_args');
-  return value as ScalarRecord;
+function fitting(value: unknown, schema: RecordSchema): ScalarRecord {
+  if (isTooLarge(value) || !matchesRecordSchema(schema, value)) throw new EntryError('invalid_args');
+  return value;
 }

@@ -119,12 +119,25 @@ for (const { name, guest, rest, error } of ends) {
   });
 }
 
-test('a run ends once the disk is full', async () => {
+test('a run ends when its progress cannot be stored', async () => {
   const opened = started(({ progress }) => progress?.({ current: 1, total: 2 }));
   opened.db.exec(`CREATE TEMP TRIGGER full BEFORE UPDATE OF progress ON app_script_runs
     BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
   const { runId } = opened.service.start(APP, request());
   assert.equal((await opened.until(runId)).error, 'storage_failed');
+});
+
+test('a run whose end found the disk full is over once there is space', async () => {
+  const { db, service, until } = started(({ result }) => result?.({}));
+  db.exec(`CREATE TABLE filler (bytes);
+    PRAGMA max_page_count = 1;
+    CREATE TEMP TRIGGER full BEFORE UPDATE ON app_script_runs WHEN NEW.state = 'completed'
+      BEGIN INSERT INTO filler VALUES (zeroblob(1048576)); END`);
+  const { runId } = service.start(APP, request());
+  await until(runId, (run) => run.cleanupError);
+  assert.throws(() => service.start(APP, request()), { code: 'rate_limited' });
+  assert.equal((await until(runId)).error, 'storage_failed');
+  assert.equal(service.busy(APP), false);
 });
 
 test('progress goes forward, towards one total', async () => {

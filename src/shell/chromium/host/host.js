@@ -126,6 +126,9 @@ globalThis.host = {
     await view?.setZoomMode('per-view'); // otherwise it is the site that is zoomed, in every view
     await view?.setZoom(factor);
   },
+  async clearCache(id) {
+    await views.get(id).clearData({ since: 0 }, { cache: true });
+  },
   async insertCss(id, code) {
     await views.get(id)?.insertCSS({ code });
   },

@@ -266,7 +266,7 @@ export class ChromiumPage implements Page {
     this.#open = open;
     const { frames, navigation, send } = open;
     const member = { page: this, applyRules: () => frames.applyRules(), end: () => this.#end() };
-    this.#undo.push(this.#parts.session.add(member, target.sessionId), ...this.#watch(open));
+    this.#undo.push(this.#parts.session.add(member, target), ...this.#watch(open));
     const source = this.#bridgeSource;
     await Promise.all([
       frames.add(target.sessionId, 'page'),

@@ -10,9 +10,15 @@ import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
 import type { ChromiumSession } from './session.ts';
 
 let shell: TestPages;
+let requests = 0;
 
 before(async () => {
   shell = await startTestPages(({ url }, response) => {
+    if (url === '/kept') {
+      response.writeHead(200, { 'cache-control': 'max-age=1000' });
+      response.end(String(++requests));
+      return;
+    }
     const type = url?.endsWith('.js') ? 'text/javascript' : 'text/html';
     response.writeHead(200, { 'content-type': type, 'access-control-allow-origin': '*' });
     response.end(type === 'text/html' ? `<title>${url}</title><body>` : WORKER);
@@ -155,6 +161,29 @@ test('storage belongs to a partition, and clearing it leaves the others alone', 
   assert.deepEqual(await evaluate(again, read), [0, '']);
   one!.close();
   again.close();
+});
+
+test('the next one who uses a partition finds nothing of the one before', async () => {
+  const site = shell.site.replace('127.0.0.1', 'localhost');
+  const before = shell.openPage({ partition: 'renewed' });
+  await before.load(site);
+  const look = `(async () => [
+    document.cookie, localStorage.length, (await caches.keys()).length, (await indexedDB.databases()).length,
+    (await navigator.serviceWorker.getRegistrations()).length, await (await fetch('/kept')).text(),
+  ])()`;
+  await evaluate(
+    before,
+    `document.cookie = 'a=1'; localStorage.setItem('a', 1); caches.open('a'); indexedDB.open('a')`,
+  );
+  assert.equal(await evaluate(before, REGISTER), 'registered');
+  assert.deepEqual(await evaluate(before, look), ['a=1', 1, 1, 1, 1, '1']);
+  await evaluate(before, `setTimeout(() => { for (;;) document.cookie = 'late=1'; }); 0`);
+  await shell.session('renewed').renew();
+  assert.equal(before.isDestroyed, true);
+  const next = shell.openPage({ partition: 'renewed' });
+  await next.load(site);
+  assert.deepEqual(await evaluate(next, look), ['', 0, 0, 0, 0, '2']);
+  next.close();
 });
 
 test('a page gets no permission and no device', async () => {

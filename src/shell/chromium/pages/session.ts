@@ -8,7 +8,7 @@ import type {
   Session,
   Undo,
 } from '../../types.ts';
-import type { PagePlace, Protocol } from '../contract.ts';
+import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { fromEngine, PRIVATE_PATTERNS, privateOrigin, privateScheme, toEngine } from './schemes.ts';
 
 type SchemeHandler = (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>;
@@ -60,7 +60,9 @@ export class ChromiumSession implements Session {
   readonly partition: string;
   readonly #protocol: Protocol;
   readonly #openPlace: () => PagePlace;
-  readonly #pages = new Map<SessionPage, string>(); // with the protocol session of each
+  readonly #pages = new Map<SessionPage, Target>();
+  /** Settle once the engine has dropped the page. That is later than it is closed. */
+  readonly #endings = new Set<Promise<void>>();
   readonly #handlers = new Map<string, SchemeHandler>();
   #filter: Filter | null = null;
   #isCutOff = false;
@@ -112,18 +114,19 @@ export class ChromiumSession implements Session {
 
   async clearStorage(): Promise<void> {
     const open = this.#pages.values().next().value;
-    if (open) return this.#clearThrough(open);
-    const place = this.#openPlace();
-    try {
-      await this.#clearThrough((await place.open()).sessionId);
-    } finally {
-      await place.close();
-    }
+    if (open) await this.#clearThrough(open);
+    else await this.#withPlace((_place, target) => this.#clearThrough(target));
   }
 
   async renew(): Promise<void> {
     for (const { page } of [...this.#pages.keys()]) page.close();
-    await this.clearStorage();
+    await Promise.all(this.#endings); // until then, they could store something
+    await this.#withPlace(async (place, target) => {
+      // Cookies of their last moment may still be on their way, and other origins could read them.
+      do await this.#clearThrough(target);
+      while (await this.#hasCookies(target));
+      await place.clearCache();
+    });
   }
 
   // ---- For the pages of the session
@@ -142,9 +145,12 @@ export class ChromiumSession implements Session {
     return [{ urlPattern: '*', resourceType: 'Document' }, ...PRIVATE_PATTERNS];
   }
 
-  /** `sessionId` is any protocol session with the page. */
-  add(page: SessionPage, sessionId: string): Undo {
-    this.#pages.set(page, sessionId);
+  /** With any protocol session of the page. */
+  add(page: SessionPage, target: Target): Undo {
+    this.#pages.set(page, target);
+    const ending = this.#ending(target);
+    this.#endings.add(ending);
+    void ending.then(() => this.#endings.delete(ending));
     return () => this.#pages.delete(page);
   }
 
@@ -181,7 +187,34 @@ export class ChromiumSession implements Session {
     for (const page of this.#pages.keys()) page.applyRules();
   }
 
-  async #clearThrough(sessionId: string): Promise<void> {
+  #ending({ targetId }: Target): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const undo = [
+      this.#protocol.listen(undefined, ({ method, params }) => {
+        if (method === 'Target.targetDestroyed' && params.targetId === targetId) resolve();
+      }),
+      this.#protocol.onClose(resolve),
+    ];
+    return promise.then(() => {
+      for (const it of undo) it();
+    });
+  }
+
+  async #withPlace(work: (place: PagePlace, target: Target) => Promise<void>): Promise<void> {
+    const place = this.#openPlace();
+    try {
+      await work(place, await place.open());
+    } finally {
+      await place.close();
+    }
+  }
+
+  async #hasCookies({ sessionId }: Target): Promise<boolean> {
+    const { cookies } = await this.#protocol.send('Network.getAllCookies', undefined, sessionId);
+    return cookies.length > 0;
+  }
+
+  async #clearThrough({ sessionId }: Target): Promise<void> {
     // The asterisk means every origin of the page's own partition and of no other.
     await this.#protocol.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, sessionId);
   }

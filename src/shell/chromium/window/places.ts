@@ -176,6 +176,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     await this.#engine.host.call('zoomView', this.id, factor);
   }
 
+  async clearCache(): Promise<void> {
+    await this.#engine.host.call('clearCache', this.id);
+  }
+
   async insertCss(css: string): Promise<void> {
     await this.#engine.host.call('insertCss', this.id, css);
   }

@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { openTestDisplay } from '../src/shell/chromium/testing/display.ts';
+import { ask } from './ask.ts';
+import { startApp } from './driver/index.ts';
+import { writeApp } from './install-app.ts';
+import { findWindow } from './on-screen.ts';
+
+const VIEW = `export function mount(root, client) {
+  const button = root.appendChild(document.createElement('button'));
+  const output = root.appendChild(document.createElement('output'));
+  button.textContent = 'Add';
+  button.onclick = () => (output.textContent += '+');
+  client.cap.call('clock.now', {}).catch(({ code }) => (output.textContent += code));
+  return () => {};
+}`;
+/** A new page may need a new process, for which a busy machine takes seconds. */
+const LIMIT_MS = 40_000;
+
+const skip = process.platform !== 'linux';
+
+test('the agent and the user try an app beside the chat, as long as the chat may read its source', {
+  skip,
+}, async () => {
+  const display = await openTestDisplay();
+  const env = { DISPLAY: display.name, NODE_OPTIONS: `--import=${join(import.meta.dirname, 'scripted-model.ts')}` };
+  try {
+    await using app = await startApp({ mode: 'demo', headless: false, env });
+    const ui = await app.view('http://localhost:');
+    const source = await writeApp(ui, 'trial', VIEW);
+    const setFileAccess = (level: 'off' | 'allow') =>
+      ui.evaluate(`(async () => {
+        const { policyVersion } = await new Promise((resolve) => platform.watch('access.state', {}, resolve, resolve));
+        const resource = { appId: 'chat', connectionId: 'fs:mount:apps', level: '${level}' };
+        const request = { ...resource, expectedVersion: policyVersion, requestKey: crypto.randomUUID() };
+        return platform.call('access.setLevel', request);
+      })()`);
+    await setFileAccess('allow');
+    const { id } = await ask(ui, null, ['say Hello']);
+    await ui.evaluate(`void location.replace('/chat/${id}')`);
+    await ui.waitFor(`document.querySelector('.tabs')`, LIMIT_MS);
+
+    const open = `apps_open_preview ${JSON.stringify({ ...source, view: 'main' })}`;
+    const { messages } = await ask(ui, id, [open, 'click {"target":"Add"}', open, 'snapshot']);
+    assert.match(messages.at(-1)!.text, /unauthorized\+/, 'it may do nothing, and opened again it is as it was');
+    const preview = await app.view('zivra-app:');
+    const onScreen = await findWindow(ui, display);
+    const middle = await onScreen('.source-preview-place');
+    const size = await preview.evaluate<{ width: number; height: number }>(
+      '({ width: innerWidth, height: innerHeight })',
+    );
+    const button = await preview.evaluate<{ x: number; y: number }>(
+      `document.querySelector('button').getBoundingClientRect().toJSON()`,
+    );
+    const x = middle.x - size.width / 2 + button.x + 5;
+    const y = middle.y - size.height / 2 + button.y + 5;
+    await display.input('mousemove', x, y, 'click', 1, 'key', 'space');
+    await preview.waitFor(`document.body.innerText.endsWith('unauthorized+++')`);
+
+    const clicking = ask(ui, id, Array(20).fill('click {"target":"Add"}'));
+    await preview.waitFor(`document.body.innerText.endsWith('unauthorized+++++')`);
+    await setFileAccess('off');
+    assert.match((await clicking).messages.at(-1)!.text, /No page or app preview is open in this chat's workspace\./);
+    await ui.waitFor(`!document.querySelector('.source-preview, [role="tab"][title="Preview: trial"]')`);
+    assert.ok((await app.views()).every(({ url }) => !url.startsWith('zivra-app:')));
+  } finally {
+    display.end();
+  }
+});
