@@ -26,7 +26,7 @@ import { type Engine, startEngine } from './engine/engine.ts';
 import { findChromium } from './engine/find-chromium.mjs';
 import { makeFolder } from './engine/folder.ts';
 import { watchHelpers } from './engine/helpers.ts';
-import { START_HOST } from './engine/host-server.ts';
+import { CUT_OFF_START_HOST, START_HOST } from './engine/host-server.ts';
 import { ChromiumPage } from './pages/page.ts';
 import { ChromiumSession } from './pages/session.ts';
 import { type AppOptions, ChromiumApp } from './program/app.ts';
@@ -177,10 +177,12 @@ class ChromiumShell implements Shell {
   }
 
   #newPlace(partition: string, transparent?: boolean): WindowPlace {
+    const isCutOff = () => this.session(partition).isCutOff;
+    const startHost = partition === DEFAULT_PARTITION ? START_HOST : isCutOff() && CUT_OFF_START_HOST;
     return new WindowPlace(this.#running(), {
       partition,
       transparent,
-      ...(partition === DEFAULT_PARTITION && { startPage: `http://${START_HOST}/` }),
+      ...(startHost && { startPage: `http://${startHost}/` }),
     });
   }
 

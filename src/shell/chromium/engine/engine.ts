@@ -12,7 +12,7 @@ import { NewWindows } from '../window/new-windows.ts';
 import { checkSpace, makeFolder } from './folder.ts';
 import { type HostIdentity, hostIdentity, type RunEngine } from './host-identity.ts';
 import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
-import { HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
+import { CUT_OFF_START_HOST, HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
 import { PipeProtocol } from './protocol.ts';
 
 /** A start takes less than a second, but a computer that is busy with other programs may need a hundred times that. */
@@ -220,7 +220,7 @@ function engineSwitches({ profile, switches = [] }: EngineOptions, { port }: Hos
   return [
     ...[...own].map(([name, value]) => (value === undefined ? `--${name}` : `--${name}=${value}`)),
     '--remote-debugging-pipe',
-    `--host-resolver-rules=${[HOST_NAME, START_HOST].map((name) => `MAP ${name} 127.0.0.1:${port}`)}`,
+    `--host-resolver-rules=${[HOST_NAME, START_HOST, CUT_OFF_START_HOST].map((name) => `MAP ${name} 127.0.0.1:${port}`)}`,
     '--test-type', // no warning bar for the rules above
     '--keep-alive-for-test', // the program may still have work for its pages after the window has closed
     '--window-size=1280,800',

@@ -10,6 +10,8 @@ export const HOST_VERSION = '1.2.0';
 
 /** An empty page of the same site as the user interface, whose views start there: the next page needs no new process. */
 export const START_HOST = 'start.app.localhost';
+/** The same for pages that are cut off. */
+export const CUT_OFF_START_HOST = 'start.zivra-app.localhost';
 
 const FOLDER = new URL('../host/', import.meta.url);
 const FONT = new URL(import.meta.resolve('@fontsource-variable/dm-sans/files/dm-sans-latin-wght-normal.woff2'));
@@ -66,7 +68,9 @@ export async function serveHostPage(name: string, version = HOST_VERSION): Promi
     },
   });
   const server = createServer(async (request, response) => {
-    if (request.headers.host === START_HOST) return response.writeHead(200, { 'content-type': 'text/html' }).end();
+    if ([START_HOST, CUT_OFF_START_HOST].includes(request.headers.host ?? '')) {
+      return response.writeHead(200, { 'content-type': 'text/html' }).end();
+    }
     const path = request.url === '/' ? '/index.html' : (request.url ?? '');
     const isManifest = path === '/.well-known/manifest.webmanifest';
     const type = isManifest ? 'application/manifest+json' : TYPES[/^\/[a-z-]+(\.[a-z2]+)$/.exec(path)?.[1] ?? ''];
