@@ -1,10 +1,8 @@
-import { setImmediate, setTimeout as sleep } from 'node:timers/promises';
-
 /** What a sandbox may have said without being heard. Its bridge script stays far below. */
 const MAX_WAITING_BYTES = 32 * 1024 * 1024;
 /** What a message costs beside its text. */
 const MESSAGE_BYTES = 1024;
-/** One that took main no longer costs its sandbox nothing. */
+/** Messages that keep main no longer than this follow one another at once. */
 const SHORT_MS = 4;
 
 /**
@@ -25,25 +23,32 @@ export class Inbox {
     this.#waiting.push(text);
     this.#bytes += costOf(text);
     if (this.#bytes > MAX_WAITING_BYTES) this.#owner.overflow();
-    else if (!this.#isHearing) void this.#hearAll();
+    else if (!this.#isHearing) this.#hearNext();
   }
 
   close(): void {
     this.#waiting = [];
   }
 
-  async #hearAll(): Promise<void> {
-    this.#isHearing = true;
-    while (this.#waiting.length > 0) {
-      const begin = performance.now();
-      const text = this.#waiting.shift();
-      this.#bytes -= costOf(text);
-      this.#owner.hear(text);
-      await setImmediate();
+  #hearNext(): void {
+    this.#isHearing = this.#waiting.length > 0;
+    if (!this.#isHearing) return;
+    let begin = 0;
+    setImmediate(() => {
+      begin = performance.now();
+      if (this.#waiting.length > 0) this.#hear(this.#waiting.shift());
+    });
+    // Right after that and what it has set going, and before anything else.
+    setImmediate(() => {
       const tookMs = performance.now() - begin;
-      if (tookMs > SHORT_MS) await sleep(tookMs);
-    }
-    this.#isHearing = false;
+      if (tookMs > SHORT_MS) setTimeout(() => this.#hearNext(), tookMs);
+      else this.#hearNext();
+    });
+  }
+
+  #hear(text: unknown): void {
+    this.#bytes -= costOf(text);
+    this.#owner.hear(text);
   }
 }
 
