@@ -6,19 +6,11 @@ import type { DesktopDispatcher } from '../../ingress/ipc/index.ts';
 import { type EntryCaller, EntryError } from '../../registry/index.ts';
 import type { SandboxFailure, SandboxHandle, SandboxOptions } from './contract.ts';
 import { documentUrl, serveDocuments } from './documents.ts';
+import { GuestRequests } from './guest-requests.ts';
 import { Inbox } from './inbox.ts';
-import {
-  type GuestMessage,
-  type GuestRequest,
-  type Handover,
-  type HostMessage,
-  PORT_CHANNEL,
-  readMessage,
-} from './messages.ts';
+import { type GuestMessage, type Handover, type HostMessage, PORT_CHANNEL, readMessage } from './messages.ts';
 import type { Partitions } from './partitions.ts';
 
-const MAX_REQUESTS = 16;
-const MAX_REQUESTS_OF_ALL = 64;
 const MAX_PROGRESS_REPORTS = 10_000;
 /** A native view shows over the shell's cards, which cannot cut it to their own corners. */
 const CORNER_RADIUS = 16;
@@ -51,11 +43,10 @@ export class Sandbox implements SandboxHandle {
   readonly id = randomUUID();
   readonly view: View;
   readonly #parts: SandboxParts;
-  readonly #caller: EntryCaller;
   readonly #ready = Promise.withResolvers<void>();
   readonly ready = this.#ready.promise;
   readonly #aborting = new AbortController();
-  readonly #requests = new Map<string, Promise<void>>();
+  readonly #requests: GuestRequests;
   readonly #inbox = new Inbox({ hear: (text) => this.#hear(text), overflow: () => this.#fail('runtime_failed') });
   readonly #session: Session;
   readonly #stopServing: () => void;
@@ -70,19 +61,23 @@ export class Sandbox implements SandboxHandle {
   #reports = 0;
 
   constructor(parts: SandboxParts) {
-    const { appId, snapshot, options, shell, partitions, guest, loadLimitMs } = parts;
+    const { snapshot, options, shell, partitions, dispatcher, guest, loadLimitMs } = parts;
     this.#parts = parts;
     this.ready.catch(() => {}); // a script may fail before its owner waits for it
-    const caller = { appId, definitionRevision: snapshot.revision, isLive: () => this.#isLive() };
-    this.#caller =
-      options.kind === 'view'
-        ? { kind: 'app-view', ...caller }
-        : { kind: 'app-script', runId: options.runId ?? '', ...caller };
     this.#session = partitions.take();
     this.#stopServing = this.#session.handleScheme('zivra-app', serveDocuments(this.id, snapshot, guest.bootstrap));
     const { partition } = this.#session;
     this.view = shell.createView({ partition, bridgeScript: guest.bridgeScript, hasOnlyPorts: true });
     this.view.page.setThrottling(false);
+    this.#requests = new GuestRequests({
+      dispatcher,
+      all: parts.allRequests,
+      caller: this.#callerOf(parts),
+      owner: this.view.page.id,
+      confirm: options.confirm,
+      signal: this.#aborting.signal,
+      say: (message) => this.#say(message),
+    });
     this.#watchPage();
     this.#loadTimer = setTimeout(() => this.#fail('load_failed'), loadLimitMs).unref();
     void this.#load();
@@ -100,8 +95,8 @@ export class Sandbox implements SandboxHandle {
     this.#say({ abort: true });
   }
 
-  async drain(): Promise<void> {
-    await Promise.all(this.#requests.values());
+  drain(): Promise<void> {
+    return this.#requests.drain();
   }
 
   close(): Promise<void> {
@@ -116,6 +111,12 @@ export class Sandbox implements SandboxHandle {
   #isLive(): boolean {
     const { options, isAvailable } = this.#parts;
     return this.#isAlive && options.isLive() && isAvailable();
+  }
+
+  #callerOf({ appId, snapshot, options }: SandboxParts): EntryCaller {
+    const caller = { appId, definitionRevision: snapshot.revision, isLive: () => this.#isLive() };
+    if (options.kind === 'view') return { kind: 'app-view', ...caller };
+    return { kind: 'app-script', runId: options.runId ?? '', ...caller };
   }
 
   // ---- The page
@@ -182,7 +183,11 @@ export class Sandbox implements SandboxHandle {
       dispatcher.unwatch(owner, message.watchId);
       return true;
     }
-    if (message.kind === 'call' || message.kind === 'watch') return this.#takesRequest(message);
+    if (message.kind === 'call' || message.kind === 'watch') {
+      if (this.#isAccepting) return this.#requests.take(message);
+      this.#say({ id: message.id, reply: { ok: false, code: 'unavailable' } });
+      return true;
+    }
     if (!this.#isAccepting) return true;
     if (message.kind === 'ready') this.#becomeReady();
     if (message.kind === 'failed') this.#fail(this.#isReady ? 'runtime_failed' : 'load_failed');
@@ -209,45 +214,6 @@ export class Sandbox implements SandboxHandle {
     clearTimeout(this.#loadTimer);
     this.#parts.options.ready?.();
     this.#ready.resolve();
-  }
-
-  #takesRequest(request: GuestRequest): boolean {
-    const { allRequests } = this.#parts;
-    const { id } = request;
-    if (!this.#isAccepting) this.#say({ id, reply: { ok: false, code: 'unavailable' } });
-    else if (this.#requests.has(id)) return false;
-    else if (this.#requests.size >= MAX_REQUESTS || allRequests.size >= MAX_REQUESTS_OF_ALL) {
-      this.#say({ id, reply: { ok: false, code: 'rate_limited' } });
-    } else {
-      const served = this.#serve(request).finally(() => {
-        this.#requests.delete(id);
-        allRequests.delete(served);
-      });
-      this.#requests.set(id, served);
-      allRequests.add(served);
-    }
-    return true;
-  }
-
-  async #serve(request: GuestRequest): Promise<void> {
-    const { dispatcher, options } = this.#parts;
-    const { id, bridge, name, args } = request;
-    const { confirm } = options;
-    const caller = this.#caller;
-    try {
-      const reply =
-        request.kind === 'call'
-          ? await dispatcher.call({ bridge, name, args }, confirm, this.#aborting.signal, caller)
-          : await dispatcher.watch(
-              this.view.page.id,
-              { bridge, name, args, id: request.watchId },
-              (event) => this.#say({ event }),
-              { caller, ...(confirm && { confirm }) },
-            );
-      this.#say({ id, reply });
-    } catch {
-      this.#say({ id, reply: { ok: false, code: 'internal' } });
-    }
   }
 
   #say(message: HostMessage): void {
