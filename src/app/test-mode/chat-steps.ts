@@ -158,24 +158,6 @@ const TURNS: Turn[] = [
     },
   ],
   ['Show the first Shopping item on the desktop.', failed, showShoppingItem],
-  [
-    /^Open (\S+) and read the form\.$/,
-    failed,
-    function* (url) {
-      yield { name: 'open_page', args: { url } };
-      const { json } = yield { name: 'scan_form' };
-      return `Read the form: ${json.fields.length} fields.`;
-    },
-  ],
-  [
-    /^Open (\S+) and keep reading it\.$/,
-    failed,
-    function* (url) {
-      yield { name: 'open_page', args: { url } };
-      for (let scan = 1; scan < 60; scan++) yield { name: 'scan_form' };
-      return 'Done reading.';
-    },
-  ],
 ];
 
 function* citePrice(price: string): Script {
