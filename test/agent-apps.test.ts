@@ -61,6 +61,18 @@ function ask(text: string): Promise<string> {
   })`);
 }
 
+test('the agent writes an app, shows it beside the chat and installs it, and the user opens it', async () => {
+  await allow('chat', 'fs:mount:apps');
+  assert.equal(await ask('Create a virtual mini app.'), 'App source is ready to preview in Apps.');
+  assert.equal(await ask('Open and capture the virtual app preview.'), 'Captured the app preview.');
+  assert.equal(await ask('Load the virtual mini app.'), 'Loaded Hello App.');
+  await ui.evaluate(`void location.replace('/apps/hello-app/main')`);
+  await ui.waitFor('document.querySelector(".app-view:not([hidden])")');
+  const view = await app.view('zivra-app://');
+  await view.click('button', 'Count: 0');
+  await view.waitFor('document.querySelector("button").innerText === "Count: 1"');
+});
+
 test('the agent writes, installs, runs and schedules a website command', async () => {
   const page = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   for (const mount of ['apps', 'skills', 'references']) await allow('chat', `fs:mount:${mount}`);
