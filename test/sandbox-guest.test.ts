@@ -57,16 +57,19 @@ async function openGuest(source: string, start: object) {
 }
 
 test('a view mounts with a client, and cleans up when main aborts it', async () => {
-  const source = `export function mount(root, client) {
-    root.textContent = 'mounted';
-    globalThis.client = client;
-    return () => root.replaceChildren();
-  }`;
+  const source = `globalThis.refused = [];
+    document.addEventListener('securitypolicyviolation', (event) => refused.push(event.violatedDirective));
+    export function mount(root, client) {
+      root.textContent = 'mounted';
+      globalThis.client = client;
+      return () => root.replaceChildren();
+    }`;
   const { page, said, tell, hears } = await openGuest(source, { kind: 'view' });
   await hears('ready');
   assert.equal(await evaluate(page, 'root.textContent'), 'mounted');
   const call = `client.cap.call('clock.now').then((now) => now.localDate, (error) => error.code)`;
   assert.equal(await evaluate(page, call), NOW.localDate);
+  assert.deepEqual(await evaluate(page, 'refused'), [], 'the SDK keeps to the policy');
   assert.deepEqual(said, [{ kind: 'ready' }, { kind: 'call', id: '1', bridge: 'cap', name: 'clock.now', args: {} }]);
   tell({ abort: true });
   await until(async () => (await evaluate(page, 'root.textContent')) === '');

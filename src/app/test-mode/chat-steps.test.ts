@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AssistantMessage, Context, ToolResultMessage } from '@earendil-works/pi-ai';
+import type { Context, ToolResultMessage } from '@earendil-works/pi-ai';
 import { phoneChatStep, platformStep } from './chat-steps.ts';
 import type { StepAnswer } from './scripted-turns.ts';
 
@@ -13,7 +13,7 @@ function play(text: string, step: (context: Context) => StepAnswer | null, answe
   while (played.length < 20) {
     const next = step(context);
     if (!next) return ['(echoed)'];
-    const [part] = next.content as [AssistantMessage['content'][0]];
+    const part = next.content.at(-1)!;
     if (part.type !== 'toolCall') return [...played, part.type === 'text' ? part.text : ''];
     assert.match(part.id, new RegExp(`^(platform|phone-chat|website)-${played.length}$`));
     played.push(part.name);
@@ -94,6 +94,14 @@ for (const { text, answer, played } of [
     played: [
       ...['scripts_catalog', 'scripts_run', 'scripts_get', 'scripts_get', 'scripts_get'],
       'Installed command verification failed.',
+    ],
+  },
+  {
+    text: `Check a slow browser session for ${page}`,
+    answer: () => ({ sessionId: 'a' }),
+    played: [
+      ...['browser_openSession', 'ask_user', 'browser_cdp', 'browser_closeSession'],
+      'Raw browser command succeeded after the wait.',
     ],
   },
   { text: `Open a raw browser session for ${page}more`, answer: () => ({}), played: ['(echoed)'] },
