@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { ASK_TOOL, openExecution } from '../../../app/agents/testing-execution.ts';
 import { answer, scriptedModel, toolCall } from '../../../capabilities/harness/testing.ts';
 import { formatModelRef } from '../../../shared/models/model-ref.ts';
@@ -221,15 +221,19 @@ test('who watches a run hears of its changes only', async () => {
   assert.equal(heard.length, 1);
 });
 
-test('a script that has returned waits for its agents, and they end with a cancelled one', async (t) => {
+/** Scripts that start an agent and return. */
+async function startWithAgents(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'scripts-'));
-  t.after(() => rmSync(folder, { recursive: true }));
   const model = scriptedModel();
-  await using execution = await openExecution(folder, model, {
+  const execution = await openExecution(folder, model, {
     tools: [ASK_TOOL],
     parentLive: (appId, runId) => service.live(appId, runId),
     parentDeadline: (appId, runId) => service.deadline(appId, runId),
     parentChanged: (appId, runId) => service.childrenChanged(appId, runId),
+  });
+  t.after(async () => {
+    await execution[Symbol.asyncDispose]();
+    rmSync(folder, { recursive: true });
   });
   const { interactions } = execution;
   const guest: Guest = async ({ runId, isLive, result }) => {
@@ -240,6 +244,11 @@ test('a script that has returned waits for its agents, and they end with a cance
   };
   const db = execution.databases.chat.get();
   const { service, until } = started(guest, { interactions, children: execution.service }, db);
+  return { model, execution, db, service, until };
+}
+
+test('a script that has returned waits for its agents, and they end with a cancelled one', async (t) => {
+  const { model, execution, service, until } = await startWithAgents(t);
   const asks = (run: ScriptRunView) => run.state === 'finishing' && run.pendingInteractions.length === 1;
 
   model.answers(answer('', toolCall('ask', {})), answer('Thanks'), answer('', toolCall('ask', {})));
@@ -254,4 +263,16 @@ test('a script that has returned waits for its agents, and they end with a cance
   const { state, childRunIds } = await until(second.runId);
   assert.equal(state, 'cancelled');
   assert.equal(execution.service.history(APP, childRunIds[0]!).state, 'cancelled');
+});
+
+test('a run ends also when the end of its agent could not be stored', async (t) => {
+  const { model, db, service, until } = await startWithAgents(t);
+  model.answers(() => {
+    db.exec(`CREATE TEMP TRIGGER full BEFORE UPDATE ON app_harness_runs BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+    return answer('Lost');
+  });
+  const { runId } = service.start(APP, request());
+  const ended = await until(runId, (run) => run.cleanupError || run.state === 'failed');
+  assert.deepEqual(end(ended), { state: 'failed', error: 'child_failed', result: null });
+  assert.equal(service.busy(APP), false);
 });

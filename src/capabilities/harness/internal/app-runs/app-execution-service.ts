@@ -217,9 +217,12 @@ export class AppExecutionService {
     }
   }
 
+  /** A run whose end could not be stored is open for the store alone: it has failed. */
   children(appId: string, parentRunId: ParentRunId): { runId: AppRunId; state: RunState }[] {
-    const ids = this.#store.children(appId, parentRunId);
-    return ids.map((runId) => ({ runId, state: this.#store.snapshot(appId, runId).state }));
+    return this.#store.children(appId, parentRunId).map((runId) => {
+      const { state } = this.#store.snapshot(appId, runId);
+      return { runId, state: active(state) && !this.#runs.has(runId) ? 'failed' : state };
+    });
   }
 
   /** Waits until every child run of a script run has ended. */
