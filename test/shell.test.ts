@@ -107,9 +107,16 @@ test('a view of an app stays open behind other screens until the app changes', {
   await seen(true);
 
   await installApp(ui, 'notes', titled('New notes'));
-  await app.view('New notes');
+  const changed = await app.view('New notes');
   await seen(true);
   assert.ok(!(await app.views()).some(({ title }) => title === 'First notes'));
+
+  changed.send('Page.crash').catch(() => {}); // it does not live to answer
+  await window.waitFor(`!document.querySelector('[src*="zivra-app"]')`);
+  const { x, y } = await placeOf('.app-view:not([hidden]) .app-view-place');
+  await display.input('mousemove', x, y, 'mousemove', x + 9, y);
+  await ui.click('.app-view button', 'Try again');
+  await seen(true);
 
   await ui.evaluate(`history.pushState({}, '', '/apps/notes/other'); dispatchEvent(new PopStateEvent('popstate'))`);
   await ui.click('a', 'Open app details');

@@ -2,13 +2,26 @@ import { Component, type ReactNode, useEffect, useMemo, useRef, useState } from 
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
 import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.tsx';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
+import { Button } from '../kit/index.ts';
 import { type LayOut, useNativePlace } from './use-native-place.ts';
 import { ViewActiveContext } from './view-active.ts';
 
 type OpenedView = { descriptor: ViewDescriptor } | { error: string };
 
-/** Opens one view of an app, keeps it in its place and closes it when it goes. */
-export function AppViewHost({ appId, view, active }: { appId: string; view: string; active: boolean }) {
+interface AppViewProps {
+  appId: string;
+  view: string;
+  active: boolean;
+}
+
+/** One view of an app. The user can open it anew after it has failed. */
+export function AppViewHost(props: AppViewProps) {
+  const [attempt, setAttempt] = useState(0);
+  return <OpenedAppView key={attempt} {...props} onRetry={() => setAttempt(attempt + 1)} />;
+}
+
+/** Opens the view, keeps it in its place and closes it when it goes. */
+function OpenedAppView({ appId, view, active, onRetry }: AppViewProps & { onRetry(): void }) {
   const place = useRef<HTMLDivElement>(null);
   const [opened, setOpened] = useOpenedView(appId, view);
   const descriptor = opened && 'descriptor' in opened ? opened.descriptor : null;
@@ -27,7 +40,14 @@ export function AppViewHost({ appId, view, active }: { appId: string; view: stri
       <div ref={place} className="app-view-place">
         <ViewActiveContext value={active}>
           {!opened && <p className="empty">Loading app…</p>}
-          {opened && 'error' in opened && <AppViewAlert text={opened.error} />}
+          {opened && 'error' in opened && (
+            <div className="empty" role="alert">
+              <p>{opened.error}</p>
+              <Button size="sm" onClick={onRetry}>
+                Try again
+              </Button>
+            </div>
+          )}
           {descriptor?.runtime === 'trusted-ui' && <TrustedView key={descriptor.viewId} descriptor={descriptor} />}
         </ViewActiveContext>
       </div>
@@ -94,14 +114,11 @@ export class AppViewErrorBoundary extends Component<{ onFailure(): void; childre
   }
 
   override render() {
-    return this.state.failed ? <AppViewAlert text={LOAD_FAILED} /> : this.props.children;
+    if (!this.state.failed) return this.props.children;
+    return (
+      <p className="empty" role="alert">
+        {LOAD_FAILED}
+      </p>
+    );
   }
-}
-
-function AppViewAlert({ text }: { text: string }) {
-  return (
-    <p className="empty" role="alert">
-      {text}
-    </p>
-  );
 }
