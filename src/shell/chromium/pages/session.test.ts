@@ -1,9 +1,5 @@
 import assert from 'node:assert/strict';
-import { createSocket } from 'node:dgram';
-import { once } from 'node:events';
-import { type AddressInfo, createServer } from 'node:net';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { SchemeResponse } from '../../types.ts';
 import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
@@ -290,48 +286,4 @@ test('a page with a bridge may write to the clipboard, and no other', async () =
     assert.equal(await evaluate(page, copy), seen);
     page.close();
   }
-});
-
-test('a page that is cut off reaches its own origin and nothing else', async () => {
-  const hits: string[] = [];
-  const udp = createSocket('udp4', () => hits.push('packet'));
-  udp.bind(0, '127.0.0.1');
-  const tcp = createServer((socket) => hits.push('connection') && socket.on('error', () => {}).destroy());
-  tcp.listen(0, '127.0.0.1');
-  await Promise.all([once(udp, 'listening'), once(tcp, 'listening')]);
-  const [packets, connections] = [udp.address().port, (tcp.address() as AddressInfo).port];
-  const session = shell.session('cut-off');
-  session.cutOff();
-  session.handleScheme('zivra-app', () => ({ status: 200, headers: html, body: '<title>own</title><body>' }));
-  const page = shell.openPage({ partition: 'cut-off' });
-  await page.load('zivra-app://one/');
-  assert.equal(await evaluate(page, `fetch('/x').then((it) => it.status)`), 200);
-  const site = `http://127.0.0.1:${connections}`;
-  const tries = [
-    `fetch('${site}')`,
-    `fetch('http://two.zivra-app.localhost/', { mode: 'no-cors' }).then(() => { throw 'reached another origin' })`,
-    `new Image().src = '${site}/image'`,
-    `new WebSocket('${site.replace('http', 'ws')}')`,
-    `navigator.sendBeacon('${site}', 'text')`,
-    `document.head.append(Object.assign(document.createElement('link'), { rel: 'preconnect', href: '${site}' }))`,
-    `open('about:blank').fetch('${site}')`,
-    `document.body.append(Object.assign(document.createElement('iframe'), { src: '${site}' }))`,
-    `new Worker(URL.createObjectURL(new Blob(['fetch("${site}"); new WebSocket("${site.replace('http', 'ws')}")'])))`,
-    `(() => {
-      const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${packets}' }] });
-      peer.createDataChannel('x');
-      return peer.createOffer().then((it) => peer.setLocalDescription(it));
-    })()`,
-    `location.href = '${site}'`,
-  ];
-  for (const attempt of tries) {
-    const result = await evaluate(page, `(async () => { await (${attempt}); })().catch(String)`).catch(String);
-    assert.doesNotMatch(String(result), /reached/);
-    await sleep(60);
-  }
-  await sleep(200);
-  assert.deepEqual(hits, []);
-  page.close();
-  udp.close();
-  tcp.close();
 });

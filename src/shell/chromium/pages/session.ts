@@ -25,9 +25,11 @@ const CUT_OFF_HEADERS = {
   'Connection-Allowlist': '(response-origin)',
   'Content-Security-Policy': [
     "connect-src 'self' data: blob:",
+    "child-src 'none'", // no frames and no workers: not all of their requests pass the layer
     "webrtc 'block'",
     'sandbox allow-scripts allow-same-origin allow-forms allow-modals', // no new window, no other program
   ].join('; '),
+  'Permissions-Policy': 'fullscreen=()', // the others are refused before anything is seen of them
   'X-DNS-Prefetch-Control': 'off',
 };
 
