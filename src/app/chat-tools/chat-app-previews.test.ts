@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { beforeEach, test } from 'node:test';
+import { beforeEach, mock, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { install as installWorkspace, type WorkspaceService } from '../../capabilities/workspace/index.ts';
 import { WORKSPACE_SCHEMA } from '../../capabilities/workspace/schema.ts';
@@ -111,7 +111,7 @@ test('a preview ends with its review after five minutes', async (t) => {
   assert.deepEqual(listed(), []);
 });
 
-test('nothing opens without access, outside of a chat or for a call that was given up', async () => {
+test('a preview that cannot be shown, or no longer may be, does not stay open', async () => {
   await assert.rejects(previews.open('diary/one', review(), 'main'), { code: 'unauthorized' });
   const cancelled = new AbortController();
   const opening = previews.open(KEY, review(), 'main', cancelled.signal);
@@ -121,6 +121,13 @@ test('nothing opens without access, outside of a chat or for a call that was giv
   access.setLevel('chat', 'fs:mount:apps', 'fs.read', 'off');
   await assert.rejects(refused, { code: 'unauthorized' });
   await assert.rejects(previews.open(KEY, review(), 'main'), { code: 'unauthorized' });
+  assert.equal(sandboxes.views.size, 0);
+  access.setLevel('chat', 'fs:mount:apps', 'fs.read', 'allow');
+  const full = new Error('the disk is full');
+  mock.method(workspace, 'attachAppPreview', () => {
+    throw full;
+  });
+  await assert.rejects(previews.open(KEY, review(), 'main'), full);
   assert.equal(sandboxes.views.size, 0);
   assert.deepEqual(listed(), []);
 });

@@ -52,8 +52,8 @@ export class ChatAppPreviews {
   }
 
   async open(key: string, review: AppSourceReview, view: string, signal?: AbortSignal): Promise<WorkspaceResource> {
-    const { sources, workspace, sandbox } = this.#deps;
-    const { token, path, name } = review;
+    const { sources } = this.#deps;
+    const { token, path } = review;
     parseWorkspaceKey(key);
     const requireWanted = () => {
       signal?.throwIfAborted();
@@ -63,20 +63,11 @@ export class ChatAppPreviews {
     const { viewId } = await sources.open(token, view, key);
     try {
       requireWanted();
+      return this.#attach(key, review, { token, viewId, view });
     } catch (error) {
       await sources.stop(token, key);
       throw error;
     }
-
-    const close = () => {
-      this.#previews.delete(resource.id);
-      if (sources.view(token, key)?.viewId === viewId) sources.stop(token, key).catch(() => {}); // then its review ends it
-    };
-    const resource = workspace.attachAppPreview(key, `Preview: ${name}`, { token, viewId, view }, close);
-    this.#previews.set(resource.id, { key, token, path, viewId });
-    this.#endOlder(key, review);
-    sandbox.contents(viewId)?.on('destroyed', this.#closeEnded); // an app can also end by itself
-    return resource;
   }
 
   /** The page of a preview that the chat may still work in. */
@@ -92,6 +83,21 @@ export class ChatAppPreviews {
   close(): void {
     for (const unsubscribe of this.#subscriptions) unsubscribe();
     for (const [id, { key }] of [...this.#previews]) this.#deps.workspace.closeResource(key, id);
+  }
+
+  #attach(key: string, review: AppSourceReview, preview: NonNullable<WorkspaceResource['preview']>): WorkspaceResource {
+    const { sources, workspace, sandbox } = this.#deps;
+    const { token, viewId } = preview;
+    const close = () => {
+      this.#previews.delete(resource.id);
+      if (sources.view(token, key)?.viewId === viewId) sources.stop(token, key).catch(() => {}); // then its review ends it
+    };
+    const resource = workspace.attachAppPreview(key, `Preview: ${review.name}`, preview, close);
+    const isNew = !this.#previews.has(resource.id);
+    if (isNew) sandbox.contents(viewId)?.on('destroyed', this.#closeEnded); // an app can also end by itself
+    this.#previews.set(resource.id, { key, token, path: review.path, viewId });
+    this.#endOlder(key, review);
+    return resource;
   }
 
   /**
