@@ -11,13 +11,23 @@ export function addMissingColumn(connection: Connection, table: string, column: 
   connection.exec(`ALTER TABLE ${quotedName(table)} ADD COLUMN ${quotedName(column)} ${definition}`);
 }
 
-/** Deletes every row of every table, also of tables that other code has made in the file. */
+/**
+ * Deletes every row of every table, also of tables that other code has made in the file. Those to keep must refer to no
+ * other.
+ */
 export function clearAllTables(connection: Connection, keep: readonly string[] = []): void {
   const tables = tablesBut(connection, keep);
-  transaction(connection, () => {
-    connection.pragma('defer_foreign_keys = ON'); // so the order of the deletions does not matter
-    for (const table of tables) connection.exec(`DELETE FROM ${quotedName(table)}`);
-  });
+  // With these the engine visits each row and writes each page, which held main for half a minute after years of use.
+  const careful = ['foreign_keys', 'secure_delete'];
+  for (const setting of careful) connection.pragma(`${setting} = OFF`);
+  try {
+    transaction(connection, () => {
+      for (const table of tables) connection.exec(`DELETE FROM ${quotedName(table)}`);
+    });
+  } finally {
+    for (const setting of careful) connection.pragma(`${setting} = ON`);
+  }
+  connection.exec('VACUUM'); // the deleted pages still hold what was in them
 }
 
 /** Rewrites the file and empties its WAL, so that neither holds anything any more that was deleted or changed. */
