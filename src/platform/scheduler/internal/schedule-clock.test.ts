@@ -177,6 +177,23 @@ test('the owner runs a schedule that is off, once for each request', async () =>
   });
 });
 
+test('a repeated request finds the run whose start could not be stored', async () => {
+  const world = createWorld('2026-05-01T10:00:30Z');
+  const { id } = await world.service.create(request());
+  world.db.exec(`CREATE TRIGGER full BEFORE UPDATE ON schedule_occurrences BEGIN SELECT raise(ABORT, 'full'); END`);
+  const { find } = world.targets;
+  let isAskedAgain = false;
+  world.targets.find = (...args) => {
+    if (isAskedAgain) world.db.exec('DROP TRIGGER IF EXISTS full');
+    isAskedAgain = true;
+    return find.apply(world.targets, args);
+  };
+  const [first, again] = await Promise.allSettled([world.service.runNow(id, 1, KEY), world.service.runNow(id, 1, KEY)]);
+  assert.equal(first.status, 'rejected');
+  assert.equal(again.status === 'fulfilled' && again.value.state, 'started');
+  assert.equal(world.targets.runs.size, 1);
+});
+
 async function rename({ service }: World, id: string): Promise<void> {
   await service.update({ id, expectedVersion: 2, definitionRevision: 'r1', changes: { name: 'Evening' } });
 }

@@ -133,8 +133,8 @@ export class ScheduleClock {
   async #settle(receipt: OccurrenceRow, expectedVersion: number): Promise<void> {
     if (receipt.schedule_version !== expectedVersion) throw new EntryError('invalid_args');
     const admission = this.#admissions.get(receipt.schedule_id);
-    if (admission?.occurrenceId === receipt.id) await admission.ended;
-    else if (receipt.state === 'pending' && this.recover()) this.#options.publish();
+    if (admission?.occurrenceId === receipt.id) await admission.ended.catch(() => {}); // it is left open then
+    if (this.recover()) this.#options.publish();
   }
 
   async #startNow(id: string, expectedVersion: number, localKey: string): Promise<void> {
