@@ -1,8 +1,10 @@
 // Imported first, for its effect only: several modules read their variables when they load.
 import { join } from 'node:path';
 import { loadEnvFile } from './internal/load-env-file.ts';
+import { requireNamedTimeZone } from './internal/time-zone.ts';
 
 loadEnvFile(join(import.meta.dirname, '../../..'), process.env);
+requireNamedTimeZone(process.env);
 // A name for which no server answers holds a thread for ten seconds and more, and only half of the threads look up
 // names. Eight such pages at once must not keep the models' requests waiting.
 process.env.UV_THREADPOOL_SIZE ??= '32';

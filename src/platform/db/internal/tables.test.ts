@@ -41,5 +41,8 @@ test('many rows are deleted without a visit to each, and nothing of them stays i
   assert.ok(statSync(`${file}-wal`).size < size / 10); // no row was written, not even to overwrite it
   connection.pragma('wal_checkpoint(TRUNCATE)');
   assert.ok(!readFileSync(file).includes('secret'));
-  assert.deepEqual(['foreign_keys', 'secure_delete'].map((it) => connection.pragma(it, { simple: true })), [1, 1]);
+  assert.deepEqual(
+    ['foreign_keys', 'secure_delete'].map((it) => connection.pragma(it, { simple: true })),
+    [1, 1],
+  );
 });

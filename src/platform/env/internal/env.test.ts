@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -53,3 +54,17 @@ test('the environment wins over the file, and the first line of the file over la
   loadEnvFile(folder, missing);
   assert.deepEqual(missing, { ZIVRA_ENV: 'none' });
 });
+
+for (const { TZ, zone } of [
+  { TZ: ':/etc/localtime', zone: /^\w+/ },
+  { TZ: '', zone: /^\w+/ },
+  { TZ: 'Asia/Tokyo', zone: /^Asia\/Tokyo$/ },
+]) {
+  test(`the program's time zone has a name with TZ=${TZ}`, () => {
+    const script = `await import('${import.meta.resolve('../index.ts')}');
+      const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+      console.log(new Intl.DateTimeFormat('en', { timeZone }) && (timeZone ?? ''));`;
+    const args = ['--input-type=module', '--eval', script];
+    assert.match(execFileSync(process.execPath, args, { env: { TZ }, encoding: 'utf8' }).trim(), zone);
+  });
+}
