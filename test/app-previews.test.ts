@@ -44,7 +44,8 @@ test('the agent and the user try an app beside the chat, as long as the chat may
     const open = `apps_open_preview ${JSON.stringify({ ...source, view: 'main' })}`;
     const { messages } = await ask(ui, id, [open, 'click {"target":"Add"}', open, 'snapshot']);
     assert.match(messages.at(-1)!.text, /unauthorized\+/, 'it may do nothing, and opened again it is as it was');
-    const preview = await app.view('zivra-app:');
+    const { url } = (await app.views()).find((view) => view.url.startsWith('zivra-app:'))!;
+    const preview = await app.view(url);
     const onScreen = await findWindow(ui, display);
     const middle = await onScreen('.source-preview-place');
     const size = await preview.evaluate<{ width: number; height: number }>(
@@ -63,7 +64,7 @@ test('the agent and the user try an app beside the chat, as long as the chat may
     await setFileAccess('off');
     assert.match((await clicking).messages.at(-1)!.text, /No page or app preview is open in this chat's workspace\./);
     await ui.waitFor(`!document.querySelector('.source-preview, [role="tab"][title="Preview: trial"]')`);
-    assert.ok((await app.views()).every(({ url }) => !url.startsWith('zivra-app:')));
+    assert.ok((await app.views()).every((view) => view.url !== url));
   } finally {
     display.end();
   }
