@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import type { AppWindow, Page, Shell, View } from '../../../shell/types.ts';
+import { type AppWindow, LoadError, type Page, type Shell, type View } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
 import { lockPageToUi } from './navigation-lock.ts';
 import { RailOverlayHost } from './rail-overlay-host.ts';
@@ -51,7 +51,8 @@ export class ChromeViewHost {
     log.info(`chrome view host created (dev=${isDev})`);
     log.info(isDev ? `loading UI from dev server (port=${devPort})` : 'loading UI from app:// protocol');
     void this.page.load(uiPageUrl(isDev, devPort)).catch((error) => {
-      if (!this.page.isDestroyed) throw error; // otherwise the program quits before its page is there
+      const wentOn = error instanceof LoadError && error.aborted; // to another of its pages
+      if (!wentOn && !this.page.isDestroyed) throw error; // otherwise the program quits before its page is there
     });
   }
 

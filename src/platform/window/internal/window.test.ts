@@ -87,6 +87,25 @@ test('the user interface fills the window and cannot leave its own pages', async
   assert.deepEqual(opened, ['HTTPS://a.example/job']);
 });
 
+test('only a failed load of the user interface is a failure, not one that another of its pages overtakes', async () => {
+  const failures = mock.fn();
+  const others = process.listeners('unhandledRejection');
+  process.removeAllListeners('unhandledRejection').on('unhandledRejection', failures);
+  try {
+    host.load();
+    await shell.page(host.page).navigate('app://local/settings');
+    await tick();
+    assert.equal(failures.mock.callCount(), 0);
+    shell.answers.load = () => 'net::ERR_FAILED';
+    host.load();
+    await tick();
+    assert.equal(failures.mock.callCount(), 1);
+  } finally {
+    process.removeAllListeners('unhandledRejection');
+    for (const it of others) process.on('unhandledRejection', it);
+  }
+});
+
 test('closing the window during a fill asks first', async () => {
   isFilling = true;
   window.close();
