@@ -36,7 +36,14 @@ const FEATURES = [
   'DeferSpeculativeRFHCreation:create_speculative_rfh_delay_ms/60000/warmup_spare_process/true',
 ];
 /** Parts of a browser that would ask servers of its maker, or the user, about things that are not this program's. */
-const UNWANTED = ['Translate', 'MediaRouter', 'OptimizationHints', 'AutofillServerCommunication'];
+const UNWANTED = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'AutofillServerCommunication',
+  'WebIdentityDigitalCredentials', // asked for one in a view, the engine would crash
+  'WebIdentityDigitalCredentialsCreation',
+];
 
 export interface EngineOptions {
   executable: string;

@@ -195,6 +195,8 @@ test('a page gets no permission and no device', async () => {
     serial: 'navigator.serial.requestPort()',
     hid: 'navigator.hid.requestDevice({ filters: [] }).then((it) => it.length || Promise.reject())',
     passkey: 'navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16), timeout: 1 } })',
+    'identity card': `navigator.credentials.get({ digital: { requests: [{ protocol: 'openid4vp', data: {} }] } })
+      .then((it) => it ?? Promise.reject())`,
   };
   for (const [name, request] of Object.entries(cases)) {
     assert.equal(await evaluate(page, `${request}.then(() => 'granted', () => 'refused')`), 'refused', name);
