@@ -181,19 +181,22 @@ test('an update runs in place of the old revision, with its schedules paused', a
   assert.deepEqual([revisions(), isOn()], [[revision], false]);
 });
 
-const failedUpdates: { name: string; fails?: Step; error: string }[] = [
+const failedUpdates: { name: string; fails?: Step; canceledIn?: Step; error: string }[] = [
   { name: 'does not start', fails: 'register', error: 'The update failed. The previous app version is saved.' },
   { name: 'cannot be saved', fails: 'schedules', error: 'The update failed. The previous app version is saved.' },
   { name: 'is canceled', error: 'Installation canceled.' },
+  { name: 'is canceled while the app ends', canceledIn: 'stop', error: 'Installation canceled.' },
 ];
 
-for (const { name, fails, error } of failedUpdates) {
+for (const { name, fails, canceledIn, error } of failedUpdates) {
   test(`an update that ${name} leaves the app as it was, its schedules on`, async () => {
     const { catalog, steps, switchOn, isOn, revisions } = start();
     await catalog.installSnapshot(NOTES);
     switchOn();
     const operationId = randomUUID();
-    if (!fails) catalog.cancelInstall(operationId);
+    const cancel = () => catalog.cancelInstall(operationId);
+    if (canceledIn) steps.set(canceledIn, cancel);
+    else if (!fails) cancel();
     else {
       steps.set(fails, () => {
         steps.clear(); // the old revision starts again
@@ -292,6 +295,16 @@ test('the apps of the program come with it, in its revision, and can only be dis
   await without.start();
   const { state, error } = await without.enable('profile');
   assert.deepEqual([state, error], ['unavailable', 'The app could not start. Retry to enable it.']);
+});
+
+test('a start that has nothing to change writes nothing, so that it succeeds on a full disk', async () => {
+  const { catalog, db } = start({ builtins: [builtin()] });
+  await catalog.start();
+  const written = () => db.prepare('SELECT total_changes()').pluck().get();
+  const before = written();
+  const { catalog: next } = start({ db, builtins: [builtin()] });
+  await next.start();
+  assert.deepEqual([next.get('profile').state, written()], ['ready', before]);
 });
 
 test('an app that the user installed does not become one of the program', async () => {

@@ -35,7 +35,10 @@ export class InstallationStore {
       .all();
   }
 
-  /** A new app is enabled. One that exists keeps its source and what the user wants of it. */
+  /**
+   * A new app is enabled. One that exists keeps its source and what the user wants of it. Where nothing changes nothing
+   * is written: the program's own apps are saved at every start, also on a full disk.
+   */
   save({ appId, revision, name, source }: Omit<Installation, 'desiredState'>): void {
     if (!this.get(appId) && this.#count() >= MAX_INSTALLATIONS) {
       throw new EntryError('rate_limited', 'Too many saved app identities.');
@@ -43,7 +46,8 @@ export class InstallationStore {
     this.#db
       .prepare(
         `INSERT INTO app_installations VALUES (@appId, @revision, @name, @source, 'enabled', @now, @now)
-        ON CONFLICT (app_id) DO UPDATE SET revision = @revision, name = @name, updated_at = @now`,
+        ON CONFLICT (app_id) DO UPDATE SET revision = @revision, name = @name, updated_at = @now
+        WHERE revision <> @revision OR name <> @name`,
       )
       .run({ appId, revision, name, source, now: Date.now() });
   }
