@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { AccessLevel, AccessState } from '../../src/shared/access-state.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
+import { keepWatching } from '../bridge/keep-watching.ts';
 
 /** Null until a screen has watched it; the last snapshot stays. */
 export const AccessStateStore = createStore<{ state: AccessState | null }>(() => ({ state: null }));
@@ -9,10 +10,14 @@ export const AccessStateStore = createStore<{ state: AccessState | null }>(() =>
 let highestPolicyVersion = 0;
 
 export function watchAccessState(onSnapshot: (state: AccessState) => void): () => void {
-  return watchPlatform('access.state', {}, (state) => {
+  const onState = (state: AccessState) => {
     highestPolicyVersion = state.policyVersion; // also a lower one: all data may have been deleted
     onSnapshot(state);
-  });
+  };
+  return keepWatching(
+    (onEnd) => watchPlatform('access.state', {}, onState, onEnd),
+    () => {}, // the last snapshot stays
+  );
 }
 
 /** Keeps the store current until the returned call. Several screens may do so at once. */

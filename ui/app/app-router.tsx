@@ -20,7 +20,7 @@ const screens: RouteObject[] = [
   { path: '/settings', element: <UnbuiltPage title="Settings" /> },
   { path: '/remote-access', element: <UnbuiltPage title="Phone" /> },
   { path: '/access', element: <Navigate to="/access/resources" replace /> },
-  { path: '/access/*', element: <UnbuiltPage title="Access" /> },
+  { path: '/access/*', lazy: async () => ({ Component: (await import('../access/access-page.tsx')).AccessPage }) },
   { path: '*', element: <Navigate to="/" replace /> },
 ];
 

@@ -4,6 +4,8 @@ import { classNames } from './classes.ts';
 export interface SegmentedOption<Value extends string> {
   value: Value;
   label: ReactNode;
+  /** Why it cannot be chosen. */
+  unavailable?: string | undefined;
 }
 
 export function SegmentedControl<Value extends string>({
@@ -25,13 +27,14 @@ export function SegmentedControl<Value extends string>({
   return (
     <div {...attributes} role="radiogroup" className={classNames('segmented', className)}>
       {options.map((option) => (
-        <label key={option.value}>
+        <label key={option.value} title={option.unavailable}>
           <input
             type="radio"
             name={name}
             value={option.value}
             checked={option.value === value}
-            disabled={disabled}
+            disabled={disabled || option.unavailable !== undefined}
+            title={option.unavailable}
             onChange={() => onChange(option.value)}
           />
           {option.label}

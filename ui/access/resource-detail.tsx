@@ -1,0 +1,160 @@
+import { type ReactNode, useState } from 'react';
+import { Navigate, useNavigate, useParams } from 'react-router';
+import { useStore } from 'zustand';
+import type { AccessState } from '../../src/shared/access-state.ts';
+import { aiAccountLabel } from '../../src/shared/models/ai-connection.ts';
+import { failureText } from '../bridge/failure-text.ts';
+import { Badge, Button, Spinner } from '../kit/index.ts';
+import { ConnectorIcon } from './access-icons.tsx';
+import { ACCESS_ROUTES } from './access-routes.ts';
+import { AccessBackLink, AccessErrorLine, AccessStaticRow } from './access-rows.tsx';
+import { setDefaultConnection } from './access-state-store.ts';
+import { AccountsStore, startAccountSignIn } from './accounts-store.ts';
+import { type ConnectionSource, useConnectionSource } from './connection-source.ts';
+import { connectionTitle, findResource, type Resource } from './connections.ts';
+import { ResourceApps } from './resource-apps.tsx';
+import { findResourceSet, setKeyOfConnection } from './resource-groups.ts';
+
+export function ResourceDetail({ access }: { access: AccessState }) {
+  const { connectionId = '' } = useParams();
+  const resource = findResource(access, connectionId);
+  if (!resource) return <Navigate to={ACCESS_ROUTES.resources} replace />;
+  return <ResourceView key={connectionId} access={access} resource={resource} />;
+}
+
+/** One connection: where it comes from, what may use it, and how it ends. */
+function ResourceView({ access, resource }: { access: AccessState; resource: Resource }) {
+  const { connector, connection } = resource;
+  const source = useConnectionSource(resource);
+  const navigate = useNavigate();
+  const [running, setRunning] = useState<'default' | 'disconnect' | null>(null);
+  const [error, setError] = useState<string | null>(null);
+
+  async function run(action: 'default' | 'disconnect', call: () => Promise<unknown>) {
+    setRunning(action);
+    setError(null);
+    try {
+      await call();
+      if (action === 'disconnect') navigate(ACCESS_ROUTES.resources);
+    } catch (failure) {
+      setError(failureText(failure, 'This did not work. Try again.'));
+    } finally {
+      setRunning(null);
+    }
+  }
+
+  const setKey = setKeyOfConnection(access, connection.id);
+  const set = setKey === null ? null : findResourceSet(access, setKey);
+  const { ending } = source;
+  return (
+    <>
+      <AccessBackLink
+        path={set ? ACCESS_ROUTES.set(set.key) : ACCESS_ROUTES.resources}
+        label={set?.title ?? 'Resources'}
+      />
+      <AccessStaticRow
+        icon={<ConnectorIcon connector={connector} hasProblem={Boolean(source.problem)} isLarge />}
+        title={connectionTitle(resource)}
+        line={connector.id === 'ai' ? `AI · ${aiAccountLabel(connection)}` : connector.description}
+      />
+      <AccessErrorLine text={error} />
+      <ResourceFacts
+        resource={resource}
+        source={source}
+        isSettingDefault={running === 'default'}
+        onSetDefault={() => run('default', () => setDefaultConnection(connection.id, access.policyVersion))}
+      />
+      <ResourceApps access={access} resource={resource} />
+      <div className="page-actions">
+        {source.account?.state === 'reconnect' && source.accountProvider?.canSignIn && (
+          <ReconnectAccount providerId={source.accountProvider.id} />
+        )}
+        {ending ? (
+          <div>
+            <Button
+              size="sm"
+              variant="danger-outline"
+              disabled={!ending.disconnect || running === 'disconnect'}
+              onClick={() => ending.disconnect && run('disconnect', ending.disconnect)}
+            >
+              {running === 'disconnect' ? 'Disconnecting…' : ending.label}
+            </Button>
+            {ending.note && <p className="footnote">{ending.note}</p>}
+          </div>
+        ) : (
+          <p className="footnote">Built in. It is always connected.</p>
+        )}
+      </div>
+    </>
+  );
+}
+
+function ResourceFacts({
+  resource: { connector, connection },
+  source: { problem, nativeSource },
+  isSettingDefault,
+  onSetDefault,
+}: {
+  resource: Resource;
+  source: ConnectionSource;
+  isSettingDefault: boolean;
+  onSetDefault(): void;
+}) {
+  const { plan, authKind, owner, isDefault } = connection;
+  return (
+    <ul className="list facts-list">
+      <Fact label="Status">
+        {problem === undefined && <Spinner />}
+        {problem === null && <Badge tone="green">Connected</Badge>}
+        {problem && <span className="row-problem">{problem}</span>}
+      </Fact>
+      {connection.account && <Fact label="Account">{connection.account}</Fact>}
+      {nativeSource && <Fact label="Connected with">System permission on this device</Fact>}
+      {plan && <Fact label="Plan">{plan}</Fact>}
+      {authKind && (
+        <Fact label="Connected with">
+          {connector.id !== 'ai' ? 'Browser sign-in' : authKind === 'api_key' ? 'API key' : 'Subscription'}
+        </Fact>
+      )}
+      {connector.add === 'sign-in' && connector.canSetDefault && owner === 'user' && (
+        <Fact label="Default">
+          {isDefault ? (
+            <Badge tone="green">Selected</Badge>
+          ) : (
+            <Button size="sm" disabled={isSettingDefault} onClick={onSetDefault}>
+              {isSettingDefault ? 'Setting default…' : 'Set as default'}
+            </Button>
+          )}
+        </Fact>
+      )}
+    </ul>
+  );
+}
+
+function Fact({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <li className="row fact">
+      <span className="row-text muted">{label}</span>
+      <span>{children}</span>
+    </li>
+  );
+}
+
+function ReconnectAccount({ providerId }: { providerId: string }) {
+  const { snapshot, statusError, starting, canceling } = useStore(AccountsStore);
+  const isWaiting = snapshot?.signIn?.state === 'waiting';
+  return (
+    <div>
+      <Button
+        size="sm"
+        disabled={starting || canceling || isWaiting || statusError !== null || !snapshot?.storageAvailable}
+        onClick={() => startAccountSignIn(providerId)}
+      >
+        Reconnect account
+      </Button>
+      <p className="footnote">
+        Choose the same account to keep its app Access. A different account adds new resources.
+      </p>
+    </div>
+  );
+}
