@@ -249,3 +249,14 @@ test('a page that is cut off gets nothing that it asks the user for, and waits f
   }
   page.close();
 });
+
+test('a page that is cut off ends before its buffers fill the computer', async () => {
+  const page = shell.openPage({ partition: PARTITION });
+  await page.load('zivra-app://one/');
+  await evaluate(page, `fetch('/x').then(() => 0)`);
+  const gone = new Promise((resolve) => page.on('rendererGone', resolve));
+  const fill = 'for (globalThis.kept = []; ; ) kept.push(new Uint8Array(1e8).fill(1))';
+  evaluate(page, fill).catch(() => {}); // nobody is left to answer
+  await gone;
+  page.close();
+});

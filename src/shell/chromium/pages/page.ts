@@ -11,6 +11,7 @@ import { Dialogs } from './dialogs.ts';
 import { Downloads } from './downloads.ts';
 import { Frames } from './frames.ts';
 import { watchFullScreen } from './full-screen.ts';
+import { MemoryLimit } from './memory-limit.ts';
 import { Navigation } from './navigation.ts';
 import { Questions } from './questions.ts';
 import { AWAY_URL, Requests } from './requests.ts';
@@ -63,6 +64,7 @@ export class ChromiumPage implements Page {
   readonly #opening: Promise<OpenPage>;
   #open: OpenPage | null = null;
   readonly #undo: Undo[] = [];
+  readonly #memoryLimit: MemoryLimit;
   #zoom = 1;
   #isSeen = false;
   #isCovered = false;
@@ -77,6 +79,7 @@ export class ChromiumPage implements Page {
     this.session = session;
     this.#parts = parts;
     this.#place = place;
+    this.#memoryLimit = new MemoryLimit(protocol);
     this.#questions = new Questions(place);
     const { bridgeScript, bridgeArguments = [] } = options;
     this.#bridgeSource = bridgeScript ? bridgeSource(bridgeScript, bridgeArguments) : null;
@@ -356,6 +359,8 @@ export class ChromiumPage implements Page {
     windows.handle(event);
     navigation.handle(event);
     const { method, params } = event;
+    if (method === 'Fetch.requestPaused' && this.#parts.session.isCutOff)
+      this.#memoryLimit.noteRequest(params.networkId);
     if (type === 'page') {
       bridge.handle(event);
       dialogs.handle(event);
@@ -389,6 +394,7 @@ export class ChromiumPage implements Page {
 
   #handleBrowser({ method, params }: ProtocolEvent, targetId: string): void {
     if (method === 'Target.targetCrashed' && params.targetId === targetId) {
+      this.#memoryLimit.end();
       this.#open?.navigation.fail('the page has crashed');
       this.#open?.bridge.end();
       this.#events.emit('rendererGone', { reason: params.status, exitCode: params.errorCode });
@@ -416,6 +422,7 @@ export class ChromiumPage implements Page {
   #end(): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
+    this.#memoryLimit.end();
     for (const undo of this.#undo.splice(0)) undo();
     this.#open?.frames.end();
     this.#open?.requests.end();
