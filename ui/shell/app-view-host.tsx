@@ -1,4 +1,4 @@
-import { Component, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { Component, type ReactNode, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
 import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.tsx';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
@@ -94,7 +94,9 @@ function TrustedView({ descriptor }: { descriptor: ViewDescriptor }) {
   const Page = pageOf(descriptor)!;
   return (
     <AppViewErrorBoundary onFailure={() => closeView(descriptor)}>
-      <Page client={client} />
+      <Suspense fallback={<p className="empty loading">Loading app…</p>}>
+        <Page client={client} />
+      </Suspense>
     </AppViewErrorBoundary>
   );
 }
