@@ -1,12 +1,30 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
-import { defaultScriptInput, formatScheduleTime, occurrenceStatus, scheduleErrorText } from './schedule-texts.ts';
+import { cronToWords, formatScheduleTime, occurrenceStatus, scheduleErrorText } from './schedule-texts.ts';
 
-test("a script's input starts with what is required and can be empty", () => {
-  const properties = { a: { type: 'string' }, b: { type: 'boolean' }, c: { type: 'number' }, d: { type: 'null' } };
-  assert.deepEqual(defaultScriptInput({ required: ['a', 'b', 'c', 'd'], properties }), { a: '', b: false, d: null });
-  assert.deepEqual([defaultScriptInput(undefined), defaultScriptInput({ properties })], [{}, {}]);
+const rules: [cron: string, words: string | RegExp][] = [
+  ['30 7 * * *', /^Daily at 7:30\sAM$/],
+  ['5 18 * * 1-5', /^Mon–Fri at 6:05\sPM$/],
+  [' 0 9 * * 1 ', /^Mon at 9:00\sAM$/],
+  ['0 9 * * 7', /^Sun at 9:00\sAM$/],
+  ...[
+    '60 9 * * *',
+    '0 24 * * *',
+    ' 0 9 * * * * ',
+    '*/15 * * * *',
+    '0 9 1 * *',
+    '0 9 * * 1,3',
+    '0 9 * * 8',
+    '0 9 * * x',
+  ].map((cron): [string, string] => [cron, cron]),
+];
+
+test('a simple time rule is told in words, any other as it is written', () => {
+  for (const [cron, words] of rules) {
+    if (typeof words === 'string') assert.equal(cronToWords(cron), words);
+    else assert.match(cronToWords(cron), words);
+  }
 });
 
 test('a time is told in its own zone', () => {

@@ -12,20 +12,21 @@ export const SCRIPT_RUN_LABELS: Record<string, string> = {
   interrupted: 'Interrupted',
 };
 
-interface InputSchema {
-  required?: string[];
-  properties?: Record<string, { type?: unknown }>;
+const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
+
+/** A simple daily or weekly rule in words; any other as it is written. */
+export function cronToWords(cron: string): string {
+  const [, minute, hour, weekday] = /^(\d{1,2})\s+(\d{1,2})\s+\*\s+\*\s+(\S+)$/.exec(cron.trim()) ?? [];
+  const days = weekday && nameDays(weekday);
+  if (!days || Number(minute) > 59 || Number(hour) > 23) return cron;
+  const time = new Intl.DateTimeFormat(undefined, { timeZone: 'UTC', hour: 'numeric', minute: '2-digit' });
+  return `${days} at ${time.format(Date.UTC(2000, 0, 1, Number(hour), Number(minute)))}`;
 }
 
-const EMPTY_VALUES: Partial<Record<string, null | false | ''>> = { null: null, boolean: false, string: '' };
-
-/** What a script's input starts as: every required value that can be empty. */
-export function defaultScriptInput(schema: InputSchema | undefined): Record<string, null | false | ''> {
-  const entries = (schema?.required ?? []).flatMap((name) => {
-    const value = EMPTY_VALUES[String(schema?.properties?.[name]?.type)];
-    return value === undefined ? [] : [[name, value] as const];
-  });
-  return Object.fromEntries(entries);
+function nameDays(weekday: string): string | undefined {
+  if (weekday === '*') return 'Daily';
+  if (weekday === '1-5') return 'Mon–Fri';
+  return weekday.length === 1 ? WEEKDAYS[Number(weekday)] : undefined;
 }
 
 export function formatScheduleTime(time: number | null, zone: string, short = false): string {
