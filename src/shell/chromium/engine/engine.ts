@@ -184,6 +184,8 @@ const SETTINGS = {
   ssl: { error_override_allowed: false },
   /** A page that nobody sees could begin one by a frame. The layer begins those that the user wants. */
   policy: { url_blocklist: ['mailto:*'] },
+  /** Half a click on a link would open a connection, also from a page that is cut off. */
+  net: { network_prediction_options: 2 },
 };
 
 function changeSettings(profile: string, { origin }: HostIdentity): void {

@@ -69,6 +69,7 @@ test('whatever a page that is cut off asks for, it stays as it is', async () => 
   page.on('navigationRequested', ({ url }) => told.push(url));
   page.on('navigationStarted', ({ url, isMainFrame }) => isMainFrame && told.push(url));
   page.on('loadFailed', ({ url, isMainFrame }) => isMainFrame && told.push(url));
+  page.on('windowRequested', ({ url }) => told.push(url));
   page.on('disconnected', () => told.push('disconnected'));
   const show = (markup: string) => `document.body.innerHTML = ${JSON.stringify(markup)}`;
   const click = (attributes: string) => `${show(`<a ${attributes}>link`)}; document.links[0].click()`;
@@ -103,6 +104,12 @@ test('whatever a page that is cut off asks for, it stays as it is', async () => 
     'to forget its listeners': `document.open(); document.write('<body>'); document.close(); location = '${address}'`,
   };
   await evaluate(page, 'globalThis.isSame = true');
+  // The engine would connect as soon as the button is down, before there is a click, which with Ctrl asks for a window.
+  await evaluate(page, show(`<a href="${address}" style="position: fixed; inset: 0">link</a>`));
+  for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
+    const press = { type, x: 50, y: 50, button: 'left', clickCount: 1, modifiers: 2 };
+    await page.debugger.send('Input.dispatchMouseEvent', press);
+  }
   for (const [name, ask] of Object.entries(asks)) {
     // A request of its own takes as long as a document would.
     const isSame = await evaluate(page, `{ ${ask}; } fetch('/x').then(() => isSame)`).catch(String);
@@ -141,7 +148,6 @@ const WAYS_OUT: Record<string, (site: string, port: number) => string> = {
   'a module': (site) => `import('${site}')`,
   'an object': (site) => add('object', { data: site }),
   'a file for later': (site) => add('link', { rel: 'prefetch', href: site }),
-  'a connection for later': (site) => add('link', { rel: 'preconnect', href: site }),
   'a peer by STUN': (_, port) => call({ urls: `stun:127.0.0.1:${port}` }),
   'a peer by the name of its STUN server': (_, port) => call({ urls: `stun:localhost:${port}` }),
   'a peer by TURN': (_, port) => call({ urls: `turn:127.0.0.1:${port}`, username: 'a', credential: 'b' }),

@@ -60,7 +60,8 @@ export class Windows {
   async offer(window: NewWindow): Promise<void> {
     const isAsked = this.#asked > 0;
     if (isAsked) this.#asked--;
-    const { openView, questions, requests } = this.#parts;
+    const { openView, questions, requests, session } = this.#parts;
+    if (session.isCutOff) return window.place.close();
     const url = openView && isAsked ? await window.address(questions.isSeen) : openView ? null : window.url;
     let isTaken = false;
     if (openView && url?.startsWith('mailto:')) await this.writeMail(url);
