@@ -1,7 +1,7 @@
-import { useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { Link, Navigate, Route, Routes, useLocation } from 'react-router';
 import { useStore } from 'zustand';
-import { catchLostFocus, Spinner } from '../kit/index.ts';
+import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
 import '../styles/management.css';
 import './access.css';
 import { AccessAppDetail } from './access-app-detail.tsx';
@@ -17,19 +17,22 @@ import { ResourcesList } from './resources-list.tsx';
 
 /** The frame of all pages that say what apps may use. */
 export function AccessPage() {
-  const access = useStore(AccessStateStore, ({ state }) => state);
+  const { state: access, hasEnded } = useStore(AccessStateStore);
   const { pathname } = useLocation();
   const page = useRef<HTMLDivElement>(null);
-  useEffect(startAccessState, []);
+  const [attempt, setAttempt] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt opens the stream again
+  useEffect(startAccessState, [attempt]);
   useEffect(watchAccounts, []);
   useEffect(watchNativeSources, []);
-  useEffect(() => catchLostFocus(page.current!), []); // each page takes its links with it
+  useEffect(() => catchLostFocus(page.current!), []);
+  useFocusOnWayBack(page);
 
   const isOverview = pathname === ACCESS_ROUTES.resources;
   return (
     <div ref={page} tabIndex={-1} className={isOverview ? 'resources' : 'narrow access'}>
       {isOverview ? <ResourcesHead /> : <AccessHead isInApps={pathname.startsWith(ACCESS_ROUTES.apps)} />}
-      {access ? (
+      {access && (
         <Routes>
           <Route path="resources" element={<ResourcesList access={access} />} />
           <Route path="resources/:connectionId" element={<ResourceDetail access={access} />} />
@@ -43,10 +46,19 @@ export function AccessPage() {
           <Route path="apps/:appId/:connectionId" element={<AppResourceAccess access={access} from="app" />} />
           <Route path="*" element={<Navigate to={ACCESS_ROUTES.resources} replace />} />
         </Routes>
-      ) : (
+      )}
+      {!access && !hasEnded && (
         <p className="loading">
           <Spinner />
           Loading access…
+        </p>
+      )}
+      {!access && hasEnded && (
+        <p className="failure" role="alert">
+          Access could not be read.
+          <Button size="sm" onClick={() => setAttempt(attempt + 1)}>
+            Try again
+          </Button>
         </p>
       )}
     </div>
@@ -56,7 +68,7 @@ export function AccessPage() {
 function ResourcesHead() {
   return (
     <header className="view-head">
-      <Link className="resources-apps" to={ACCESS_ROUTES.apps} aria-label="App permissions">
+      <Link className="resources-apps" to={ACCESS_ROUTES.apps} aria-label="Access: App permissions">
         Access
       </Link>
       <h1>Resources</h1>
@@ -82,4 +94,15 @@ function AccessHead({ isInApps }: { isInApps: boolean }) {
       </nav>
     </>
   );
+}
+
+/** Each page takes the followed link with it. The focus goes on at the link that leads back: to the list, or to its row. */
+function useFocusOnWayBack(page: RefObject<HTMLElement | null>): void {
+  const { pathname } = useLocation();
+  const before = useRef(pathname);
+  useEffect(() => {
+    const links = page.current!.querySelectorAll<HTMLElement>(`a[href="${CSS.escape(before.current)}"]`);
+    before.current = pathname;
+    if (document.hasFocus() && document.activeElement === document.body) [...links].at(-1)?.focus();
+  }, [page, pathname]);
 }

@@ -3,26 +3,26 @@ import type { AccessLevel, AccessState } from '../../src/shared/access-state.ts'
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { keepWatching } from '../bridge/keep-watching.ts';
 
-/** Null until a screen has watched it; the last snapshot stays. */
-export const AccessStateStore = createStore<{ state: AccessState | null }>(() => ({ state: null }));
+export const AccessStateStore = createStore<{
+  /** Null until a screen has watched it; the last snapshot stays. */
+  state: AccessState | null;
+  /** Main has ended the stream. */
+  hasEnded: boolean;
+}>(() => ({ state: null, hasEnded: false }));
 
 /** What the next edit builds on. Main refuses an edit of an older state. */
 let highestPolicyVersion = 0;
 
-export function watchAccessState(onSnapshot: (state: AccessState) => void): () => void {
+/** Keeps the store current until the returned call. Several screens may do so at once. */
+export function startAccessState(): () => void {
   const onState = (state: AccessState) => {
     highestPolicyVersion = state.policyVersion; // also a lower one: all data may have been deleted
-    onSnapshot(state);
+    AccessStateStore.setState({ state, hasEnded: false });
   };
   return keepWatching(
     (onEnd) => watchPlatform('access.state', {}, onState, onEnd),
-    () => {}, // the last snapshot stays
+    () => AccessStateStore.setState({ hasEnded: true }),
   );
-}
-
-/** Keeps the store current until the returned call. Several screens may do so at once. */
-export function startAccessState(): () => void {
-  return watchAccessState((state) => AccessStateStore.setState({ state }));
 }
 
 export interface AccessEdit {

@@ -18,6 +18,7 @@ import { clampPaneWidth, isNarrowShell } from './pane-geometry.ts';
 import { useLayer } from './path-state.ts';
 import { ShellLayer } from './shell-layer.tsx';
 import { TitleBar } from './title-bar.tsx';
+import { usePageScroll } from './use-page-scroll.ts';
 import { useShellStreams } from './use-shell-streams.ts';
 import { useUiCommands } from './use-ui-commands.ts';
 import { useWideLayout } from './use-wide-layout.ts';
@@ -44,6 +45,7 @@ export function AppShell() {
   // Before the first workspace is read, or what changes in between would be missed.
   useShellStreams({ onToggleNav: () => (isWide ? toggleNav() : setDrawerOpen(!isDrawerOpen)) });
   const workspace = useWorkspacePlace(pathname, isNarrow);
+  const pageScroll = usePageScroll();
   useTabShortcuts({ 'new-tab': () => workspace && showNewTab(workspace) });
   useUiCommands();
 
@@ -66,7 +68,7 @@ export function AppShell() {
             {app && AppNav && !isNavInline && (
               <AppNavShowButton name={app.label} onShow={() => (isWide ? setNavHidden(false) : setDrawerOpen(true))} />
             )}
-            <main className={WHOLE_PAGE_PATH.test(pathname) ? 'whole-page' : 'view'}>
+            <main {...pageScroll} className={WHOLE_PAGE_PATH.test(pathname) ? 'whole-page' : 'view'}>
               <AppViewKeeper>
                 <Outlet />
               </AppViewKeeper>
