@@ -81,6 +81,7 @@ export async function installAppCatalog(deps: AppCatalogDeps): Promise<Installed
   const restart = async () => {
     await catalog.start();
     scheduler.start();
+    void catalog.finishRemovals();
   };
   await restart();
   return {

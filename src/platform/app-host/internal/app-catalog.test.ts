@@ -250,7 +250,7 @@ test('a disabled app stays so through an update and a restart, and its schedules
   assert.deepEqual([(await next.enable('notes')).state, isOn()], ['ready', false]);
 });
 
-test('a removal that fails shows, and the next start finishes it', async () => {
+test('a removal that fails shows, and is finished after the next start', async () => {
   const { catalog, db, fail, revisions } = start();
   await catalog.installSnapshot(NOTES);
   fail('purge');
@@ -261,8 +261,11 @@ test('a removal that fails shows, and the next start finishes it', async () => {
   await assert.rejects(catalog.enable('notes'), { userMessage: 'This app is being deleted.' });
   await assert.rejects(catalog.installSnapshot(NEW_NOTES), { userMessage: 'This app is being deleted.' });
 
-  const { catalog: next } = start({ db });
-  await next.start();
+  const { catalog: next, steps } = start({ db });
+  steps.set('purge', () => new Promise(() => {}));
+  await next.start(); // whatever time the deletion takes
+  steps.clear();
+  await next.finishRemovals();
   assert.deepEqual([next.list().apps, revisions()], [[], []]);
 });
 

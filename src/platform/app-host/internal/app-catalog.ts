@@ -50,6 +50,12 @@ export class AppCatalog {
     return this.#lifecycle.start();
   }
 
+  /** Deletes what the last end of the program left. No start waits for it: the history of an app can take a minute. */
+  async finishRemovals(): Promise<void> {
+    const removed = this.#installations.list().filter(({ desiredState }) => desiredState === 'removed');
+    await Promise.allSettled(removed.map(({ appId }) => this.remove(appId))); // the state of the app shows a failure
+  }
+
   /** Ends every app and waits for the changes that are under way. */
   async close(): Promise<void> {
     this.documentClosed();

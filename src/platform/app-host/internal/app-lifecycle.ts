@@ -66,16 +66,13 @@ export class AppLifecycle {
     this.#installations = installations;
   }
 
-  /** Finishes what the last end of the program interrupted, and starts every enabled app. */
+  /** Starts every enabled app. One that is being deleted stays refused. */
   async start(): Promise<void> {
     this.#isOpen = true;
-    for (const { appId, desiredState } of this.#installations.list()) {
-      if (desiredState === 'removed') await this.delete(appId);
-    }
     for (const builtin of this.#options.builtins) this.#saveBuiltin(builtin);
     for (const installation of this.#installations.list()) {
       const { appId, desiredState } = installation;
-      if (this.state(appId).state === 'unavailable') continue;
+      if (desiredState === 'removed' || this.state(appId).state === 'unavailable') continue;
       await (desiredState === 'enabled' ? this.activate(installation) : this.stop(appId));
     }
   }
@@ -210,7 +207,7 @@ export class AppLifecycle {
     const { host, packages } = this.#options;
     const { id } = snapshot.definition;
     const saved = this.#installations.get(id);
-    if (saved?.desiredState === 'removed') return; // its deletion has just failed
+    if (saved?.desiredState === 'removed') return; // it comes back once it is deleted
     if (saved && saved.source !== 'bundled') {
       this.#fail(id, 'The saved app source does not match this build.');
       return;

@@ -153,6 +153,25 @@ test('stopping an app pauses its schedules, and deleting it takes those that it 
   assert.equal(db.prepare('SELECT count(*) FROM schedule_occurrences').pluck().get(), 0);
 });
 
+test('the deletion of a long history ends with the program and goes on in the next', async () => {
+  const { service, db, enabled } = createWorld(TIME);
+  await enabled('* * * * *');
+  db.exec(`
+    WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 200)
+    INSERT INTO schedule_occurrences (id, schedule_id, at, local_key, request_key, state, schedule_version,
+      definition_revision, target_kind, script, cron, time_zone)
+    SELECT n, id, n, n, n, 'skipped', 1, 'r1', 'script', script, cron, time_zone FROM app_schedules, number`);
+  const left = db.prepare('SELECT count(*) FROM schedule_occurrences').pluck();
+  const purge = service.purgeApp('news');
+  await service.close();
+  await assert.rejects(purge, { code: 'unavailable' });
+  assert.ok(Number(left.get()) > 0);
+  service.start();
+  await service.purgeApp('news');
+  assert.equal(left.get(), 0);
+  await service.close();
+});
+
 test('who listens hears again when the scheduler is started anew', async () => {
   const { service } = createWorld(TIME);
   let heard = 0;

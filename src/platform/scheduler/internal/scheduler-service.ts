@@ -129,9 +129,12 @@ export class SchedulerService implements AppHostService {
     this.#publish();
   }
 
-  /** Lets other work go on meanwhile. */
+  /** Lets other work go on meanwhile. No end of the program waits for it: the next start finishes it. */
   async purgeApp(appId: string): Promise<void> {
-    while (!this.#store.purgeSome(appId)) await setImmediate();
+    while (!this.#store.purgeSome(appId)) {
+      await setImmediate();
+      if (this.#isClosed) throw new EntryError('unavailable');
+    }
     this.#publish();
   }
 
