@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { SCHEDULES_SCHEMA } from '../schema.ts';
+import type { ScheduleRow } from './schedule-rows.ts';
 import { ScheduleStore } from './schedule-store.ts';
 
 const questions: { name: string; ask(store: ScheduleStore): unknown; index: string }[] = [
@@ -20,3 +21,11 @@ for (const { name, ask, index } of questions) {
     assert.match(plan.map(({ detail }) => detail).join(), new RegExp(`^SEARCH .* ${index} |^SCAN .* ${index}$`));
   });
 }
+
+test('a firing whose commit fails is not taken for stored', () => {
+  const db = new Database(':memory:').exec(SCHEDULES_SCHEMA);
+  const schedule = { id: 'gone', version: 1, definition_revision: 'r1', target_kind: 'script', script: 'main' };
+  const row = { ...schedule, profile: null, model: null, cron: '* * * * *', time_zone: 'UTC' } as ScheduleRow;
+  db.pragma('defer_foreign_keys = ON'); // so that only the commit finds what is wrong
+  assert.throws(() => new ScheduleStore(db).claim(row, 0, 'now'), { code: 'SQLITE_CONSTRAINT_FOREIGNKEY' });
+});

@@ -149,26 +149,29 @@ export class ScheduleStore {
     state: OccurrenceRow['state'] = 'pending',
     reason: string | null = null,
   ): OccurrenceRow | undefined {
-    return this.#get(
-      `INSERT INTO schedule_occurrences (id, schedule_id, at, local_key, request_key, state, reason, schedule_version,
+    // In a transaction, since a statement that returns rows does not tell when its own commit fails.
+    return this.transaction(() =>
+      this.#get(
+        `INSERT INTO schedule_occurrences (id, schedule_id, at, local_key, request_key, state, reason, schedule_version,
           definition_revision, target_kind, script, profile, model, cron, time_zone)
         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
         ON CONFLICT (schedule_id, local_key) DO NOTHING RETURNING *`,
-      randomUUID(),
-      row.id,
-      at,
-      localKey,
-      randomUUID(),
-      state,
-      reason,
-      row.version,
-      row.definition_revision,
-      row.target_kind,
-      row.script,
-      row.profile,
-      row.model,
-      row.cron,
-      row.time_zone,
+        randomUUID(),
+        row.id,
+        at,
+        localKey,
+        randomUUID(),
+        state,
+        reason,
+        row.version,
+        row.definition_revision,
+        row.target_kind,
+        row.script,
+        row.profile,
+        row.model,
+        row.cron,
+        row.time_zone,
+      ),
     );
   }
 
