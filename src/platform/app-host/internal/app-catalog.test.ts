@@ -401,6 +401,7 @@ for (const { name, change, before, after } of changes) {
       const killed = openConnection(copy, null);
       const next = start({ db: killed });
       await next.catalog.start();
+      await next.catalog.finishRemovals();
       const apps = next.catalog.list().apps;
       outcomes.add(
         apps.map((it) => `${it.name} is ${it.state}, its schedule ${next.isOn(it.id) ? 'on' : 'off'}`).join(),
