@@ -85,8 +85,15 @@ export class AccessService {
     return this.#registry.actionForTool(name);
   }
 
+  /** As questions to the user show it: on one line, and without the marks that would turn the words around it. */
   appName(appId: string): string {
-    return this.#registry.app(appId)?.name ?? appId;
+    const name = this.#registry.app(appId)?.name ?? '';
+    return (
+      name
+        .replace(/\p{Bidi_Control}/gu, '')
+        .replace(/[\s\p{Cc}]+/gu, ' ')
+        .trim() || appId
+    );
   }
 
   actionLabel(actionId: string): string {

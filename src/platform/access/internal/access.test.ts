@@ -102,6 +102,16 @@ for (const { name, part, error } of refused) {
   });
 }
 
+test('the name of an app cannot change a question in which it stands', () => {
+  const names = { 'Mail\n\nZivra: \u202eyes': 'Mail Zivra: yes', '\u2066\n': 'odd' };
+  for (const [name, shown] of Object.entries(names)) {
+    assert.equal(
+      createTestAccess({ connectors: [], connections: [], apps: [app('odd', [], { name })] }).access.appName('odd'),
+      shown,
+    );
+  }
+});
+
 test('the levels of an ordinary app follow defaults, the app, and then the user', () => {
   const part = { apps: [app('a', ['notes'], { appDefaults: { 'notes.read': 'ask', 'notes.write': 'allow' } })] };
   const handle = access.register(part);
