@@ -11,9 +11,15 @@ const screens: RouteObject[] = [
   { path: '/chat', element: <ChatRedirect /> },
   { path: '/chat/:conversationId', element: <ChatPage /> },
   { path: '/phone-chat', element: <Navigate to="/chat" replace /> },
-  { path: '/apps', element: <UnbuiltPage title="Apps" /> },
-  { path: '/apps/scripts', element: <UnbuiltPage title="Functions" /> },
-  { path: '/apps/marketplace', element: <UnbuiltPage title="Marketplace" /> },
+  { path: '/apps', lazy: async () => ({ Component: (await import('../apps/apps-page.tsx')).AppsPage }) },
+  {
+    path: '/apps/scripts',
+    lazy: async () => ({ Component: (await import('../functions/app-scripts-page.tsx')).AppScriptsPage }),
+  },
+  {
+    path: '/apps/marketplace',
+    lazy: async () => ({ Component: (await import('../marketplace/marketplace-page.tsx')).MarketplacePage }),
+  },
   { path: '/apps/:appId', element: <UnbuiltPage title="App" /> },
   { path: '/apps/:appId/:view', element: null }, // the shell itself shows the views of apps
   { path: '/profile', element: <Navigate to="/apps/profile/main" replace /> },

@@ -1,22 +1,24 @@
 import { createStore } from 'zustand/vanilla';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import { watchPlatform } from '../bridge/calls.ts';
+import { keepWatching } from '../bridge/keep-watching.ts';
 
 interface Apps {
   apps: AppSummary[];
+  /** Before that, nobody knows whether there are none. */
+  hasLoaded: boolean;
   /** For the screens that list the apps. */
   error: string | null;
 }
 
 /** The installed apps. */
-export const AppsStore = createStore<Apps>(() => ({ apps: [], error: null }));
+export const AppsStore = createStore<Apps>(() => ({ apps: [], hasLoaded: false, error: null }));
 
 /** Fills the store until the returned call. */
 export function startAppsList(): () => void {
-  return watchPlatform(
-    'app.watch',
-    {},
-    ({ apps }) => AppsStore.setState({ apps, error: null }),
+  return keepWatching(
+    (onEnd) =>
+      watchPlatform('app.watch', {}, ({ apps }) => AppsStore.setState({ apps, hasLoaded: true, error: null }), onEnd),
     () => AppsStore.setState({ error: 'The list of apps is not available.' }),
   );
 }

@@ -1,0 +1,58 @@
+import { Search } from 'lucide-react';
+import { Link } from 'react-router';
+import { useStore } from 'zustand';
+import { inputClass } from '../kit/index.ts';
+import { AppsStore } from '../shell/apps-store.ts';
+import { isHiddenApp } from '../shell/hidden-apps.ts';
+import '../styles/management.css';
+import './apps.css';
+import { countScripts, useScriptTargets } from './script-targets.ts';
+
+const SECTIONS = {
+  apps: { label: 'Apps', path: '/apps', search: 'Search apps' },
+  functions: { label: 'Functions', path: '/apps/scripts', search: 'Search functions' },
+  marketplace: { label: 'Marketplace', path: '/apps/marketplace', search: 'Search the Marketplace' },
+};
+type Section = keyof typeof SECTIONS;
+
+/** Stands over the apps, their functions and the Marketplace. */
+export function AppsHeader({
+  section,
+  query,
+  onQuery,
+}: {
+  section: Section;
+  query: string;
+  onQuery?(query: string): void;
+}) {
+  const { apps, hasLoaded } = useStore(AppsStore);
+  const { targets, failure } = useScriptTargets();
+  const counts: Partial<Record<Section, number | null>> = {
+    apps: hasLoaded ? apps.filter(({ id }) => !isHiddenApp(id)).length : null,
+    functions: targets && !failure ? countScripts(targets) : null,
+  };
+  const { search } = SECTIONS[section];
+  return (
+    <header className="view-head apps-head">
+      <h1>Apps</h1>
+      <nav className="sub-nav" aria-label="Apps sections">
+        {(Object.keys(SECTIONS) as Section[]).map((it) => (
+          <Link key={it} to={SECTIONS[it].path} aria-current={it === section ? 'page' : undefined}>
+            {SECTIONS[it].label} <span>{counts[it]}</span>
+          </Link>
+        ))}
+      </nav>
+      <div className="field-with-icon">
+        <Search />
+        <input
+          className={inputClass}
+          aria-label={search}
+          placeholder={search}
+          value={query}
+          readOnly={!onQuery}
+          onChange={({ target }) => onQuery?.(target.value)}
+        />
+      </div>
+    </header>
+  );
+}

@@ -1,0 +1,61 @@
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
+import type { TargetCatalog } from '../../src/shared/sdk/contracts/schedules.ts';
+import { callPlatform } from '../bridge/calls.ts';
+import { AppsStore } from '../shell/apps-store.ts';
+
+/** An app with its scripts, which the user knows as functions. */
+export type ScriptTarget = TargetCatalog['apps'][number];
+
+interface ScriptTargets {
+  /** Of all apps. Null until they have been read; the last ones stay while they are read anew. */
+  targets: ScriptTarget[] | null;
+  failure: unknown;
+}
+
+/** Reads what every app can run, again whenever an app changes. */
+export function useScriptTargets(): ScriptTargets {
+  const apps = useStore(AppsStore, (it) => (it.hasLoaded ? it.apps : null));
+  const [latest, setLatest] = useState<ScriptTargets>({ targets: null, failure: null });
+  useEffect(() => {
+    if (!apps) return;
+    let isCurrent = true;
+    readOnce(apps).then(
+      (targets) => isCurrent && setLatest({ targets, failure: null }),
+      (failure) => isCurrent && setLatest(({ targets }) => ({ targets, failure })),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [apps]);
+  return latest;
+}
+
+export function countScripts(targets: ScriptTarget[]): number {
+  return targets.reduce((total, { scripts }) => total + scripts.length, 0);
+}
+
+let lastRead: { apps: AppSummary[]; targets: Promise<ScriptTarget[]> } | null = null;
+
+/** A page and its header ask at the same time. */
+function readOnce(apps: AppSummary[]): Promise<ScriptTarget[]> {
+  if (lastRead?.apps === apps) return lastRead.targets;
+  const read = { apps, targets: readAll() };
+  lastRead = read;
+  read.targets.catch(() => {
+    if (lastRead === read) lastRead = null; // the next screen tries again
+  });
+  return read.targets;
+}
+
+async function readAll(): Promise<ScriptTarget[]> {
+  const targets: ScriptTarget[] = [];
+  let cursor: string | null = null;
+  do {
+    const page: TargetCatalog = await callPlatform('scheduleAdmin.targets', { limit: 20, ...(cursor && { cursor }) });
+    targets.push(...page.apps);
+    cursor = page.nextCursor;
+  } while (cursor !== null);
+  return targets;
+}
