@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { accessibilityProblems } from './driver/accessibility.ts';
+import { type App, startApp } from './driver/index.ts';
+import type { DrivenPage } from './driver/page.ts';
+
+let app: App;
+let ui: DrivenPage;
+
+before(async () => {
+  app = await startApp({ mode: 'demo' });
+  ui = await app.view('http://localhost:');
+  await ui.waitFor('document.querySelector("textarea")');
+});
+after(() => app.stop());
+
+/** Goes on with Tab until the control or link of this name has the focus. */
+async function tabTo(name: string): Promise<void> {
+  for (let stops = 0; stops < 60; stops++) {
+    await ui.press('Tab');
+    const focused = `(({ ariaLabel, labels, textContent }) => ariaLabel ?? labels?.[0]?.textContent ?? textContent.trim())`;
+    const group = 'document.activeElement.closest("[role=radiogroup]")?.ariaLabel';
+    if ((await ui.evaluate(`${group} ?? ${focused}(document.activeElement)`)) === name) return;
+  }
+  assert.fail(`Tab does not reach “${name}”`);
+}
+
+const chosen = (control: string) =>
+  ui.evaluate(`document.querySelector('[aria-label="${control}"] :checked')?.parentElement.textContent`);
+
+async function ask(text: string): Promise<void> {
+  await ui.click('nav a', 'Chat');
+  await ui.click('textarea');
+  await ui.type(text);
+  await ui.press('Enter');
+}
+
+test('by keyboard alone an action is turned off, and the chat asks again only once it may', async () => {
+  const action = 'Change virtual files';
+  await ui.click('nav a', 'Access');
+  for (const link of ['Access: App permissions', 'Chat', '/apps']) {
+    await tabTo(link);
+    await ui.press('Enter');
+  }
+  await tabTo(action);
+  assert.equal(await chosen(action), 'Ask');
+  await ui.press('ArrowLeft');
+  assert.equal(await chosen(action), 'Ask', 'nothing is chosen in passing');
+  await ui.press(' ');
+  await ui.waitFor(`document.querySelector('[aria-label="${action}"] [value=off]').checked`);
+  assert.deepEqual(await accessibilityProblems(ui), []);
+  await ask('Create the chat shell note.');
+  await ui.waitFor(`document.body.innerText.includes('Failed:')`);
+
+  await ui.click('nav a', 'Access');
+  await ui.click('a', 'Filesystem');
+  await ui.click('a', '/apps');
+  await ui.click('[aria-label="Chat access to /apps"] label', 'Ask');
+  await ui.waitFor(`document.querySelector('[aria-label="Chat access to /apps"] [value=ask]').checked`);
+  assert.deepEqual(await accessibilityProblems(ui), []);
+  await ask('Create the chat shell note.');
+  await ui.click('button', 'Allow once');
+  await ui.waitFor(`document.body.innerText.includes('Created the chat shell note.\\n')`);
+});
