@@ -1,10 +1,12 @@
 import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { ZIVRA_HOMEPAGE_URL } from './src/platform/config/index.ts';
 
 export default defineConfig({
   root: join(import.meta.dirname, 'ui'),
   plugins: [react()],
+  define: { HOMEPAGE_URL: JSON.stringify(ZIVRA_HOMEPAGE_URL) },
   build: {
     outDir: 'build',
     target: 'esnext',

@@ -134,9 +134,8 @@ export const buildMark = join(root, 'ui/build/.complete');
 export function isBuildCurrent() {
   if (!existsSync(buildMark)) return false;
   const began = statSync(buildMark).mtimeMs;
-  return ['ui', 'src/shared', 'scripts/app-sdk.ts', 'vite.config.ts', 'package-lock.json'].every(
-    (path) => newestIn(join(root, path)) <= began,
-  );
+  const sources = ['ui', 'src/shared', 'src/platform/config', 'scripts/app-sdk.ts', 'vite.config.ts'];
+  return [...sources, 'package-lock.json'].every((path) => newestIn(join(root, path)) <= began);
 }
 
 /** @param {string} path @returns {number} */

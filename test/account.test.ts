@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { startApp } from './driver/index.ts';
+import { signInCode } from './sign-in-code.ts';
 
 test('the program signs its user in without any server, and takes its service along when it is killed', async () => {
   await using app = await startApp({ mode: 'start' });
@@ -13,11 +13,7 @@ test('the program signs its user in without any server, and takes its service al
 
   const email = 'ada@example.com';
   assert.deepEqual(await call('zivraAccount.startEmailSignIn', { email }), { pending: 'email', email, error: null });
-  let code: string | undefined;
-  while (!code) {
-    code = app.output.match(/Your Zivra code is (\d{6})/)?.[1];
-    await sleep(10);
-  }
+  const code = await signInCode(app);
   assert.deepEqual(await call('zivraAccount.verifyCode', { code }), { pending: null, email: null, error: null });
   assert.partialDeepStrictEqual((await call('onboarding.complete')) as object, { signedIn: true, email, done: true });
 

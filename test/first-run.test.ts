@@ -1,16 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { accessibilityProblems } from './driver/accessibility.ts';
-import { type App, startApp } from './driver/index.ts';
-
-async function signInCode(app: App): Promise<string> {
-  for (;;) {
-    const [, code] = /Your Zivra code is (\d{6})/.exec(app.output) ?? [];
-    if (code) return code;
-    await sleep(10);
-  }
-}
+import { startApp } from './driver/index.ts';
+import { signInCode } from './sign-in-code.ts';
 
 test('a new user without a keyring hears of it, signs in by the code, and reaches the chat', async () => {
   await using app = await startApp({ mode: 'start', env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });

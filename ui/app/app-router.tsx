@@ -23,8 +23,11 @@ const screens: RouteObject[] = [
   { path: '/apps/:appId', element: <UnbuiltPage title="App" /> },
   { path: '/apps/:appId/:view', element: null }, // the shell itself shows the views of apps
   { path: '/profile', element: <Navigate to="/apps/profile/main" replace /> },
-  { path: '/settings', element: <UnbuiltPage title="Settings" /> },
-  { path: '/remote-access', element: <UnbuiltPage title="Phone" /> },
+  {
+    path: '/settings',
+    lazy: async () => ({ Component: (await import('../settings/settings-page.tsx')).SettingsPage }),
+  },
+  { path: '/remote-access', lazy: async () => ({ Component: (await import('../remote/phone-page.tsx')).PhonePage }) },
   { path: '/access', element: <Navigate to="/access/resources" replace /> },
   { path: '/access/*', lazy: async () => ({ Component: (await import('../access/access-page.tsx')).AccessPage }) },
   { path: '*', element: <Navigate to="/" replace /> },

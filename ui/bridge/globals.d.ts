@@ -8,6 +8,9 @@ declare global {
     watch(name: string, args: object, onEvent: (data: unknown) => void, onEnd: (reason: string) => void): () => void;
   }
 
+  /** The product's web site, a build setting. */
+  const HOMEPAGE_URL: string;
+
   const platform: EntryClient;
   const cap: { app(appId: string): EntryClient };
   const appClient: { view(viewId: string): { cap: EntryClient; platform: EntryClient } };

@@ -6,6 +6,7 @@ import { Modal } from './modal.tsx';
 
 export function ConfirmDialog({
   title,
+  label = title,
   message,
   confirmLabel = 'Confirm',
   cancelLabel = 'Cancel',
@@ -14,6 +15,8 @@ export function ConfirmDialog({
   oncancel,
 }: {
   title: string;
+  /** What the dialog is called where it is read out. */
+  label?: string;
   message: ReactNode;
   confirmLabel?: string;
   cancelLabel?: string;
@@ -22,7 +25,7 @@ export function ConfirmDialog({
   oncancel(): void;
 }) {
   return (
-    <Modal aria-label={title} panelClassName={dialogPanelClass} onClose={oncancel}>
+    <Modal aria-label={label} panelClassName={dialogPanelClass} onClose={oncancel}>
       <div className="dialog-ask">
         <span className={classNames('tile round', destructive ? 'tone-red' : 'tone-accent')}>
           {destructive ? <Trash2 /> : <QuestionMark />}

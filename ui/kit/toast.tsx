@@ -1,6 +1,6 @@
 import { Check, CircleAlert, Info, type LucideIcon, X } from 'lucide-react';
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
-import { type ReactNode, use, useEffect, useEffectEvent } from 'react';
+import { type ReactNode, use, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { ViewActiveContext } from '../shell/view-active.ts';
 import { classNames } from './classes.ts';
@@ -43,12 +43,17 @@ export function Toast({
     return () => clearTimeout(timer);
   }, [visible, duration, identity]);
 
-  const host = document.getElementById('toast-host');
+  // Not while it is rendered: the screen that this one replaces is there until then, with a place of its own.
+  const [host, setHost] = useState<HTMLElement>();
+  useLayoutEffect(() => {
+    if (visible) setHost(document.getElementById('toast-host') ?? document.body);
+  }, [visible]);
+  if (!host) return null;
   return createPortal(
     <AnimatePresence mode="wait">
-      {visible && <ToastView key={identity} {...body} position={host ? 'absolute' : 'fixed'} />}
+      {visible && <ToastView key={identity} {...body} position={host === document.body ? 'fixed' : 'absolute'} />}
     </AnimatePresence>,
-    host ?? document.body,
+    host,
   );
 }
 

@@ -2,10 +2,18 @@ import { createStore } from 'zustand/vanilla';
 import type { RemoteAccessStatus } from '../../src/shared/platform-contracts/remote-access.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
+import { keepWatching } from '../bridge/keep-watching.ts';
 
 const log = UiLogger('remote-access');
 
-export const RemoteStatusStore = createStore<{ status: RemoteAccessStatus | null }>(() => ({ status: null }));
+interface RemoteStatus {
+  /** The last one, also after the stream has ended. */
+  status: RemoteAccessStatus | null;
+  /** Why there is no stream: a code. */
+  problem: string | null;
+}
+
+export const RemoteStatusStore = createStore<RemoteStatus>(() => ({ status: null, problem: null }));
 
 let isRunning = false;
 
@@ -13,12 +21,12 @@ let isRunning = false;
 export function startRemoteStatus(): void {
   if (isRunning || typeof platform === 'undefined') return;
   isRunning = true;
-  watchPlatform(
-    'remote.status',
-    {},
-    (status) => RemoteStatusStore.setState({ status }),
-    () => {
+  const onStatus = (status: RemoteAccessStatus) => RemoteStatusStore.setState({ status, problem: null });
+  keepWatching(
+    (onEnd) => watchPlatform('remote.status', {}, onStatus, onEnd),
+    (problem) => {
       isRunning = false;
+      RemoteStatusStore.setState({ problem });
       log.warn('remote access status unavailable');
     },
   );

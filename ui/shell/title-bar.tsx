@@ -2,6 +2,7 @@ import { Menu, PanelRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { classNames, IconButton } from '../kit/index.ts';
+import { RemoteAccessIndicator } from '../remote/remote-access-indicator.tsx';
 import { ActiveScriptsButton, PendingRequestsButton, SourceReviewNotice } from './activity/index.ts';
 import { FullscreenStore } from './fullscreen-store.ts';
 import type { WorkspacePlace } from './workspace-place.ts';
@@ -28,6 +29,7 @@ export function TitleBar({
     <header className={classNames('title-bar', !isFullscreen && windowButtonsClass())}>
       {drawer && <ToggleButton {...drawer} names={['Open navigation menu', 'Close navigation menu']} icon={<Menu />} />}
       <span className="space" />
+      <RemoteAccessIndicator />
       <SourceReviewNotice />
       <ActiveScriptsButton />
       <PendingRequestsButton />

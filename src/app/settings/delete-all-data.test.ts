@@ -73,6 +73,13 @@ test('while a phone could still be authorized, nothing is deleted', async () => 
   assert.equal(count(databases.zivra, 'settings'), 1);
 });
 
+test('a failure that comes later tells the user that something is gone', async () => {
+  const databases = filled();
+  const resetAccess = () => assert.fail('stuck');
+  await assert.rejects(deleteAllData({ databases, resetAccess }), { userMessage: /^Your data was deleted, but/ });
+  assert.equal(count(databases.zivra, 'settings'), 0);
+});
+
 const MARKER = 'a text that the user deletes';
 
 for (const hasKeyring of [true, false]) {

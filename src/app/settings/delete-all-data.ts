@@ -9,6 +9,7 @@ import {
   transaction,
 } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
+import { EntryError } from '../../platform/registry/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
 import { runAll } from '../../shared/run-all.ts';
 
@@ -35,9 +36,19 @@ export interface DeleteAllSteps {
 /** The running program holds this key in memory, and old receipts must still verify after a restart. */
 const KEPT_CHAT_TABLES = ['workload_image_key'];
 
+/** Fails with a text for the user only where something is gone by then. */
 export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
   // First of all: no phone may stay authorized while local data is being deleted.
   await steps.resetRemoteAccess?.();
+  try {
+    await deleteLocalData(steps);
+  } catch (error) {
+    log.error('deleting all data stopped:', errorMessage(error));
+    throw new EntryError('unavailable', 'Your data was deleted, but maybe not all of it. Try again.');
+  }
+}
+
+async function deleteLocalData(steps: DeleteAllSteps): Promise<void> {
   try {
     await steps.clearAgentSessions?.();
   } catch (error) {

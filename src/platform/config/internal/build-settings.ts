@@ -18,7 +18,7 @@ export const BUILD_SETTINGS = {
   privacyUrl: 'https://zivra.invalid/privacy',
 };
 
-/** Where the Help menu leads. */
+/** Where the Help menu and the settings lead. */
 export const ZIVRA_HOMEPAGE_URL = 'https://zivra.invalid/';
 
 /**

@@ -1,0 +1,38 @@
+import '../styles/management.css';
+import './phone.css';
+import { useEffect, useRef } from 'react';
+import { useStore } from 'zustand';
+import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
+import { RemoteAccessPanel } from './remote-access-panel.tsx';
+import { RemoteStatusStore, startRemoteStatus } from './remote-status.ts';
+
+export function PhonePage() {
+  const page = useRef<HTMLDivElement>(null);
+  const { status, problem } = useStore(RemoteStatusStore);
+  useEffect(startRemoteStatus, []);
+  useEffect(() => catchLostFocus(page.current!), []); // with each state other controls come and go
+  return (
+    <div ref={page} className="narrow phone" tabIndex={-1}>
+      <header className="view-head">
+        <h1>Phone</h1>
+        <p>Use Zivra from your phone. The phone talks to this computer; your data stays here.</p>
+      </header>
+      {status ? (
+        <RemoteAccessPanel status={status} />
+      ) : problem === 'unavailable' ? (
+        <p className="empty">This version cannot connect a phone.</p>
+      ) : problem ? (
+        <div className="failure" role="alert">
+          <span>The state of remote access could not be read.</span>
+          <Button size="sm" onClick={startRemoteStatus}>
+            Try again
+          </Button>
+        </div>
+      ) : (
+        <p className="loading" role="status">
+          <Spinner /> Loading…
+        </p>
+      )}
+    </div>
+  );
+}
