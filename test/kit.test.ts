@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
-import { build, type Rolldown } from 'vite';
-import { root } from '../scripts/set-up.mjs';
+import { buildBoard } from './build-board.ts';
 import { accessibilityProblems } from './driver/accessibility.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
@@ -13,7 +11,8 @@ let ui: DrivenPage;
 before(async () => {
   app = await startApp({ mode: 'demo' });
   ui = await app.view('http://localhost:');
-  await ui.evaluate(await buildBoard());
+  // The styles are those of the interface around it.
+  await ui.evaluate((await buildBoard('kit/testing-board.tsx', 'board')).script);
 });
 after(() => app.stop());
 
@@ -22,18 +21,6 @@ beforeEach(async () => {
   await ui.evaluate('board.showBoard()');
   await ui.waitFor('document.querySelector("main h1")');
 });
-
-/** A script that leaves the page with the controls in `board`. Their styles are those of the interface around it. */
-async function buildBoard(): Promise<string> {
-  const [built] = (await build({
-    configFile: false,
-    root: join(root, 'ui'),
-    logLevel: 'error',
-    define: { 'process.env.NODE_ENV': '"production"' },
-    build: { write: false, lib: { entry: 'kit/testing-board.tsx', formats: ['iife'], name: 'board' } },
-  })) as Rolldown.RolldownOutput[];
-  return built!.output[0].code;
-}
 
 const focused = `(document.activeElement.ariaLabel ?? document.activeElement.textContent.trim())`;
 const waitForFocus = (name: string) => ui.waitFor(`${focused} === ${JSON.stringify(name)}`);

@@ -1,9 +1,7 @@
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { build, type Rolldown } from 'vite';
-import { root } from '../scripts/set-up.mjs';
 import type { PairingView, PhoneView, RemoteAccessStatus } from '../src/shared/platform-contracts/remote-access.ts';
+import { buildBoard } from './build-board.ts';
 import { accessibilityProblems } from './driver/accessibility.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
@@ -19,6 +17,7 @@ before(async () => {
 after(() => app.stop());
 
 test('a version without remote access says so', async () => {
+  await ui.waitFor('document.querySelector("textarea")');
   await ui.click('nav a', 'Phone');
   await ui.waitFor(`document.body.innerText.includes('This version cannot connect a phone.')`);
 });
@@ -93,13 +92,6 @@ test('every state of the phone page is accessible', async () => {
   await showPlayedPage();
   for (const { name, status } of states) {
     await tell(status);
-    if (process.env.PICS) {
-      for (const theme of ['light', 'dark']) {
-        await ui.evaluate(`document.documentElement.className = '${theme}'`);
-        await new Promise((done) => setTimeout(done, 200));
-        await ui.picture(`${process.env.PICS}/phone-${name}-${theme}.png`);
-      }
-    }
     for (const theme of ['light', 'dark']) {
       await ui.evaluate(`document.documentElement.className = '${theme}'`);
       assert.deepEqual(await accessibilityProblems(ui), [], `${name}, ${theme}`);
@@ -109,15 +101,7 @@ test('every state of the phone page is accessible', async () => {
 
 /** The page as it is, over a main process that the test plays: its first answer is that nothing can be read. */
 async function showPlayedPage(): Promise<void> {
-  const [built] = (await build({
-    configFile: false,
-    root: join(root, 'ui'),
-    logLevel: 'error',
-    define: { 'process.env.NODE_ENV': '"production"' },
-    build: { write: false, lib: { entry: 'remote/testing-phone.tsx', formats: ['iife'], name: 'phone' } },
-  })) as Rolldown.RolldownOutput[];
-  const { output } = built!;
-  const style = output.find((it) => it.fileName.endsWith('.css')) as Rolldown.OutputAsset;
+  const { script, styles } = await buildBoard('remote/testing-phone.tsx', 'phone');
   await ui.evaluate(`{
     globalThis.played = { calls: [], watches: [] };
     const platform = {
@@ -127,8 +111,8 @@ async function showPlayedPage(): Promise<void> {
         return () => {};
       },
     };
-    ${output[0].code};
-    document.head.append(Object.assign(document.createElement('style'), { textContent: ${JSON.stringify(style.source)} }));
+    ${script};
+    document.head.append(Object.assign(document.createElement('style'), { textContent: ${JSON.stringify(styles)} }));
     phone.showPhonePage();
   }`);
   await shows('The state of remote access could not be read.');

@@ -24,12 +24,18 @@ export function focusFirstIn(panel: HTMLElement): void {
 export function catchLostFocus(panel: HTMLElement): () => void {
   const takeLost = () => {
     const isLost = document.hasFocus() && document.activeElement === document.body; // not in a web page beside this one
-    if (isLost) panel.focus({ preventScroll: true });
+    if (isLost && !isBehindDialog(panel)) panel.focus({ preventScroll: true });
   };
   // A disabled control loses the focus only when the next frame is drawn.
   const changes = new MutationObserver(() => requestAnimationFrame(() => requestAnimationFrame(takeLost)));
   changes.observe(panel, { subtree: true, childList: true, attributeFilter: ['disabled'] });
   return () => changes.disconnect();
+}
+
+/** The dialog takes the focus itself. */
+function isBehindDialog(panel: HTMLElement): boolean {
+  const dialog = [...document.querySelectorAll('[aria-modal="true"]:not([inert])')].at(-1);
+  return dialog !== undefined && !dialog.contains(panel);
 }
 
 /** In the order of Tab. */

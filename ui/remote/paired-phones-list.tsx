@@ -54,7 +54,6 @@ export function PairedPhonesList({ phones, canPair }: { phones: PhoneView[]; can
 function PhoneRow({ phone, onRemove }: { phone: PhoneView; onRemove(): void }) {
   const note = phoneStatusNote(phone);
   const isActive = phone.status === 'active';
-  const paired = `Paired ${formatShortDate(phone.approvedAt)}`;
   return (
     <li className="row">
       <span className="tile">
@@ -62,12 +61,12 @@ function PhoneRow({ phone, onRemove }: { phone: PhoneView; onRemove(): void }) {
       </span>
       <span className="row-text">
         <b className="row-title">iPhone</b>
-        <span className="row-line">{paired}</span>
+        <span className="row-line">Paired {formatShortDate(phone.approvedAt)}</span>
         {note && <span className="row-line warning">{note}</span>}
       </span>
       <Badge tone={isActive && phone.connected ? 'green' : 'neutral'}>{phoneStateLabel(phone)}</Badge>
       {isActive && (
-        <Button size="sm" aria-label={`Remove iPhone, ${paired}`} onClick={onRemove}>
+        <Button size="sm" onClick={onRemove}>
           Remove
         </Button>
       )}

@@ -12,15 +12,13 @@ export function RemoteAccessIndicator() {
   useEffect(startRemoteStatus, []);
   if (!status || !REMOTE_INDICATOR_STATES.includes(status.state)) return null;
   const { state } = status;
-  const label = indicatorLabel(status);
   return (
     <Link
       to="/remote-access"
       className={classNames('remote-state', state === 'connected' && 'tone-green', state === 'error' && 'tone-amber')}
-      aria-label={label}
-      title={label}
+      title={indicatorLabel(status)} // also what is read out, in place of the short text
     >
-      {state === 'connected' ? 'Remote on' : 'Remote'}
+      <span aria-hidden>{state === 'connected' ? 'Remote on' : 'Remote'}</span>
     </Link>
   );
 }

@@ -44,28 +44,32 @@ export function RemoteAccessPanel({ status }: { status: RemoteAccessStatus }) {
           </>
         }
       >
-        {state === 'off' && <SignInForm email={email} onEmail={setEmail} />}
-        {state === 'signing_in' && (
-          <div className="line">
-            <span role="status">
-              {signIn === 'check_email'
-                ? 'Check your email. Open the sign-in link on this computer.'
-                : 'Sending the sign-in link…'}
-            </span>
-            <Button size="sm" onClick={() => runRemoteAction((it) => it.cancelSignIn())}>
-              Cancel
-            </Button>
-          </div>
-        )}
-        {error && (
-          <div className="failure" role="alert">
-            <span>{REMOTE_ERROR_TEXTS[error]}</span>
-            {REMOTE_RETRY_ERRORS.includes(error) && (
-              <Button size="sm" onClick={() => runRemoteAction((it) => it.retry())}>
-                Retry
-              </Button>
+        {(error || state === 'off' || state === 'signing_in') && (
+          <>
+            {state === 'off' && <SignInForm email={email} onEmail={setEmail} />}
+            {state === 'signing_in' && (
+              <div className="line">
+                <span role="status">
+                  {signIn === 'check_email'
+                    ? 'Check your email. Open the sign-in link on this computer.'
+                    : 'Sending the sign-in link…'}
+                </span>
+                <Button size="sm" onClick={() => runRemoteAction((it) => it.cancelSignIn())}>
+                  Cancel
+                </Button>
+              </div>
             )}
-          </div>
+            {error && (
+              <div className="failure" role="alert">
+                <span>{REMOTE_ERROR_TEXTS[error]}</span>
+                {REMOTE_RETRY_ERRORS.includes(error) && (
+                  <Button size="sm" onClick={() => runRemoteAction((it) => it.retry())}>
+                    Retry
+                  </Button>
+                )}
+              </div>
+            )}
+          </>
         )}
       </SectionCard>
       <p className="footnote">
