@@ -92,6 +92,11 @@ test('the example of the guides is installed, collects, shows what it has, is up
   await view.click('button', 'Refresh');
   assert.match(await view.waitFor('document.querySelector("li")?.innerText'), /^\d{4}-\d\d-\d\d: Snow in the south$/);
 
+  await view.evaluate('getSelection().selectAllChildren(document.querySelector("li"))');
+  const press = { type: 'mousePressed', button: 'right', clickCount: 1, x: 60, y: 60 } as const;
+  await view.send('Input.dispatchMouseEvent', press);
+  await (await app.window()).click('.menu-item span', 'Copy');
+
   assert.ok((await call('scheduleAdmin.setEnabled', { id, expectedVersion, enabled: true })).enabled);
   await write('collect.js', 'export default () => ({ saved: false });');
   const source = await sourceNow();

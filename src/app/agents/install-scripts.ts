@@ -5,7 +5,8 @@ import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import type { InteractionService } from '../../platform/interactions/index.ts';
 import { SandboxService } from '../../platform/sandbox/index.ts';
 import { ScriptService, scriptEntries } from '../../platform/scripts/index.ts';
-import type { ChromeViewHost } from '../../platform/window/index.ts';
+import { type ChromeViewHost, offerEditMenu } from '../../platform/window/index.ts';
+import type { Page } from '../../shell/types.ts';
 import type { AppRuns } from '../chat-tools/shell-read-slot.ts';
 import type { Program } from '../start/program.ts';
 
@@ -26,7 +27,10 @@ export function installScripts(
   { host, access, dispatcher, interactions, redactor, execution, runs }: ScriptsDeps,
 ) {
   const available = (appId: string) => access.available(appId);
-  const onViewAttached = () => host.railOverlay.raise();
+  const onViewAttached = (page: Page) => {
+    host.railOverlay.raise();
+    offerEditMenu(shell, host.window, page);
+  };
   const sandbox = new SandboxService({ shell, dispatcher, available, host, onViewAttached });
   const scripts = new ScriptService({
     db: databases.chat,

@@ -1,5 +1,6 @@
 export { registerAppProtocol, resolveUiPath } from './internal/app-protocol.ts';
 export type { ChromeViewHost } from './internal/chrome-view-host.ts';
+export { offerEditMenu } from './internal/edit-menu.ts';
 export { install } from './internal/install.ts';
 export { NativeUi } from './internal/native-ui.ts';
 export { scaledBounds } from './internal/scaled-bounds.ts';

@@ -15,8 +15,8 @@ export interface SandboxDeps extends Pick<SandboxParts, 'dispatcher'> {
   available(appId: string): boolean;
   /** The window that shows the views, and the page of the user interface in it. */
   host: { window: AppWindow; page: Pick<Page, 'zoom'> };
-  /** A view lies on top of the window now. */
-  onViewAttached?(): void;
+  /** A view with this page lies on top of the window now. */
+  onViewAttached?(page: Page): void;
   /** For tests that play the page themselves. */
   readGuest?(): GuestCode;
   /** How long an app may take until it is ready. */
@@ -76,7 +76,7 @@ export class SandboxService implements AppHostService {
     sandbox.view.setVisible(false);
     sandbox.view.setBounds({ x: 0, y: 0, width: 800, height: 600 });
     host.window.addView(sandbox.view);
-    onViewAttached?.();
+    onViewAttached?.(sandbox.view.page);
     try {
       await sandbox.ready;
     } catch (error) {
