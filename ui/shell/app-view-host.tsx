@@ -39,7 +39,11 @@ function OpenedAppView({ appId, view, active, onRetry }: AppViewProps & { onRetr
     <div className="app-view" hidden={!active}>
       <div ref={place} className="app-view-place">
         <ViewActiveContext value={active}>
-          {!opened && <p className="empty">Loading app…</p>}
+          {!opened && (
+            <p className="empty" role="status">
+              Loading app…
+            </p>
+          )}
           {opened && 'error' in opened && (
             <div className="empty" role="alert">
               <p>{opened.error}</p>
