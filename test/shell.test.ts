@@ -81,6 +81,15 @@ test('the collapsed sidebar shows a name above everything, and the pointer may g
   assert.equal(await path(), '/remote-access');
 });
 
+test('a pressed item of the collapsed sidebar shows no name, which would take the release from it', {
+  skip,
+}, async () => {
+  const profile = await placeOf('.rail [aria-label="Profile"]');
+  await display.input('mousemove', profile.x, profile.y, 'mousedown', 1);
+  await ui.waitFor(`document.activeElement.ariaLabel === 'Profile' && !document.querySelector('.rail-flyout')`);
+  await display.input('mouseup', 1);
+});
+
 test('a view of an app stays open behind other screens until the app changes', { skip }, async () => {
   const titled = (title: string) => `export const mount = () => { document.title = '${title}'; return () => {}; }`;
   const window = await app.window();

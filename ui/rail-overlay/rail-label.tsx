@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import type { RailOverlayLabel } from '../../src/shared/interface/rail-overlay.ts';
 import { RAIL_ICONS } from '../shell/rail-icons.ts';
 
@@ -13,6 +14,7 @@ export function RailLabel({
   onActivate(): void;
 }) {
   const Icon = RAIL_ICONS[icon];
+  const isPressed = useRef(false);
   return (
     <button
       type="button"
@@ -22,6 +24,13 @@ export function RailLabel({
       onPointerEnter={onEnter}
       onPointerMove={onEnter}
       onMouseDown={(event) => event.preventDefault()} // the focus stays where it is
+      onPointerDown={() => {
+        isPressed.current = true;
+      }}
+      onPointerUp={() => {
+        if (!isPressed.current) onActivate(); // the label came under the pointer while it was pressed
+        isPressed.current = false;
+      }}
       onClick={onActivate}
     >
       <Icon aria-hidden />

@@ -11,6 +11,11 @@ export function useRailLabels(pathname: string) {
 
   const showOrOpen = (id: string) => (openId === id ? control.current?.show() : setOpenId(id));
 
+  const closeFor = (id: string) => {
+    clickedId.current = id;
+    setOpenId(null);
+  };
+
   const handlersOf = (id: string): DOMAttributes<HTMLAnchorElement> => ({
     onPointerEnter: () => clickedId.current !== id && showOrOpen(id),
     onPointerMove: () => clickedId.current !== id && openId !== id && setOpenId(id),
@@ -18,12 +23,10 @@ export function useRailLabels(pathname: string) {
       if (clickedId.current === id) clickedId.current = null;
       control.current?.leave();
     },
-    onFocus: () => showOrOpen(id),
+    onFocus: () => clickedId.current !== id && showOrOpen(id),
     onBlur: () => control.current?.leave(),
-    onClick() {
-      clickedId.current = id;
-      setOpenId(null);
-    },
+    onPointerDown: () => closeFor(id), // or the label could come between the press and its release
+    onClick: () => closeFor(id),
   });
 
   return { openId, control, close: () => setOpenId(null), handlersOf };
