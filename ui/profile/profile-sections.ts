@@ -115,6 +115,11 @@ export function sectionForField({ piiType, fieldType, label }: ProfileField): Pr
   return DEMOGRAPHIC_LABELS.includes(name) ? 'demographics' : 'other';
 }
 
+/** Whether the AI reads an answer that its section promises to keep from it: only a category hides a value. */
+export function isSentUnlikeSaid(field: ProfileField): boolean {
+  return !field.piiType && sectionForField(field) === 'demographics';
+}
+
 /** Every section, also without fields. */
 export function groupFieldsBySection(fields: ProfileField[]): Map<ProfileSectionId, ProfileField[]> {
   const sorted = fields.toSorted((a, b) => a.sortOrder - b.sortOrder);

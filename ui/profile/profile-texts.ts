@@ -10,6 +10,25 @@ export function formatFieldValue(value: unknown): string {
   return String(value);
 }
 
+/** What the head of the page says about the person. A field is found by its label in any case. */
+export function profileSummary(fields: ProfileField[]) {
+  const storedValue = (name: string) => fields.find(({ label }) => label.toLowerCase() === name)?.value;
+  const textOf = (name: string) => {
+    const value = storedValue(name);
+    return typeof value === 'string' ? value.trim() : '';
+  };
+  const partsOf = (name: string, ...parts: string[]) => {
+    const value = Object(storedValue(name)) as Record<string, unknown>;
+    return parts.map((part) => value[part]).filter(Boolean);
+  };
+  return {
+    name: [textOf('first name'), textOf('last name')].filter(Boolean).join(' ') || 'Your profile',
+    email: textOf('email'),
+    place: partsOf('address', 'city', 'state').join(', '),
+    phone: partsOf('phone', 'countryCode', 'number').join(' '),
+  };
+}
+
 /** Of the first and the last name, or null without either. */
 export function profileInitials(fields: ProfileField[]): string | null {
   const initial = (part: string) => {

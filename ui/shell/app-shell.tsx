@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useRef } from 'react';
+import { type ComponentType, Suspense, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { Outlet, useLocation } from 'react-router';
 import { useStore } from 'zustand';
@@ -62,7 +62,11 @@ export function AppShell() {
       />
       <div className="frame" inert={isDrawerOpen || workspace?.place === 'over'}>
         {isWide && <Rail workspace={workspace} />}
-        {AppNav && isNavInline && <AppNav />}
+        {AppNav && isNavInline && (
+          <Suspense>
+            <AppNav />
+          </Suspense>
+        )}
         <div className="content" ref={content}>
           <div className="page" id="toast-host" hidden={workspace?.place === 'instead'}>
             {app && AppNav && !isNavInline && (
@@ -134,7 +138,9 @@ function NavigationDrawer({ AppNav, onClose }: { AppNav?: ComponentType; onClose
       <MainSidebar />
       {AppNav && (
         <AppNavHideContext value={onClose}>
-          <AppNav />
+          <Suspense>
+            <AppNav />
+          </Suspense>
         </AppNavHideContext>
       )}
     </ShellLayer>

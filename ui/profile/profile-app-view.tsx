@@ -1,0 +1,48 @@
+import '../styles/management.css';
+import './profile.css';
+import { useEffect } from 'react';
+import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
+import { Button, MotionPage, Spinner } from '../kit/index.ts';
+import { ProfileEditor } from './profile-editor.tsx';
+import { resetProfileStore } from './profile-stores.ts';
+import { SaveIndicator } from './save-indicator.tsx';
+import { useProfile } from './use-profile.ts';
+
+/** The page of the built-in app Profile. */
+export function ProfileAppView({ client }: { client: AppClient }) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another client starts without a profile
+  useEffect(() => resetProfileStore, [client]);
+  return (
+    <div className="view profile-view">
+      <MotionPage className="profile">
+        <ProfilePage client={client} />
+      </MotionPage>
+    </div>
+  );
+}
+
+function ProfilePage({ client }: { client: AppClient }) {
+  const { profile, failure, load, edit, saveAgain } = useProfile(client);
+  return (
+    <>
+      <header className="view-head view-head-row">
+        <h1>Profile</h1>
+        <SaveIndicator onRetry={saveAgain} />
+      </header>
+      {profile && <ProfileEditor profile={profile} onEdit={edit} />}
+      {!profile && failure !== null && (
+        <div className="failure" role="alert">
+          <span>Couldn't load your profile: {failure}</span>
+          <Button size="sm" onClick={load}>
+            Try again
+          </Button>
+        </div>
+      )}
+      {!profile && failure === null && (
+        <p className="loading">
+          <Spinner aria-hidden /> Loading profile…
+        </p>
+      )}
+    </>
+  );
+}

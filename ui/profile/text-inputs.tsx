@@ -1,0 +1,69 @@
+import { type ComponentProps, useState } from 'react';
+import { inputClass } from '../kit/index.ts';
+
+type InputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'type'>;
+
+/** A text field that tells its text. */
+export function TextInput({
+  value,
+  onChange,
+  ...attributes
+}: Omit<InputProps, 'type'> & { type?: 'text' | 'email' | 'tel'; value: string; onChange(value: string): void }) {
+  return (
+    <input
+      autoComplete="off"
+      {...attributes}
+      className={inputClass}
+      value={value}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}
+
+/**
+ * A date field, or a text field for what the stored text has of a date: a month, such as "2018-08", is one, too. It never
+ * changes from one to the other under the user's hands.
+ */
+export function DateInput({
+  value,
+  onChange,
+  ...attributes
+}: InputProps & { value: string; onChange(value: string): void }) {
+  const type = value === '' || /^\d{4,6}-\d\d-\d\d$/.test(value) ? 'date' : 'text';
+  const [typeInUse, setTypeInUse] = useState<'date' | 'text' | null>(null);
+  return (
+    <input
+      {...attributes}
+      type={typeInUse ?? type}
+      placeholder="YYYY-MM-DD"
+      className={inputClass}
+      value={value}
+      onFocus={() => setTypeInUse(type)}
+      onBlur={() => setTypeInUse(null)}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}
+
+/** Tells the number that the text starts with. What is typed stays as it is until the focus leaves. */
+export function NumberInput({
+  value,
+  onChange,
+  ...attributes
+}: InputProps & { value: number | undefined; onChange(value: number | undefined): void }) {
+  const [typed, setTyped] = useState<string | null>(null);
+  return (
+    <input
+      autoComplete="off"
+      inputMode="decimal"
+      {...attributes}
+      className={inputClass}
+      value={typed ?? value ?? ''}
+      onBlur={() => setTyped(null)}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        onChange(Number.parseFloat(target.value.replace(',', '.')) || undefined);
+      }}
+    />
+  );
+}
