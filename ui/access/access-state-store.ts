@@ -14,15 +14,17 @@ export const AccessStateStore = createStore<{
 let highestPolicyVersion = 0;
 
 /** Keeps the store current until the returned call. Several screens may do so at once. */
-export function startAccessState(): () => void {
-  const onState = (state: AccessState) => {
+export function startAccessState(onState?: (state: AccessState) => void, onEnd?: () => void): () => void {
+  const take = (state: AccessState) => {
     highestPolicyVersion = state.policyVersion; // also a lower one: all data may have been deleted
     AccessStateStore.setState({ state, hasEnded: false });
+    onState?.(state);
   };
-  return keepWatching(
-    (onEnd) => watchPlatform('access.state', {}, onState, onEnd),
-    () => AccessStateStore.setState({ hasEnded: true }),
-  );
+  const end = () => {
+    AccessStateStore.setState({ hasEnded: true });
+    onEnd?.();
+  };
+  return keepWatching((onStreamEnd) => watchPlatform('access.state', {}, take, onStreamEnd), end);
 }
 
 export interface AccessEdit {

@@ -38,6 +38,9 @@ const AppAddress = closed({ appId: IdText });
 const AppList = closed({ apps: Type.Array(appSummarySchema) });
 const OperationId = RequestKey; // the page makes one per attempt, so that it can cancel the attempt
 
+/** Refuses an install that the user has canceled. The code alone would not tell it from other refusals. */
+export const INSTALL_CANCELED = 'Installation canceled.';
+
 const viewPlace = { viewId: IdText, bounds: ViewBounds, visible: Type.Boolean() };
 
 export const installedAppsContracts = {

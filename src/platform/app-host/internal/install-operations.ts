@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
+import { INSTALL_CANCELED } from '../../../shared/platform-contracts/apps.ts';
 import { EntryError } from '../../registry/index.ts';
 
 const LIFETIME_MS = 300_000;
@@ -7,7 +8,7 @@ const OPERATION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0
 
 export class InstallCanceled extends EntryError {
   constructor() {
-    super('unavailable', 'Installation canceled.');
+    super('unavailable', INSTALL_CANCELED);
   }
 }
 

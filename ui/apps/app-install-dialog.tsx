@@ -1,0 +1,135 @@
+import { Check, CircleAlert, PackagePlus, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import type { InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
+import { classNames, IconButton, Modal } from '../kit/index.ts';
+import './app-install.css';
+import { useAccessState } from '../access/use-access-state.ts';
+import type { AccessChoices } from './install-access.ts';
+import { AccessStep, FailedStep, InstallingStep, ReadyStep, ReviewStep } from './install-steps.tsx';
+import { type AppInstall, useAppInstall } from './use-app-install.ts';
+
+/** Installs or updates an app once the user has seen what it is and said what it may use. */
+export function AppInstallDialog({
+  preview,
+  updating,
+  onClose,
+  sourceLabel = 'Local ZIP · Publisher identity is not verified',
+  description,
+}: {
+  /** Another one needs a fresh dialog. */
+  preview: InstallPreview;
+  /** An installed app has this id at another revision. */
+  updating: boolean;
+  onClose(): void;
+  sourceLabel?: string;
+  description?: string | undefined;
+}) {
+  const [isUpdate] = useState(updating); // once it is installed, the app has this revision itself
+  const install = useAppInstall(preview, isUpdate, onClose);
+  const access = useAccessState();
+  const [choices, setChoices] = useState<AccessChoices>({});
+  const { step } = install;
+  const start = () => install.install(choices);
+  return (
+    <Modal
+      aria-label="App review"
+      panelClassName={classNames('dialog install', step === 'error' && 'install-failed')}
+      onClose={onClose}
+    >
+      <InstallHead
+        install={install}
+        preview={preview}
+        updating={isUpdate}
+        sourceLabel={sourceLabel}
+        onClose={onClose}
+      />
+      {step === 'review' && (
+        <ReviewStep
+          preview={preview}
+          updating={isUpdate}
+          description={description}
+          onCancel={onClose}
+          onContinue={() => install.goTo('access')}
+        />
+      )}
+      {step === 'access' && (
+        <AccessStep
+          access={access}
+          preview={preview}
+          updating={isUpdate}
+          choices={choices}
+          onChoices={setChoices}
+          onBack={() => install.goTo('review')}
+          onInstall={start}
+        />
+      )}
+      {step === 'installing' && <InstallingStep install={install} onClose={onClose} />}
+      {step === 'ready' && <ReadyStep access={access.state} preview={preview} app={install.app} onClose={onClose} />}
+      {step === 'error' && <FailedStep install={install} onClose={onClose} onTryAgain={start} />}
+    </Modal>
+  );
+}
+
+const PROGRESS = { review: 1, access: 2, installing: 3, ready: null, error: null };
+
+const TILES = {
+  review: { tone: 'tone-accent', icon: <PackagePlus /> },
+  access: null,
+  installing: null,
+  ready: { tone: 'tone-green round', icon: <Check /> },
+  error: { tone: 'tone-red round', icon: <CircleAlert /> },
+};
+
+function InstallHead({
+  install: { step, app },
+  preview: { name },
+  updating,
+  sourceLabel,
+  onClose,
+}: {
+  install: AppInstall;
+  preview: InstallPreview;
+  updating: boolean;
+  sourceLabel: string;
+  onClose(): void;
+}) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step takes the button with it that led there
+  useEffect(() => heading.current!.focus(), [step]);
+  const current = PROGRESS[step];
+  const tile = TILES[step];
+  const titles = {
+    review: `${updating ? 'Update' : 'Install'} ${name}`,
+    access: `What may ${name} use?`,
+    installing: `Installing ${name}`,
+    ready: `${name} is installed`,
+    error: `${name} ${problemOf(app)}`,
+  };
+  const line = { review: sourceLabel, ready: 'Added to Apps and the app rail.' }[step as string];
+  return (
+    <>
+      {current && (
+        <span className="install-steps" role="img" aria-label={`Installation step ${current} of 3`}>
+          {[1, 2, 3].map((it) => (
+            <i key={it} className={it <= current ? 'filled' : undefined} />
+          ))}
+        </span>
+      )}
+      <header>
+        {tile && <span className={classNames('tile', tile.tone)}>{tile.icon}</span>}
+        <div className="row-text">
+          <h3 ref={heading} tabIndex={-1}>
+            {titles[step]}
+          </h3>
+          {line && <p className="small muted">{line}</p>}
+        </div>
+        <IconButton label="Close" icon={<X />} onClick={onClose} />
+      </header>
+    </>
+  );
+}
+
+function problemOf(app: AppInstall['app']): string {
+  if (!app) return 'installation needs review';
+  return app.state === 'unavailable' ? 'needs review' : 'needs Access review';
+}

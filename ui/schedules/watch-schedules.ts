@@ -1,0 +1,37 @@
+import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
+import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
+
+const PAGE = 100;
+
+/** Follows the schedules of one app or of all. Every value is the whole list, put together from its pages. */
+export function watchSchedules(
+  calls: Pick<AppClient['platform'], 'call' | 'watch'>,
+  query: { appId?: string; includeRemoved?: boolean },
+  onSchedules: (schedules: ScheduleView[]) => void,
+  onEnd: (reason: string) => void,
+): () => void {
+  let latest = 0;
+  const stop = calls.watch(
+    'scheduleAdmin.watch',
+    { ...query, limit: PAGE },
+    async ({ schedules, nextCursor: cursor }) => {
+      const value = ++latest;
+      const byId = new Map(schedules.map((it) => [it.id, it]));
+      try {
+        while (cursor !== null && value === latest) {
+          const page = await calls.call('scheduleAdmin.list', { ...query, cursor, limit: PAGE });
+          for (const schedule of page.schedules) byId.set(schedule.id, schedule);
+          cursor = page.nextCursor;
+        }
+        if (value === latest) onSchedules([...byId.values()]);
+      } catch {
+        if (value === latest) onEnd('failed');
+      }
+    },
+    onEnd,
+  );
+  return () => {
+    latest++;
+    stop();
+  };
+}
