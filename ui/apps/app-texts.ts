@@ -1,4 +1,5 @@
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
+import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
 import { counted } from '../chat/counted.ts';
 import type { BadgeTone } from '../kit/index.ts';
 
@@ -25,6 +26,15 @@ export function appContentsLine(views: number, functions: number, schedules: num
   ]
     .filter(Boolean)
     .join(' · ');
+}
+
+/** How many schedules each app has. */
+export function scheduleCountsByApp(schedules: Pick<ScheduleView, 'appId' | 'removedAt'>[]): Map<string, number> {
+  const byApp = Map.groupBy(
+    schedules.filter(({ removedAt }) => removedAt === null),
+    ({ appId }) => appId,
+  );
+  return new Map([...byApp].map(([appId, own]) => [appId, own.length]));
 }
 
 /** Such as "Weekly digest" for the view `weekly-digest`. */

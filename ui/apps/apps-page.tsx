@@ -5,8 +5,10 @@ import { Spinner } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import { isHiddenApp } from '../shell/hidden-apps.ts';
 import { AppCard } from './app-card.tsx';
+import { scheduleCountsByApp } from './app-texts.ts';
 import { AppsHeader } from './apps-header.tsx';
 import { useScriptTargets } from './script-targets.ts';
+import { useAppSchedules } from './use-app-schedules.ts';
 
 const FILTERS = [
   { id: 'all', label: 'All', accepts: () => true },
@@ -18,13 +20,18 @@ const FILTERS = [
 export function AppsPage() {
   const { apps, hasLoaded, error: listError } = useStore(AppsStore);
   const { targets, failure } = useScriptTargets();
+  const schedules = useAppSchedules();
+  const scheduleCounts = scheduleCountsByApp(schedules.value ?? []);
   const [filter, setFilter] = useState(FILTERS[0]!);
   const [query, setQuery] = useState('');
 
   const visible = apps.filter(({ id }) => !isHiddenApp(id));
   const wanted = query.toLocaleLowerCase();
   const shown = visible.filter((app) => filter.accepts(app) && app.name.toLocaleLowerCase().includes(wanted));
-  const error = failure ? 'Function counts could not load.' : listError;
+  const hasNoScheduleCounts = schedules.hasEnded && !schedules.value;
+  const countError =
+    (failure && 'Function counts could not load.') || (hasNoScheduleCounts && 'Schedule counts could not load.');
+  const error = countError || listError;
   return (
     <div>
       <AppsHeader section="apps" query={query} onQuery={setQuery} />
@@ -48,7 +55,7 @@ export function AppsPage() {
               key={app.id}
               app={app}
               functions={targets?.find(({ id }) => id === app.id)?.scripts.length ?? 0}
-              schedules={0}
+              schedules={scheduleCounts.get(app.id) ?? 0}
             />
           ))}
         </ul>
