@@ -28,10 +28,10 @@ export function AppsPage() {
   const visible = apps.filter(({ id }) => !isHiddenApp(id));
   const wanted = query.toLocaleLowerCase();
   const shown = visible.filter((app) => filter.accepts(app) && app.name.toLocaleLowerCase().includes(wanted));
-  const hasNoScheduleCounts = schedules.hasEnded && !schedules.value;
-  const countError =
-    (failure && 'Function counts could not load.') || (hasNoScheduleCounts && 'Schedule counts could not load.');
-  const error = countError || listError;
+  let countError: string | null = null;
+  if (failure) countError = 'Function counts could not load.';
+  else if (schedules.hasEnded && !schedules.value) countError = 'Schedule counts could not load.';
+  const error = countError ?? listError;
   return (
     <div>
       <AppsHeader section="apps" query={query} onQuery={setQuery} />
