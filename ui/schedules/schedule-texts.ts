@@ -78,3 +78,10 @@ export function occurrenceStatus(occurrenceState: string, runState: string | nul
   if (occurrenceState === 'skipped') return 'waiting';
   return runStatus(runState) ?? 'unknown';
 }
+
+/** Why access control refused to start what was due. */
+export function deniedText({ creatorAppId, appName }: { creatorAppId: string | null; appName: string }): string {
+  return creatorAppId === null
+    ? `${appName} may not use what this schedule starts. Check its Access settings.`
+    : `The app that made this schedule may not start it. It needs Allow for “Run scripts” and for “Manage schedules” of ${appName}.`;
+}

@@ -1,6 +1,6 @@
 import { Component, type ReactNode, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
-import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.tsx';
+import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.ts';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
 import { Button } from '../kit/index.ts';
 import { type LayOut, useNativePlace } from './use-native-place.ts';

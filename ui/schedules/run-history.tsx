@@ -1,0 +1,157 @@
+import { memo, useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
+import { Badge, type BadgeTone, Button, SegmentedControl, Spinner } from '../kit/index.ts';
+import type { HistoryLine, ScheduleHistory } from './schedule-history.ts';
+import { deniedText, formatScheduleTime, runStatus } from './schedule-texts.ts';
+
+type Filter = 'all' | 'failed';
+
+const FILTERS = [
+  { value: 'all', label: 'All runs' },
+  { value: 'failed', label: 'Failed' },
+] as const;
+
+const FAILED_STATES = ['failed', 'interrupted', 'skipped'];
+const LINES_AT_ONCE = 50;
+
+/** What all schedules did, newest first. */
+export function RunHistory({
+  history,
+  schedules,
+  onSelect,
+}: {
+  history: ScheduleHistory;
+  schedules: ScheduleView[];
+  onSelect(scheduleId: string, runId: string | null): void;
+}) {
+  const { lines, isLoading, isComplete, error } = useStore(history.store);
+  const [filter, setFilter] = useState<Filter>('all');
+  const [wanted, setWanted] = useState(LINES_AT_ONCE);
+  useEffect(() => history.follow(schedules), [history, schedules]);
+
+  const passing = filter === 'all' ? lines : lines.filter((it) => FAILED_STATES.includes(stateOf(it) ?? ''));
+  const isShort = passing.length < wanted && !isComplete && !error;
+  useEffect(() => {
+    if (isShort && !isLoading) history.readMore();
+  }, [history, isShort, isLoading]);
+
+  const shown = passing.slice(0, wanted);
+  const hasMore = passing.length > wanted || !isComplete;
+  return (
+    <section aria-label="Schedule run history">
+      <div className="schedule-tools">
+        <SegmentedControl<Filter>
+          name="run-filter"
+          aria-label="Run filter"
+          options={FILTERS}
+          value={filter}
+          onChange={setFilter}
+        />
+      </div>
+      {error && (
+        <div className="failure schedules-failure" role="alert">
+          {error}
+          <Button size="sm" onClick={() => history.tryAgain()}>
+            Retry
+          </Button>
+        </div>
+      )}
+      {shown.length > 0 && (
+        <div className="table-frame">
+          <table className="table history-table">
+            <thead>
+              <tr>
+                <th>Started</th>
+                <th>Schedule</th>
+                <th>Took</th>
+                <th>Result</th>
+                <th>
+                  <span className="sr-only">Actions</span>
+                </th>
+              </tr>
+            </thead>
+            <tbody>
+              {shown.map((line) => (
+                <Line key={line.occurrence.id} {...line} onSelect={onSelect} />
+              ))}
+            </tbody>
+          </table>
+        </div>
+      )}
+      {isShort && (
+        <p className="loading history-more" role="status">
+          <Spinner />
+          Loading run history…
+        </p>
+      )}
+      {shown.length > 0 && hasMore && !isShort && (
+        <Button variant="ghost" size="sm" className="history-more" onClick={() => setWanted(wanted + LINES_AT_ONCE)}>
+          Older runs
+        </Button>
+      )}
+      {isComplete && !isLoading && !error && lines.length === 0 && <p className="card nothing muted">No saved runs.</p>}
+      <p className="footnote">Run logs stay on this computer.</p>
+    </section>
+  );
+}
+
+const Line = memo(function Line({
+  schedule,
+  occurrence,
+  run,
+  onSelect,
+}: HistoryLine & { onSelect(scheduleId: string, runId: string | null): void }) {
+  const { runId, reason } = occurrence;
+  const state = stateOf({ schedule, occurrence, run });
+  const error = run?.error ?? reason;
+  return (
+    <tr>
+      <td>{formatScheduleTime(run?.createdAt ?? occurrence.at, schedule.timeZone, true)}</td>
+      <td>
+        <b>{schedule.name}</b>
+        <small>{schedule.appName}</small>
+      </td>
+      <td>{tookText(run)}</td>
+      <td>
+        <span className="run-end">
+          {state ? <Badge tone={TONES[state] ?? 'neutral'}>{stateWord(state)}</Badge> : '—'}
+          {error && (
+            <span className="small muted">{error === 'denied' ? `denied. ${deniedText(schedule)}` : error}</span>
+          )}
+        </span>
+      </td>
+      <td>
+        <Button size="sm" disabled={!runId} onClick={() => onSelect(schedule.id, runId)}>
+          View log
+        </Button>
+      </td>
+    </tr>
+  );
+});
+
+/** Of the run, or of the firing that started none. Unknown for a run that cannot be read. */
+function stateOf({ occurrence, run }: HistoryLine): string | undefined {
+  return occurrence.runId ? run?.state : occurrence.state;
+}
+
+const TONES: Record<string, BadgeTone> = {
+  completed: 'green',
+  failed: 'red',
+  interrupted: 'red',
+  skipped: 'red',
+  running: 'accent',
+  started: 'accent',
+  pending: 'accent',
+};
+
+function stateWord(state: string): string {
+  return state === 'completed' ? 'Done' : state.charAt(0).toUpperCase() + state.slice(1);
+}
+
+const seconds = new Intl.NumberFormat(undefined, { maximumFractionDigits: 1 });
+
+function tookText(run: HistoryLine['run']): string {
+  if (!run?.createdAt || !run.updatedAt || runStatus(run.state) === 'running') return '—';
+  return `${seconds.format(Math.max(0, run.updatedAt - run.createdAt) / 1000)}s`;
+}

@@ -1,0 +1,142 @@
+import { Plus } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
+import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
+import { Button, catchLostFocus, SegmentedControl, Spinner } from '../kit/index.ts';
+import '../styles/management.css';
+import './schedules.css';
+import { RunHistory } from './run-history.tsx';
+import { RunOutcomes } from './run-outcomes.ts';
+import { ScheduleDetail } from './schedule-detail.tsx';
+import { ScheduleEditor } from './schedule-editor.tsx';
+import { ScheduleHistory } from './schedule-history.ts';
+import { ScheduleOverview } from './schedule-overview.tsx';
+import { useScheduleActions } from './use-schedule-actions.ts';
+import { useSchedules } from './use-schedules.ts';
+
+type Section = 'schedules' | 'history';
+
+const SECTIONS = [
+  { value: 'schedules', label: 'Schedules' },
+  { value: 'history', label: 'Run history' },
+] as const;
+
+/** The schedules of all apps, what they did, and the editor for them. */
+export function SchedulesPage({ client }: { client: AppClient }) {
+  const calls = client.platform;
+  const outcomes = useMemo(() => new RunOutcomes(calls), [calls]);
+  const history = useMemo(() => new ScheduleHistory(calls, outcomes), [calls, outcomes]);
+  const [showsRemoved, setShowsRemoved] = useState(false);
+  const { schedules, hasFailed, watchAgain } = useSchedules(calls, showsRemoved);
+  const [section, setSection] = useState<Section>('schedules');
+  const [selected, setSelected] = useState<{ id: string; runId: string | null } | null>(null);
+  /** The schedule being edited; null for a new one. */
+  const [edited, setEdited] = useState<string | null | undefined>();
+  const isEditing = edited !== undefined;
+  /** Counts what may have changed a schedule's runs without changing the schedule. */
+  const [firings, setFirings] = useState(0);
+  const actions = useScheduleActions(calls, (id) => {
+    history.hasFired(id);
+    setFirings((it) => it + 1);
+  });
+  const error = actions.error ?? (hasFailed ? 'Schedules could not load.' : null);
+
+  const page = useRef<HTMLDivElement>(null);
+  useEffect(() => catchLostFocus(page.current!), []); // “Retry” goes with its line
+
+  const select = (id: string, runId: string | null = null) => setSelected({ id, runId });
+
+  function onSaved({ id }: ScheduleView) {
+    setEdited(undefined);
+    setSelected((last) => ({ id, runId: last?.id === id ? last.runId : null }));
+  }
+
+  return (
+    <div className="view">
+      <div ref={page} tabIndex={-1} className="schedules">
+        <header className="view-head view-head-row">
+          <div>
+            <h1>Schedules</h1>
+            <p>Schedules start paused. Enable a schedule to run it while Zivra is open.</p>
+          </div>
+          <Button variant="primary" icon={<Plus />} disabled={isEditing} onClick={() => setEdited(null)}>
+            New schedule
+          </Button>
+        </header>
+        {!schedules && !error && (
+          <p className="loading" role="status">
+            <Spinner />
+            Loading schedules…
+          </p>
+        )}
+        {error && (
+          <div className="failure schedules-failure" role="alert">
+            {error}
+            <Button
+              size="sm"
+              onClick={() => {
+                actions.clearError();
+                watchAgain();
+              }}
+            >
+              Retry
+            </Button>
+          </div>
+        )}
+        {schedules?.length === 0 && !error && (
+          <p className="card nothing muted none-yet">No schedules. Select New schedule to create one.</p>
+        )}
+        {isEditing && (
+          <ScheduleEditor
+            key={edited}
+            calls={calls}
+            scheduleId={edited}
+            onSaved={onSaved}
+            onClose={() => setEdited(undefined)}
+          />
+        )}
+        {schedules && (
+          <div className="section-choice">
+            <SegmentedControl<Section>
+              name="schedule-section"
+              aria-label="Schedule section"
+              options={SECTIONS}
+              value={section}
+              onChange={setSection}
+            />
+          </div>
+        )}
+        {schedules && section === 'schedules' && (
+          <ScheduleOverview
+            schedules={schedules}
+            selectedId={selected?.id}
+            showsRemoved={showsRemoved}
+            isBusy={actions.isBusy}
+            onShowRemoved={setShowsRemoved}
+            onSelect={select}
+            onRunNow={actions.runNow}
+            onToggle={actions.toggle}
+          />
+        )}
+        {schedules && section === 'history' && <RunHistory history={history} schedules={schedules} onSelect={select} />}
+        {selected && (
+          <ScheduleDetail
+            key={`${selected.id} ${selected.runId}`}
+            calls={calls}
+            outcomes={outcomes}
+            scheduleId={selected.id}
+            firstRunId={selected.runId}
+            changes={JSON.stringify([firings, schedules?.find(({ id }) => id === selected.id)])}
+            isEditing={isEditing}
+            onEdit={() => setEdited(selected.id)}
+          />
+        )}
+        {section === 'schedules' && (
+          <p className="footnote">
+            Apps and the chat can add schedules. Access settings apply when a schedule uses AI or your data.
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
+import { useWatched } from '../bridge/use-watched.ts';
+import type { ScheduleCalls } from './run-outcomes.ts';
+
+const PAGE = 100;
+
+/** The schedules of every app. Until others have come, those of the last choice stay. */
+export function useSchedules(calls: ScheduleCalls, includeRemoved: boolean) {
+  const { value, hasEnded, watchAgain } = useWatched<ScheduleView[]>(
+    includeRemoved ? 'all' : 'kept',
+    (onSchedules, onEnd) => watchSchedules(calls, includeRemoved, onSchedules, onEnd),
+  );
+  const [schedules, setSchedules] = useState(value);
+  if (value && value !== schedules) setSchedules(value);
+  return { schedules, hasFailed: hasEnded, watchAgain };
+}
+
+/** Every value is the whole list, put together from its pages. */
+export function watchSchedules(
+  calls: ScheduleCalls,
+  includeRemoved: boolean,
+  onSchedules: (schedules: ScheduleView[]) => void,
+  onEnd: (reason: string) => void,
+): () => void {
+  let latest = 0;
+  const stop = calls.watch(
+    'scheduleAdmin.watch',
+    { includeRemoved, limit: PAGE },
+    async ({ schedules, nextCursor: cursor }) => {
+      const value = ++latest;
+      const byId = new Map(schedules.map((it) => [it.id, it]));
+      try {
+        while (cursor !== null && value === latest) {
+          const page = await calls.call('scheduleAdmin.list', { cursor, includeRemoved, limit: PAGE });
+          for (const schedule of page.schedules) byId.set(schedule.id, schedule);
+          cursor = page.nextCursor;
+        }
+        if (value === latest) onSchedules([...byId.values()]);
+      } catch {
+        if (value === latest) onEnd('failed');
+      }
+    },
+    onEnd,
+  );
+  return () => {
+    latest++;
+    stop();
+  };
+}
