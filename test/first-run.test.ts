@@ -92,5 +92,5 @@ test('the keyboard alone leads through the first run, and to the page that is ch
   await tabTo('Browse: Get apps');
   await page.send('Emulation.setCPUThrottlingRate', { rate: 10 }); // as slow as it takes to see the shell come first
   await page.press('Enter');
-  await page.waitFor(`document.querySelector('h1')?.textContent === 'Marketplace'`);
+  await page.waitFor(`document.querySelector('main [aria-current]')?.innerText === 'Marketplace'`);
 });

@@ -23,7 +23,10 @@ const POINTS: { Icon: LucideIcon; title: string; line: string }[] = [
 
 export function OnboardingLayout({ step, children }: { step: number; children: ReactNode }) {
   const page = useRef<HTMLElement>(null);
-  useEffect(() => catchLostFocus(page.current!), []); // each step takes its buttons with it
+  useEffect(() => {
+    if (document.activeElement === document.body) page.current!.focus(); // a whole screen may have gone before
+    return catchLostFocus(page.current!); // each step takes its buttons with it
+  }, []);
   return (
     <div className="first-run">
       <div className="drag-strip" />

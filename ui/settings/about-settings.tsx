@@ -33,7 +33,7 @@ export function AboutSettings() {
             Restart to update
           </Button>
         ) : (
-          <Button size="sm" disabled={isChecking || !isPackaged} onClick={check}>
+          <Button size="sm" disabled={isChecking || !isPackaged || status.state === 'disabled'} onClick={check}>
             {isChecking ? 'Checking…' : 'Check for updates'}
           </Button>
         )}

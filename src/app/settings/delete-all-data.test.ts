@@ -76,7 +76,7 @@ test('while a phone could still be authorized, nothing is deleted', async () => 
 test('a failure that comes later tells the user that something is gone', async () => {
   const databases = filled();
   const resetAccess = () => assert.fail('stuck');
-  await assert.rejects(deleteAllData({ databases, resetAccess }), { userMessage: /^Your data was deleted, but/ });
+  await assert.rejects(deleteAllData({ databases, resetAccess }), { userMessage: /some data is already gone/ });
   assert.equal(count(databases.zivra, 'settings'), 0);
 });
 

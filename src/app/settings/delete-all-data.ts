@@ -44,7 +44,7 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
     await deleteLocalData(steps);
   } catch (error) {
     log.error('deleting all data stopped:', errorMessage(error));
-    throw new EntryError('unavailable', 'Your data was deleted, but maybe not all of it. Try again.');
+    throw new EntryError('unavailable', 'Delete failed — some data is already gone. Try again to delete the rest.');
   }
 }
 
