@@ -22,7 +22,9 @@ export function AccountSettingsRow() {
 
   return (
     <div className="line">
-      <span>{email ? `Signed in as ${email}` : 'Signed in'}</span>
+      <span className="ellipsis" title={email ?? undefined}>
+        {email ? `Signed in as ${email}` : 'Signed in'}
+      </span>
       <Button size="sm" disabled={isBusy} onClick={signOut}>
         Sign out
       </Button>
