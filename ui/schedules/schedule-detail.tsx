@@ -216,14 +216,14 @@ function Occurrence({
   onView(): void;
 }) {
   const outcome = reason ?? state;
-  const title = `${formatScheduleTime(at, timeZone)} · ${outcome}`;
+  const time = formatScheduleTime(at, timeZone);
   const line = `${scheduleTargetLabel(target)} · ${cron}`;
   return (
     <li className="row">
       <StatusDot status={occurrenceStatus(state, runState)} label={outcome} />
       <span className="row-text">
-        <b className="row-title ellipsis" title={title}>
-          {title}
+        <b className="row-title" title={time}>
+          <span className="ellipsis">{time}</span> · {outcome}
         </b>
         <span className="row-line ellipsis" title={line}>
           {line}

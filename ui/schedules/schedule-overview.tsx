@@ -128,20 +128,22 @@ function ScheduleRow({
   return (
     <tr aria-selected={isSelected}>
       <td>
-        <button
-          type="button"
-          className="schedule-name"
-          aria-label={`${appName} · ${name}`}
-          onClick={() => onSelect(id)}
-        >
+        <div className="schedule-name">
           <span className="initial initial-small" aria-hidden>
             {[...appName][0]?.toUpperCase()}
           </span>
-          <span aria-hidden>
-            <b title={name}>{name}</b>
-            <small title={line}>{line}</small>
+          <span>
+            <button
+              type="button"
+              aria-label={`${appName} · ${name}`}
+              title={`${name}\n${line}`}
+              onClick={() => onSelect(id)}
+            >
+              {name}
+            </button>
+            <small>{line}</small>
           </span>
-        </button>
+        </div>
         {unavailableReason && <Badge tone="red">{unavailableReason.replaceAll('_', ' ')}</Badge>}
       </td>
       <td title={cron}>
