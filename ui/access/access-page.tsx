@@ -4,13 +4,17 @@ import { useStore } from 'zustand';
 import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
 import '../styles/management.css';
 import './access.css';
+import './accounts.css';
 import { AccessAppDetail } from './access-app-detail.tsx';
 import { AccessAppsList } from './access-apps-list.tsx';
 import { ACCESS_ROUTES } from './access-routes.ts';
 import { AccessStateStore, startAccessState } from './access-state-store.ts';
+import { AccountNotices } from './account-notices.tsx';
+import { AccountSignInDialog } from './account-sign-in-dialog.tsx';
 import { watchAccounts } from './accounts-store.ts';
 import { AppResourceAccess } from './app-resource-access.tsx';
 import { watchNativeSources } from './native-sources-store.ts';
+import { loadProvidersQuietly } from './provider-store.ts';
 import { ResourceDetail } from './resource-detail.tsx';
 import { ResourceSetPage } from './resource-set-page.tsx';
 import { ResourcesList } from './resources-list.tsx';
@@ -25,6 +29,8 @@ export function AccessPage() {
   useEffect(startAccessState, [attempt]);
   useEffect(watchAccounts, []);
   useEffect(watchNativeSources, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an account may have come, gone or changed with the new state
+  useEffect(loadProvidersQuietly, [access]);
   useEffect(() => catchLostFocus(page.current!), []);
   useFocusOnWayBack(page);
 
@@ -32,6 +38,7 @@ export function AccessPage() {
   return (
     <div ref={page} tabIndex={-1} className={isOverview ? 'resources' : 'narrow access'}>
       {isOverview ? <ResourcesHead /> : <AccessHead isInApps={pathname.startsWith(ACCESS_ROUTES.apps)} />}
+      <AccountNotices />
       {access && (
         <Routes>
           <Route path="resources" element={<ResourcesList access={access} />} />
@@ -61,6 +68,7 @@ export function AccessPage() {
           </Button>
         </p>
       )}
+      <AccountSignInDialog />
     </div>
   );
 }

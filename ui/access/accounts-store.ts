@@ -4,7 +4,7 @@ import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
 import { keepWatching } from '../bridge/keep-watching.ts';
 
-interface Accounts {
+export interface Accounts {
   /** The last one that was read. */
   snapshot: AccountsState | null;
   statusError: string | null;

@@ -1,4 +1,5 @@
 import type { AccessState, ConnectionView } from '../../src/shared/access-state.ts';
+import type { AuthKind, ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
 
 export interface ProviderMark {
   mark: string;
@@ -28,4 +29,26 @@ export function connectionProvider(connectionId: string): string {
 
 export function aiConnections(state: AccessState | null): ConnectionView[] {
   return state?.connectors.find(({ id }) => id === 'ai')?.connections ?? [];
+}
+
+/** A provider as the user finds it where accounts are added. */
+export interface ProviderRow {
+  providerId: string;
+  name: string;
+  how: string;
+  /** The accounts that are connected. */
+  count: number;
+  kinds: AuthKind[];
+  /** With a menu where there is more than one way to connect. */
+  button: 'connect' | 'connect-menu' | 'add' | 'add-menu';
+}
+
+export function providerRows(state: AccessState | null, providers: ProviderStatus[]): ProviderRow[] {
+  const connections = aiConnections(state);
+  return providers.map(({ id, name, authKinds: kinds }) => {
+    const count = connections.filter((it) => connectionProvider(it.id) === id).length;
+    const how = ['AI', PROVIDER_MARKS[id]?.how, count > 0 && `${count} connected`].filter(Boolean).join(' · ');
+    const action = count > 0 ? 'add' : 'connect';
+    return { providerId: id, name, how, count, kinds, button: kinds.length > 1 ? `${action}-menu` : action };
+  });
 }

@@ -10,6 +10,7 @@ import { ACCESS_ROUTES } from './access-routes.ts';
 import { AccessBackLink, AccessErrorLine, AccessStaticRow } from './access-rows.tsx';
 import { setDefaultConnection } from './access-state-store.ts';
 import { AccountsStore, startAccountSignIn } from './accounts-store.ts';
+import { AnotherAiAccount } from './another-ai-account.tsx';
 import { type ConnectionSource, useConnectionSource } from './connection-source.ts';
 import { connectionTitle, findResource, type Resource } from './connections.ts';
 import { ResourceApps } from './resource-apps.tsx';
@@ -65,6 +66,7 @@ function ResourceView({ access, resource }: { access: AccessState; resource: Res
         onSetDefault={() => run('default', () => setDefaultConnection(connection.id, access.policyVersion))}
       />
       <ResourceApps access={access} resource={resource} />
+      {connector.id === 'ai' && <AnotherAiAccount access={access} connectionId={connection.id} />}
       <div className="page-actions">
         {source.account?.state === 'reconnect' && source.accountProvider?.canSignIn && (
           <ReconnectAccount providerId={source.accountProvider.id} />

@@ -11,6 +11,7 @@ export { ConfirmDialog } from './confirm-dialog.tsx';
 export { ignoreDoubleClick } from './double-click.ts';
 export { catchLostFocus, FOCUSABLE_SELECTOR, focusFirstIn, moveFocusInto } from './focus.ts';
 export { IconButton } from './icon-button.tsx';
+export { Menu } from './menu.tsx';
 export { Modal } from './modal.tsx';
 export {
   itemMotion,
