@@ -61,3 +61,30 @@ test('who put off the AI account in the first run connects one in Access, and ca
   await ui.press('Enter');
   await shows('Echo: Hello');
 });
+
+test('a personal account is signed in to, and ended after its provider has gone', async () => {
+  await drive('test:account_script', { outcome: 'wait', subject: 'sam', label: 'sam@example.com' });
+  await ui.click('nav a', 'Access');
+  await ui.evaluate(`platform.call('accounts.signInStart', { providerId: 'example-accounts' })`);
+  await ui.click('button', 'View sign-in');
+  await isAccessible();
+  await ui.click('button', 'Cancel sign-in');
+  await ui.waitFor(`!document.querySelector('[role=dialog]') && !document.body.innerText.includes('is waiting.')`);
+
+  await ui.click('button', 'Add account');
+  await ui.click('button', 'Sign in to Example accounts');
+  await shows('Finish sign-in in your browser, then return here.');
+  await drive('test:account_complete');
+  await shows('Connected · sam@example.com.');
+  await ui.press('Escape');
+  await ui.waitFor(`document.activeElement.ariaLabel === 'Add another Example accounts account'`);
+  await isAccessible();
+  await ui.press('Escape');
+  await ui.waitFor(`!document.querySelector('[role=dialog]')`);
+
+  await drive('test:account_remove_provider');
+  await ui.click('summary');
+  await isAccessible();
+  await ui.click('button', 'Disconnect account');
+  await ui.waitFor(`!document.body.innerText.includes('Saved accounts')`);
+});

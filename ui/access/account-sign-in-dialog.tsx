@@ -26,13 +26,14 @@ function SignInView({ accounts }: { accounts: Accounts }) {
         <SignInState snapshot={snapshot} signIn={signIn} />
       </div>
       <footer>
-        <Button disabled={isBusy} onClick={closeAccountSignIn}>
+        <Button aria-disabled={isBusy} onClick={closeAccountSignIn}>
           {canceling ? 'Stopping…' : signIn?.state === 'waiting' ? 'Cancel sign-in' : 'Close'}
         </Button>
         {signIn?.state === 'failed' && provider?.canSignIn && (
           <Button
             variant="primary"
-            disabled={isBusy || !snapshot?.storageAvailable || statusError !== null}
+            disabled={!snapshot?.storageAvailable || statusError !== null}
+            aria-disabled={isBusy}
             onClick={() => startAccountSignIn(provider.id)}
           >
             Try again

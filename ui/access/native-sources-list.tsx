@@ -17,7 +17,8 @@ export function NativeSourcesList() {
   const sources = snapshot?.sources ?? [];
   if (sources.length === 0) return <AccessErrorLine text={statusError} />;
 
-  const isBusy = runningId !== null || statusError !== null;
+  const isBusy = runningId !== null;
+  const isUnknown = statusError !== null;
   const isAnyPending = sources.some(({ pending }) => pending);
   return (
     <>
@@ -37,7 +38,8 @@ export function NativeSourcesList() {
                   size="sm"
                   variant="danger-outline"
                   aria-label={`Disconnect ${name}`}
-                  disabled={isBusy}
+                  disabled={isUnknown}
+                  aria-disabled={isBusy}
                   onClick={() => run(id, () => callPlatform('nativeSources.disconnect', { id }))}
                 >
                   Disconnect
@@ -47,7 +49,8 @@ export function NativeSourcesList() {
                 <Button
                   size="sm"
                   aria-label={`Connect ${name}`}
-                  disabled={isBusy || isAnyPending || CLOSED_TO_US.includes(permission)}
+                  disabled={isUnknown || CLOSED_TO_US.includes(permission)}
+                  aria-disabled={isBusy || isAnyPending}
                   onClick={() => run(id, () => callPlatform('nativeSources.connect', { id }))}
                 >
                   Connect

@@ -31,7 +31,8 @@ export function PersonalAccountProviders() {
           <Button
             size="sm"
             aria-label={row.count > 0 ? `Add another ${row.name} account` : `Sign in to ${row.name}`}
-            disabled={row.disabled || statusError !== null || isBusy}
+            disabled={row.disabled || statusError !== null}
+            aria-disabled={isBusy}
             onClick={() => startAccountSignIn(row.id)}
           >
             {row.count > 0 ? 'Add another' : 'Sign in'}

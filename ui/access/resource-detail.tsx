@@ -149,7 +149,8 @@ function ReconnectAccount({ providerId }: { providerId: string }) {
     <div>
       <Button
         size="sm"
-        disabled={starting || canceling || isWaiting || statusError !== null || !snapshot?.storageAvailable}
+        disabled={statusError !== null || !snapshot?.storageAvailable}
+        aria-disabled={starting || canceling || isWaiting}
         onClick={() => startAccountSignIn(providerId)}
       >
         Reconnect account

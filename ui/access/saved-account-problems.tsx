@@ -41,7 +41,8 @@ export function SavedAccountProblems() {
                 <Button
                   size="sm"
                   variant="danger-outline"
-                  disabled={runningId !== null || statusError !== null}
+                  disabled={statusError !== null}
+                  aria-disabled={runningId !== null}
                   onClick={() => run(id, () => callPlatform('accounts.disconnect', { id }))}
                 >
                   {runningId === id ? 'Disconnecting…' : 'Disconnect account'}

@@ -12,6 +12,8 @@ export function moveFocusInto(panel: HTMLElement): () => void {
     letGo();
     const places = [before, around]; // what opened the panel may be gone by now
     places.find((it): it is HTMLElement => it instanceof HTMLElement && isRendered(it))?.focus();
+    const isLost = document.activeElement === document.body; // what opened the panel is disabled by now
+    if (isLost) topDialog()?.querySelector<HTMLElement>('[tabindex="-1"]')?.focus();
   };
 }
 
@@ -34,8 +36,12 @@ export function catchLostFocus(panel: HTMLElement): () => void {
 
 /** The dialog takes the focus itself. */
 function isBehindDialog(panel: HTMLElement): boolean {
-  const dialog = [...document.querySelectorAll('[aria-modal="true"]:not([inert])')].at(-1);
+  const dialog = topDialog();
   return dialog !== undefined && !dialog.contains(panel);
+}
+
+function topDialog(): Element | undefined {
+  return [...document.querySelectorAll('[aria-modal="true"]:not([inert])')].at(-1);
 }
 
 /** In the order of Tab. */
