@@ -1,6 +1,5 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { Link, Navigate, Route, Routes, useLocation } from 'react-router';
-import { useStore } from 'zustand';
 import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
 import '../styles/management.css';
 import './access.css';
@@ -8,7 +7,6 @@ import './accounts.css';
 import { AccessAppDetail } from './access-app-detail.tsx';
 import { AccessAppsList } from './access-apps-list.tsx';
 import { ACCESS_ROUTES } from './access-routes.ts';
-import { AccessStateStore, startAccessState } from './access-state-store.ts';
 import { AccountNotices } from './account-notices.tsx';
 import { AccountSignInDialog } from './account-sign-in-dialog.tsx';
 import { watchAccounts } from './accounts-store.ts';
@@ -18,15 +16,13 @@ import { loadProvidersQuietly } from './provider-store.ts';
 import { ResourceDetail } from './resource-detail.tsx';
 import { ResourceSetPage } from './resource-set-page.tsx';
 import { ResourcesList } from './resources-list.tsx';
+import { useAccessState } from './use-access-state.ts';
 
 /** The frame of all pages that say what apps may use. */
 export function AccessPage() {
-  const { state: access, hasEnded } = useStore(AccessStateStore);
+  const { state: access, hasEnded, watchAgain } = useAccessState();
   const { pathname } = useLocation();
   const page = useRef<HTMLDivElement>(null);
-  const [attempt, setAttempt] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt opens the stream again
-  useEffect(startAccessState, [attempt]);
   useEffect(watchAccounts, []);
   useEffect(watchNativeSources, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: an account may have come, gone or changed with the new state
@@ -63,7 +59,7 @@ export function AccessPage() {
       {!access && hasEnded && (
         <p className="failure" role="alert">
           Access could not be read.
-          <Button size="sm" onClick={() => setAttempt(attempt + 1)}>
+          <Button size="sm" onClick={watchAgain}>
             Try again
           </Button>
         </p>
@@ -111,6 +107,7 @@ function useFocusOnWayBack(page: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const links = page.current!.querySelectorAll<HTMLElement>(`a[href="${CSS.escape(before.current)}"]`);
     before.current = pathname;
-    if (document.hasFocus() && document.activeElement === document.body) [...links].at(-1)?.focus();
+    const isLost = [document.body, page.current].includes(document.activeElement as HTMLElement);
+    if (document.hasFocus() && isLost) [...links].at(-1)?.focus();
   }, [page, pathname]);
 }

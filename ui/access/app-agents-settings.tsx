@@ -36,16 +36,10 @@ function AgentRow({
 }: {
   profile: Profile;
   appName: string;
-  save(profileId: string, level: ThinkingLevel): Promise<void>;
+  save(profileId: string, level: ThinkingLevel): void;
 }) {
   const groupName = useId();
-  const [isSaving, setIsSaving] = useState(false);
   const title = agentTitle(name);
-  async function choose(level: ThinkingLevel) {
-    setIsSaving(true);
-    await save(id, level);
-    setIsSaving(false);
-  }
   return (
     <AccessRow title={title} line="Reasoning effort when this agent starts.">
       <SegmentedControl
@@ -53,8 +47,7 @@ function AgentRow({
         aria-label={`Thinking for ${title} in ${appName}`}
         value={EFFORTS.find(({ value }) => value === selectedThinkingLevel)?.value}
         options={EFFORTS}
-        disabled={isSaving}
-        onChange={choose}
+        onChange={(level) => save(id, level)}
       />
     </AccessRow>
   );

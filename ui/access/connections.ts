@@ -75,8 +75,9 @@ export interface AppRowGroup {
 
 /** The resources of one app as its page lists them. */
 export function appRowsByGroup(state: AccessState, app: AppView): AppRowGroup[] {
+  const resources = new Map(accessConnections(state).map((resource) => [resource.connection.id, resource]));
   const rows = appRows(app).flatMap((row) => {
-    const resource = findResource(state, row.connectionId);
+    const resource = resources.get(row.connectionId);
     return resource ? [{ ...resource, row }] : [];
   });
   return RESOURCE_GROUPS.map(({ group, label }) => ({

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { Navigate, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import type { AccessState } from '../../src/shared/access-state.ts';
@@ -76,7 +76,8 @@ function ResourceView({ access, resource }: { access: AccessState; resource: Res
             <Button
               size="sm"
               variant="danger-outline"
-              disabled={!ending.disconnect || running === 'disconnect'}
+              disabled={!ending.disconnect}
+              aria-disabled={running === 'disconnect'}
               onClick={() => ending.disconnect && run('disconnect', ending.disconnect)}
             >
               {running === 'disconnect' ? 'Disconnecting…' : ending.label}
@@ -103,8 +104,13 @@ function ResourceFacts({
   onSetDefault(): void;
 }) {
   const { plan, authKind, owner, isDefault } = connection;
+  const facts = useRef<HTMLUListElement>(null);
+  function setDefault() {
+    facts.current!.focus(); // the button goes once it is done
+    onSetDefault();
+  }
   return (
-    <ul className="list facts-list">
+    <ul ref={facts} tabIndex={-1} className="list facts-list">
       <Fact label="Status">
         {problem === undefined && <Spinner />}
         {problem === null && <Badge tone="green">Connected</Badge>}
@@ -123,7 +129,7 @@ function ResourceFacts({
           {isDefault ? (
             <Badge tone="green">Selected</Badge>
           ) : (
-            <Button size="sm" disabled={isSettingDefault} onClick={onSetDefault}>
+            <Button size="sm" aria-disabled={isSettingDefault} onClick={setDefault}>
               {isSettingDefault ? 'Setting default…' : 'Set as default'}
             </Button>
           )}
