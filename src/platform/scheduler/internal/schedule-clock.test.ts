@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { afterEach, test } from 'node:test';
 import { setFileWriter } from '../../logging/index.ts';
 import type { EntryErrorCode } from '../../registry/index.ts';
@@ -175,6 +176,24 @@ test('the owner runs a schedule that is off, once for each request', async () =>
     code: 'unavailable',
     userMessage: 'The schedule changed or is unavailable. Reload before running.',
   });
+});
+
+test('a schedule keeps its last 10,000 firings, and older ones that may still count', async () => {
+  const world = createWorld('2026-05-01T10:00:00Z');
+  const { id } = await world.service.create(request());
+  const run = () => world.service.runNow(id, 1, randomUUID());
+  const oldest = () => world.db.prepare('SELECT id FROM schedule_occurrences ORDER BY at LIMIT 3').pluck().all();
+  const { occurrenceId } = await run(); // goes on to the end
+  world.addHistory(10_030);
+  world.db.exec("UPDATE schedule_occurrences SET state = 'pending' WHERE id = '1'");
+
+  world.now += (25 * 60 + 3) * 60_000;
+  await run();
+  assert.deepEqual(oldest(), [occurrenceId, '1', '3']);
+  world.now += 10_000 * 60_000;
+  await run();
+  assert.equal((await run()).reason, 'overlap');
+  assert.deepEqual(oldest(), [occurrenceId, '1', '34']);
 });
 
 test('a repeated request finds the run whose start could not be stored', async () => {

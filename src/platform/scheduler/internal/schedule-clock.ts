@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { type OccurrenceRow, type ScheduleRow, targetOf } from './schedule-rows.ts';
@@ -188,10 +189,19 @@ export class ScheduleClock {
   #admit(row: ScheduleRow, occurrence: OccurrenceRow, isManual: boolean): Promise<void> {
     const ended = this.#dispatch(row, occurrence, isManual).finally(() => {
       this.#admissions.delete(row.id);
+      this.#dropOldest(row.id);
       this.#options.publish();
     });
     this.#admissions.set(row.id, { occurrenceId: occurrence.id, ended });
     return ended;
+  }
+
+  #dropOldest(scheduleId: string): void {
+    try {
+      this.#store.dropOldest(scheduleId, this.#options.now());
+    } catch (error) {
+      log.warn('old firings were not dropped:', errorMessage(error)); // the next one tries it again
+    }
   }
 
   async #dispatch(row: ScheduleRow, occurrence: OccurrenceRow, isManual: boolean): Promise<void> {

@@ -12,6 +12,10 @@ export interface SchedulePage {
   includeRemoved?: boolean | undefined;
 }
 
+const KEPT_FIRINGS = 10_000; // of each schedule: a week of one that fires each minute
+/** However many they are: an hour that the clocks show twice must find those of its first pass. */
+const KEPT_MS = 25 * 3_600_000;
+const DROPPED_AT_ONCE = 20; // firings, which takes some milliseconds
 const PURGED_AT_ONCE = 50;
 
 const SCHEDULE_COLUMNS: readonly (keyof ScheduleRow)[] = [
@@ -182,6 +186,22 @@ export class ScheduleStore {
       runId,
       reason,
       occurrenceId,
+    );
+  }
+
+  /**
+   * Drops some of the oldest firings of a schedule that has many. Those left open stay, and so does the latest that
+   * started a run: that may still go on.
+   */
+  dropOldest(scheduleId: string, now: number): void {
+    this.#run(
+      `DELETE FROM schedule_occurrences WHERE rowid IN (
+        SELECT rowid FROM schedule_occurrences
+          WHERE schedule_id = @scheduleId AND state <> 'pending' AND id IS NOT @runningId AND at < min(@keptFrom, (
+            SELECT at FROM schedule_occurrences WHERE schedule_id = @scheduleId
+              ORDER BY at DESC LIMIT 1 OFFSET ${KEPT_FIRINGS - 1}))
+          ORDER BY at LIMIT ${DROPPED_AT_ONCE})`,
+      { scheduleId, runningId: this.last(scheduleId, true)?.id ?? null, keptFrom: now - KEPT_MS },
     );
   }
 

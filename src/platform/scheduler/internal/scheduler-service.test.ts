@@ -154,13 +154,9 @@ test('stopping an app pauses its schedules, and deleting it takes those that it 
 });
 
 test('the deletion of a long history ends with the program and goes on in the next', async () => {
-  const { service, db, enabled } = createWorld(TIME);
+  const { service, db, enabled, addHistory } = createWorld(TIME);
   await enabled('* * * * *');
-  db.exec(`
-    WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 200)
-    INSERT INTO schedule_occurrences (id, schedule_id, at, local_key, request_key, state, schedule_version,
-      definition_revision, target_kind, script, cron, time_zone)
-    SELECT n, id, n, n, n, 'skipped', 1, 'r1', 'script', script, cron, time_zone FROM app_schedules, number`);
+  addHistory(200);
   const left = db.prepare('SELECT count(*) FROM schedule_occurrences').pluck();
   const purge = service.purgeApp('news');
   await service.close();

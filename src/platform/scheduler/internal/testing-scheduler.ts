@@ -86,6 +86,15 @@ export function createWorld(time: string) {
       const { id } = await world.service.create(request({ cron, ...rest }));
       return world.service.setEnabled(id, true, 1);
     },
+    /** Skipped firings of every schedule, one in each minute from now on, with the ids 1, 2 and so on. */
+    addHistory(count: number) {
+      db.prepare(`
+        WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < ?)
+        INSERT INTO schedule_occurrences (id, schedule_id, at, local_key, request_key, state, schedule_version,
+          definition_revision, target_kind, script, cron, time_zone)
+        SELECT n, id, ? + n * 60000, n, n, 'skipped', 1, 'r1', 'script', script, cron, time_zone
+        FROM app_schedules, number`).run(count, world.now);
+    },
     /** Oldest first, as "at state reason". */
     firings(id: string) {
       const { occurrences } = world.service.get(id, undefined, 100);
