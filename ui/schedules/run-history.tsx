@@ -1,7 +1,7 @@
-import { memo, useEffect, useState } from 'react';
+import { memo, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Badge, type BadgeTone, Button, SegmentedControl, Spinner } from '../kit/index.ts';
+import { Badge, type BadgeTone, Button, catchLostFocus, SegmentedControl, Spinner } from '../kit/index.ts';
 import type { HistoryLine, ScheduleHistory } from './schedule-history.ts';
 import { deniedText, formatScheduleTime, runStatus } from './schedule-texts.ts';
 
@@ -19,16 +19,22 @@ const LINES_AT_ONCE = 50;
 export function RunHistory({
   history,
   schedules,
+  changes,
   onSelect,
 }: {
   history: ScheduleHistory;
   schedules: ScheduleView[];
+  changes: number;
   onSelect(scheduleId: string, runId: string | null): void;
 }) {
   const { lines, isLoading, isComplete, error } = useStore(history.store);
   const [filter, setFilter] = useState<Filter>('all');
   const [wanted, setWanted] = useState(LINES_AT_ONCE);
-  useEffect(() => history.follow(schedules), [history, schedules]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each change a run may have ended
+  useEffect(() => history.follow(schedules), [history, schedules, changes]);
+
+  const section = useRef<HTMLElement>(null);
+  useEffect(() => catchLostFocus(section.current!), []); // “Older runs” goes at the end
 
   const passing = filter === 'all' ? lines : lines.filter((it) => FAILED_STATES.includes(stateOf(it) ?? ''));
   const isShort = passing.length < wanted && !isComplete && !error;
@@ -39,7 +45,7 @@ export function RunHistory({
   const shown = passing.slice(0, wanted);
   const hasMore = passing.length > wanted || !isComplete;
   return (
-    <section aria-label="Schedule run history">
+    <section ref={section} tabIndex={-1} className="schedules-history" aria-label="Schedule run history">
       <div className="schedule-tools">
         <SegmentedControl<Filter>
           name="run-filter"

@@ -11,7 +11,7 @@ import {
 } from './schedule-texts.ts';
 import { useLoaded } from './use-loaded.ts';
 
-/** One schedule and its runs. Another text of `changes` says that there is something new to read. */
+/** One schedule and its runs. Another number of `changes` says that there may be something new to read. */
 export function ScheduleDetail({
   calls,
   outcomes,
@@ -25,7 +25,7 @@ export function ScheduleDetail({
   outcomes: RunOutcomes;
   scheduleId: string;
   firstRunId: string | null;
-  changes: string;
+  changes: number;
   isEditing: boolean;
   onEdit(): void;
 }) {

@@ -1,8 +1,8 @@
 import { Plus } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Button, catchLostFocus, SegmentedControl, Spinner } from '../kit/index.ts';
+import { Button, SegmentedControl, Spinner } from '../kit/index.ts';
 import '../styles/management.css';
 import './schedules.css';
 import { RunHistory } from './run-history.tsx';
@@ -27,22 +27,16 @@ export function SchedulesPage({ client }: { client: AppClient }) {
   const outcomes = useMemo(() => new RunOutcomes(calls), [calls]);
   const history = useMemo(() => new ScheduleHistory(calls, outcomes), [calls, outcomes]);
   const [showsRemoved, setShowsRemoved] = useState(false);
-  const { schedules, hasFailed, watchAgain } = useSchedules(calls, showsRemoved);
+  const { schedules, changes, hasFailed, watchAgain } = useSchedules(calls, showsRemoved);
   const [section, setSection] = useState<Section>('schedules');
   const [selected, setSelected] = useState<{ id: string; runId: string | null } | null>(null);
   /** The schedule being edited; null for a new one. */
   const [edited, setEdited] = useState<string | null | undefined>();
   const isEditing = edited !== undefined;
-  /** Counts what may have changed a schedule's runs without changing the schedule. */
-  const [firings, setFirings] = useState(0);
-  const actions = useScheduleActions(calls, (id) => {
-    history.hasFired(id);
-    setFirings((it) => it + 1);
-  });
+  const actions = useScheduleActions(calls, (id) => history.hasFired(id));
   const error = actions.error ?? (hasFailed ? 'Schedules could not load.' : null);
 
   const page = useRef<HTMLDivElement>(null);
-  useEffect(() => catchLostFocus(page.current!), []); // “Retry” goes with its line
 
   const select = (id: string, runId: string | null = null) => setSelected({ id, runId });
 
@@ -75,6 +69,7 @@ export function SchedulesPage({ client }: { client: AppClient }) {
             <Button
               size="sm"
               onClick={() => {
+                page.current!.focus(); // the button goes with its line
                 actions.clearError();
                 watchAgain();
               }}
@@ -118,7 +113,9 @@ export function SchedulesPage({ client }: { client: AppClient }) {
             onToggle={actions.toggle}
           />
         )}
-        {schedules && section === 'history' && <RunHistory history={history} schedules={schedules} onSelect={select} />}
+        {schedules && section === 'history' && (
+          <RunHistory history={history} schedules={schedules} changes={changes} onSelect={select} />
+        )}
         {selected && (
           <ScheduleDetail
             key={`${selected.id} ${selected.runId}`}
@@ -126,7 +123,7 @@ export function SchedulesPage({ client }: { client: AppClient }) {
             outcomes={outcomes}
             scheduleId={selected.id}
             firstRunId={selected.runId}
-            changes={JSON.stringify([firings, schedules?.find(({ id }) => id === selected.id)])}
+            changes={changes}
             isEditing={isEditing}
             onEdit={() => setEdited(selected.id)}
           />

@@ -5,15 +5,21 @@ import type { ScheduleCalls } from './run-outcomes.ts';
 
 const PAGE = 100;
 
-/** The schedules of every app. Until others have come, those of the last choice stay. */
+/**
+ * The schedules of every app. Until others have come, those of the last choice stay. `changes` counts what was heard,
+ * since a run can go on without a trace in its schedule.
+ */
 export function useSchedules(calls: ScheduleCalls, includeRemoved: boolean) {
-  const { value, hasEnded, watchAgain } = useWatched<ScheduleView[]>(
+  const { value, hasEnded, watchAgain } = useWatched<{ schedules: ScheduleView[]; changes: number }>(
     includeRemoved ? 'all' : 'kept',
-    (onSchedules, onEnd) => watchSchedules(calls, includeRemoved, onSchedules, onEnd),
+    (onValue, onEnd) => {
+      let changes = 0;
+      return watchSchedules(calls, includeRemoved, (schedules) => onValue({ schedules, changes: ++changes }), onEnd);
+    },
   );
-  const [schedules, setSchedules] = useState(value);
-  if (value && value !== schedules) setSchedules(value);
-  return { schedules, hasFailed: hasEnded, watchAgain };
+  const [last, setLast] = useState(value);
+  if (value && value !== last) setLast(value);
+  return { schedules: last?.schedules, changes: last?.changes ?? 0, hasFailed: hasEnded, watchAgain };
 }
 
 /** Every value is the whole list, put together from its pages. */
