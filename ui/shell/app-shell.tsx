@@ -18,6 +18,7 @@ import { clampPaneWidth, isNarrowShell } from './pane-geometry.ts';
 import { useLayer } from './path-state.ts';
 import { ShellLayer } from './shell-layer.tsx';
 import { TitleBar } from './title-bar.tsx';
+import { useKeptFocus } from './use-kept-focus.ts';
 import { usePageScroll } from './use-page-scroll.ts';
 import { useShellStreams } from './use-shell-streams.ts';
 import { useUiCommands } from './use-ui-commands.ts';
@@ -45,7 +46,10 @@ export function AppShell() {
   // Before the first workspace is read, or what changes in between would be missed.
   useShellStreams({ onToggleNav: () => (isWide ? toggleNav() : setDrawerOpen(!isDrawerOpen)) });
   const workspace = useWorkspacePlace(pathname, isNarrow);
-  const pageScroll = usePageScroll();
+  const page = useRef<HTMLElement>(null);
+  const isWholePage = WHOLE_PAGE_PATH.test(pathname);
+  const onPageScroll = usePageScroll(page);
+  useKeptFocus(page, !isWholePage);
   useTabShortcuts({ 'new-tab': () => workspace && showNewTab(workspace) });
   useUiCommands();
 
@@ -72,7 +76,11 @@ export function AppShell() {
             {app && AppNav && !isNavInline && (
               <AppNavShowButton name={app.label} onShow={() => (isWide ? setNavHidden(false) : setDrawerOpen(true))} />
             )}
-            <main {...pageScroll} className={WHOLE_PAGE_PATH.test(pathname) ? 'whole-page' : 'view'}>
+            <main
+              ref={page}
+              onScroll={onPageScroll}
+              {...(isWholePage ? { className: 'whole-page' } : { className: 'view', tabIndex: -1 })}
+            >
               <AppViewKeeper>
                 <Outlet />
               </AppViewKeeper>
