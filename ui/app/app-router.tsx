@@ -4,7 +4,6 @@ import { ChatRedirect } from '../chat/chat-redirect.tsx';
 import { AppShell } from '../shell/app-shell.tsx';
 import { FailedPage } from './failed-page.tsx';
 import { OnboardingGate } from './onboarding-gate.tsx';
-import { UnbuiltPage } from './unbuilt-page.tsx';
 
 const screens: RouteObject[] = [
   { path: '/', element: <Navigate to="/chat" replace /> },
@@ -20,7 +19,10 @@ const screens: RouteObject[] = [
     path: '/apps/marketplace',
     lazy: async () => ({ Component: (await import('../marketplace/marketplace-page.tsx')).MarketplacePage }),
   },
-  { path: '/apps/:appId', element: <UnbuiltPage title="App" /> },
+  {
+    path: '/apps/:appId',
+    lazy: async () => ({ Component: (await import('../apps/app-details-page.tsx')).AppDetailsPage }),
+  },
   { path: '/apps/:appId/:view', element: null }, // the shell itself shows the views of apps
   { path: '/profile', element: <Navigate to="/apps/profile/main" replace /> },
   {

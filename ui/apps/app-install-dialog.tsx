@@ -94,8 +94,11 @@ function InstallHead({
   onClose(): void;
 }) {
   const heading = useRef<HTMLHeadingElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each step takes the button with it that led there
-  useEffect(() => heading.current!.focus(), [step]);
+  const lastStep = useRef(step);
+  useEffect(() => {
+    if (lastStep.current !== step) heading.current!.focus(); // the button that led here is gone
+    lastStep.current = step;
+  }, [step]);
   const current = PROGRESS[step];
   const tile = TILES[step];
   const titles = {

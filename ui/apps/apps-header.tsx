@@ -60,7 +60,7 @@ export function AppsHeader({
             onChange={({ target }) => onQuery?.(target.value)}
           />
         </div>
-        <Button icon={<PackagePlus />} disabled={isImporting} onClick={choosePackage}>
+        <Button icon={<PackagePlus />} aria-disabled={isImporting} onClick={choosePackage}>
           Import ZIP
         </Button>
         {error && (

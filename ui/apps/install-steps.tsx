@@ -157,7 +157,7 @@ export function InstallingStep({ install, onClose }: { install: AppInstall; onCl
       role="status"
       buttons={
         <>
-          <Button disabled={!isCancelable} onClick={cancel}>
+          <Button aria-disabled={!isCancelable} onClick={cancel}>
             {isCanceling ? 'Canceling…' : 'Cancel install'}
           </Button>
           <Button onClick={onClose}>Close</Button>

@@ -3,8 +3,12 @@ import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
 import type { ScheduleCalls } from './run-outcomes.ts';
 import { deniedText, scheduleErrorText } from './schedule-texts.ts';
 
-/** What the table does to a schedule, one thing at a time. The list itself shows what came of it. */
-export function useScheduleActions(calls: ScheduleCalls, onFired: (scheduleId: string) => void) {
+/** What a list does to its schedules, one thing at a time. The list itself shows what came of it. */
+export function useScheduleActions(
+  calls: ScheduleCalls,
+  onFired: (scheduleId: string) => void = () => {},
+  errorText = scheduleErrorText,
+) {
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   /** By schedule. After a lost answer the same key asks for the same run. */
@@ -14,7 +18,7 @@ export function useScheduleActions(calls: ScheduleCalls, onFired: (scheduleId: s
     if (isBusy) return;
     setIsBusy(true);
     setError(null);
-    await action().catch((failure) => setError(scheduleErrorText(failure)));
+    await action().catch((failure) => setError(errorText(failure)));
     setIsBusy(false);
   }
 

@@ -1,11 +1,11 @@
-import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
+import type { ScheduleCalls } from './run-outcomes.ts';
 
 const PAGE = 100;
 
 /** Follows the schedules of one app or of all. Every value is the whole list, put together from its pages. */
 export function watchSchedules(
-  calls: Pick<AppClient['platform'], 'call' | 'watch'>,
+  calls: ScheduleCalls,
   query: { appId?: string; includeRemoved?: boolean },
   onSchedules: (schedules: ScheduleView[]) => void,
   onEnd: (reason: string) => void,
