@@ -21,6 +21,7 @@ CREATE TABLE IF NOT EXISTS app_script_runs (
   progress TEXT
 );
 CREATE INDEX IF NOT EXISTS app_script_history ON app_script_runs(app_id, created_at, id);
+CREATE INDEX IF NOT EXISTS app_script_newest ON app_script_runs(app_id, script, created_at, id);
 CREATE INDEX IF NOT EXISTS app_script_kept ON app_script_runs(app_id);
 CREATE INDEX IF NOT EXISTS app_script_active ON app_script_runs(created_at, id) WHERE ${IS_ACTIVE};
 CREATE INDEX IF NOT EXISTS app_script_recent ON app_script_runs(updated_at, id);

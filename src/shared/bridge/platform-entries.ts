@@ -53,6 +53,7 @@ export const PLATFORM_ENTRY_NAMES = [
   'scriptRuns.run',
   'scriptRuns.get',
   'scriptRuns.list',
+  'scriptRuns.newest',
   'scriptRuns.watch',
   'scriptRuns.cancel',
   'scriptRuns.active',

@@ -1,5 +1,6 @@
 import type { AccessState } from '../../../shared/access-state.ts';
 import { Listeners } from '../../../shared/listeners.ts';
+import { onOneLine } from '../../../shared/plain-characters.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import type { RegistrationHandle } from '../../registry/index.ts';
@@ -87,13 +88,7 @@ export class AccessService {
 
   /** As questions to the user show it: on one line, and without the marks that would turn the words around it. */
   appName(appId: string): string {
-    const name = this.#registry.app(appId)?.name ?? '';
-    return (
-      name
-        .replace(/\p{Bidi_Control}/gu, '')
-        .replace(/[\s\p{Cc}]+/gu, ' ')
-        .trim() || appId
-    );
+    return onOneLine(this.#registry.app(appId)?.name ?? '') || appId;
   }
 
   actionLabel(actionId: string): string {

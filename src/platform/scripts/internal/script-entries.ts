@@ -36,6 +36,15 @@ export function scriptEntries(service: ScriptService): Entry[] {
         return service.list(appId, cursor, limit);
       },
     }),
+    entry('scriptRuns.newest', {
+      ...base,
+      ...contracts['scriptRuns.newest'],
+      kind: 'read',
+      read({ appId, script, cursor, limit }, caller) {
+        requireUserInterface(caller);
+        return service.newest(appId, script, cursor, limit);
+      },
+    }),
     entry('scriptRuns.watch', {
       ...base,
       ...contracts['scriptRuns.watch'],

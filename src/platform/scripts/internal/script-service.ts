@@ -184,6 +184,17 @@ export class ScriptService implements AppHostService {
     return this.#store.list(appId, cursor, limit, initiatorAppId);
   }
 
+  /** The runs of one script. */
+  newest(
+    appId: string,
+    script: string,
+    cursor?: string,
+    limit?: number,
+  ): { runs: ScriptRunSummary[]; nextCursor: string | null } {
+    this.#registered(appId);
+    return this.#store.newest(appId, script, cursor, limit);
+  }
+
   appOf(runId: string): string | null {
     return this.#store.appOf(runId);
   }

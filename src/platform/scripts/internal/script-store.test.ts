@@ -124,6 +124,29 @@ test('pages follow one another, for the app and the initiator that began', () =>
   }
 });
 
+test('the runs of one script come newest first, page after page', () => {
+  const { db, store, admit } = open();
+  const runs = Array.from({ length: 5 }, (_, time) => {
+    const runId = admit('a');
+    store.update('a', runId, 'completed');
+    db.prepare('UPDATE app_script_runs SET created_at = ?, script = ? WHERE id = ?').run(
+      time,
+      time === 3 ? 'other' : 'main',
+      runId,
+    );
+    return runId;
+  });
+  const first = store.newest('a', 'main', undefined, 2);
+  const second = store.newest('a', 'main', first.nextCursor!, 2);
+  const ids = [first, second].map((page) => page.runs.map(({ runId }) => runId));
+  assert.deepEqual(ids, [
+    [runs[4], runs[2]],
+    [runs[1], runs[0]],
+  ]);
+  assert.equal(second.nextCursor, null);
+  assert.deepEqual(store.newest('b', 'main').runs, []);
+});
+
 test('questions about active runs read no history', () => {
   const { db, statements, store, admit } = open();
   const runId = admit('a');

@@ -216,6 +216,26 @@ export class ScriptStore {
     return { runs, nextCursor: last ? writeCursor(last, initiatorAppId) : null };
   }
 
+  /** One page of the runs of one script, the newest first. Its cursor is the last run of the page before. */
+  newest(
+    appId: string,
+    script: string,
+    cursor?: string,
+    limit = 20,
+  ): { runs: ScriptRunSummary[]; nextCursor: string | null } {
+    const older =
+      cursor === undefined
+        ? ''
+        : `AND (created_at, id) < (SELECT created_at, id FROM app_script_runs WHERE id = @cursor)`;
+    const rows = this.#db
+      .prepare<unknown[], SummaryRow>(`
+        SELECT ${SUMMARY} FROM app_script_runs WHERE app_id = @appId AND script = @script ${older}
+        ORDER BY created_at DESC, id DESC LIMIT @limit`)
+      .all({ appId, script, limit: limit + 1, ...(cursor !== undefined && { cursor }) });
+    const runs = rows.slice(0, limit).map(toSummary);
+    return { runs, nextCursor: rows.length > limit ? runs.at(-1)!.runId : null };
+  }
+
   #receipt(appId: string, receiptKey: string): { fingerprint: string; run_id: string } | undefined {
     const sql = 'SELECT fingerprint, run_id FROM app_script_receipts WHERE app_id = ? AND request_key = ?';
     return keptStatement<[string, string], { fingerprint: string; run_id: string }>(this.#db, sql).get(

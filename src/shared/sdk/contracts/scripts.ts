@@ -67,6 +67,8 @@ export type ScriptRunSummary = Static<typeof ScriptRunSummary>;
 export const ScriptRunView = closed({ ...ScriptRunSummary.properties, result: orNull(ScalarRecord) });
 export type ScriptRunView = Static<typeof ScriptRunView>;
 
+const page = { cursor: Type.Optional(PageCursor), limit: Type.Optional(PageLimit) };
+const RunPage = closed({ runs: Type.Array(ScriptRunSummary), nextCursor: NextCursor });
 const RunAddress = closed({ appId: IdText, runId: IdText });
 
 /** An app's runs of scripts: its own, or those of another app that it uses. */
@@ -82,10 +84,7 @@ export const scriptsContracts = {
     closed({ runId: IdText }),
   ),
   'scripts.get': read(RunAddress, ScriptRunView),
-  'scripts.list': read(
-    closed({ appId: IdText, cursor: Type.Optional(PageCursor), limit: Type.Optional(PageLimit) }),
-    closed({ runs: Type.Array(ScriptRunSummary), nextCursor: NextCursor }),
-  ),
+  'scripts.list': read(closed({ appId: IdText, ...page }), RunPage),
   'scripts.watch': subscribe(RunAddress, ScriptRunView, 'latest'),
   'scripts.cancel': mutate(RunAddress, CancelOutcome),
 };
@@ -95,6 +94,7 @@ export const scriptShellContracts = {
   'scriptRuns.run': scriptsContracts['scripts.run'],
   'scriptRuns.get': scriptsContracts['scripts.get'],
   'scriptRuns.list': scriptsContracts['scripts.list'],
+  'scriptRuns.newest': read(closed({ appId: IdText, script: IdText, ...page }), RunPage), // of one script
   'scriptRuns.watch': scriptsContracts['scripts.watch'],
   'scriptRuns.cancel': scriptsContracts['scripts.cancel'],
   'scriptRuns.active': subscribe(closed({}), closed({ runs: Type.Array(ScriptRunSummary) }), 'latest'),
