@@ -4,6 +4,7 @@ import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import { Spinner } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import { isHiddenApp } from '../shell/hidden-apps.ts';
+import { VirtualFileAppsCard } from '../source-reviews/virtual-file-apps-card.tsx';
 import { AppCard } from './app-card.tsx';
 import { scheduleCountsByApp } from './app-texts.ts';
 import { AppsHeader } from './apps-header.tsx';
@@ -67,6 +68,7 @@ export function AppsPage() {
           Loading apps…
         </p>
       )}
+      <VirtualFileAppsCard />
     </div>
   );
 }

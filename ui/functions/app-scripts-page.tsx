@@ -1,12 +1,24 @@
 import { useState } from 'react';
+import { useSearchParams } from 'react-router';
+import { useStore } from 'zustand';
 import { AppsHeader } from '../apps/apps-header.tsx';
+import { AppsStore } from '../shell/apps-store.ts';
+import { FunctionsLayout } from './functions-layout.tsx';
 
+/** The functions of all apps. */
 export function AppScriptsPage() {
   const [query, setQuery] = useState('');
+  const [address] = useSearchParams();
+  const error = useStore(AppsStore, (it) => it.error);
   return (
     <div>
       <AppsHeader section="functions" query={query} onQuery={setQuery} />
-      <p className="empty">This page is not part of this version yet.</p>
+      {error && (
+        <p className="failure" role="alert">
+          {error}
+        </p>
+      )}
+      <FunctionsLayout query={query} appId={address.get('app') ?? undefined} />
     </div>
   );
 }

@@ -32,3 +32,14 @@ export function boxOf(element: Element): Box {
   const { x, y, width, height } = element.getBoundingClientRect();
   return { x, y, width, height };
 }
+
+/** Whether something that scrolls around the element hides part of it. */
+export function isCutOff(element: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    if (getComputedStyle(around).overflowY === 'visible') continue;
+    const frame = around.getBoundingClientRect();
+    if (top < frame.top - 1 || bottom > frame.bottom + 1) return true; // halves of pixels don't count
+  }
+  return false;
+}

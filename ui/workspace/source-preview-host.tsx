@@ -1,5 +1,6 @@
-import { useCallback, useRef } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { callPlatform } from '../bridge/calls.ts';
+import { isCutOff } from '../shell/follow-box.ts';
 import { type LayOut, useNativePlace } from '../shell/use-native-place.ts';
 
 export interface SourcePreviewHostProps {
@@ -13,15 +14,23 @@ export interface SourcePreviewHostProps {
 /** A view of an app that is not installed, as its source makes it. */
 export function SourcePreviewHost({ token, viewId, view, testId }: SourcePreviewHostProps) {
   const place = useRef<HTMLDivElement>(null);
+  const [isHidden, setIsHidden] = useState(false);
   const layOut = useCallback<LayOut>(
-    (bounds, visible) => callPlatform('app.source.layout', { token, viewId, bounds, visible }),
+    (bounds, visible) => {
+      // Scrolled half out, it would lie over the rest of the window: nothing can cut it.
+      const isOut = place.current !== null && isCutOff(place.current);
+      setIsHidden(isOut);
+      return callPlatform('app.source.layout', { token, viewId, bounds, visible: visible && !isOut });
+    },
     [token, viewId],
   );
   useNativePlace(place, layOut, true);
   return (
     <section className="source-preview" aria-label="App view preview" data-testid={testId}>
       <p className="muted">Preview · {view}</p>
-      <div ref={place} className="source-preview-place" />
+      <div ref={place} className="source-preview-place">
+        {isHidden && <p className="empty">The preview shows when all of it is in view.</p>}
+      </div>
     </section>
   );
 }

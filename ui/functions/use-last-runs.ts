@@ -1,0 +1,46 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { ScriptRunSummary } from '../../src/shared/sdk/index.ts';
+import type { ScriptTarget } from '../apps/script-targets.ts';
+import { callPlatform } from '../bridge/calls.ts';
+import { failureText } from '../bridge/failure-text.ts';
+import { forEachOfMany } from '../schedules/run-outcomes.ts';
+import { withRuns } from './script-runs.ts';
+
+/** The last run of every function, read anew when the apps change. Others can be offered as they are seen. */
+export function useLastRuns(apps: ScriptTarget[] | undefined) {
+  const [runs, setRuns] = useState<ReadonlyMap<string, ScriptRunSummary>>(new Map());
+  const [error, setError] = useState('');
+  const functions = apps?.flatMap(({ id: appId, revision, scripts }) =>
+    scripts.map(({ name: script }) => ({ appId, revision, script })),
+  );
+  const key = JSON.stringify(functions);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says what the functions are
+  useEffect(() => {
+    if (!functions) return;
+    let isCurrent = true;
+    readLastRuns(functions).then(
+      (read) => {
+        if (!isCurrent) return;
+        setRuns((last) => withRuns(last, read));
+        setError('');
+      },
+      (failure) => isCurrent && setError(failureText(failure, 'Run history could not load.')),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [key]);
+
+  const offer = useCallback((run: ScriptRunSummary) => setRuns((last) => withRuns(last, [run])), []);
+  return { runs, error, offer };
+}
+
+async function readLastRuns(functions: { appId: string; script: string }[]): Promise<ScriptRunSummary[]> {
+  const found: ScriptRunSummary[] = [];
+  await forEachOfMany(functions, async ({ appId, script }) => {
+    const { runs } = await callPlatform('scriptRuns.newest', { appId, script, limit: 1 });
+    found.push(...runs);
+  });
+  return found;
+}
