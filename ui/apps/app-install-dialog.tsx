@@ -2,6 +2,7 @@ import { Check, CircleAlert, PackagePlus, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
 import { classNames, IconButton, Modal } from '../kit/index.ts';
+import { withCleanName } from '../shell/apps-store.ts';
 import './app-install.css';
 import { useAccessState } from '../access/use-access-state.ts';
 import type { AccessChoices } from './install-access.ts';
@@ -38,7 +39,7 @@ export function AppInstallDialog({
     >
       <InstallHead
         install={install}
-        preview={preview}
+        name={withCleanName(preview).name}
         updating={isUpdate}
         sourceLabel={sourceLabel}
         onClose={onClose}
@@ -82,13 +83,13 @@ const TILES = {
 
 function InstallHead({
   install: { step, app },
-  preview: { name },
+  name,
   updating,
   sourceLabel,
   onClose,
 }: {
   install: AppInstall;
-  preview: InstallPreview;
+  name: string;
   updating: boolean;
   sourceLabel: string;
   onClose(): void;

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import type { TargetCatalog } from '../../src/shared/sdk/contracts/schedules.ts';
 import { callPlatform } from '../bridge/calls.ts';
-import { AppsStore } from '../shell/apps-store.ts';
+import { AppsStore, withCleanName } from '../shell/apps-store.ts';
 
 /** An app with its scripts, which the user knows as functions. */
 export type ScriptTarget = TargetCatalog['apps'][number];
@@ -54,7 +54,7 @@ async function readAll(): Promise<ScriptTarget[]> {
   let cursor: string | null = null;
   do {
     const page: TargetCatalog = await callPlatform('scheduleAdmin.targets', { limit: 20, ...(cursor && { cursor }) });
-    targets.push(...page.apps);
+    targets.push(...page.apps.map(withCleanName));
     cursor = page.nextCursor;
   } while (cursor !== null);
   return targets;

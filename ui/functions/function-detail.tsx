@@ -1,7 +1,6 @@
 import { ChevronRight, Play } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
 import { Link } from 'react-router';
-import { onOneLine } from '../../src/shared/plain-characters.ts';
 import type { ScriptRunSummary, ScriptRunView } from '../../src/shared/sdk/index.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import type { ScriptTarget } from '../apps/script-targets.ts';
@@ -26,7 +25,6 @@ export function FunctionDetail({
   const [input, setInput] = useState(() => defaultScriptInput(inputSchema));
   const [isScheduling, setIsScheduling] = useState(false);
   const { isBusy, error, run, history, saved, show, start, cancel, schedule } = useFunction(app, name, onRun);
-  const appName = onOneLine(app.name);
   const canStart = app.state === 'ready';
 
   const page = useRef<HTMLElement>(null);
@@ -37,7 +35,7 @@ export function FunctionDetail({
     <section ref={page} tabIndex={-1} className="function-page" aria-label={name}>
       <header>
         <div className="row-text">
-          <p className="small muted ellipsis">{appName}</p>
+          <p className="small muted ellipsis">{app.name}</p>
           <h2 className="mono">{name}</h2>
         </div>
         <Button size="sm" aria-expanded={isScheduling} onClick={() => setIsScheduling(!isScheduling)}>
@@ -56,7 +54,7 @@ export function FunctionDetail({
         </Button>
       </header>
       <p className="small muted">
-        Runs as {appName} and uses that app's{' '}
+        Runs as {app.name} and uses that app's{' '}
         <Link className="button-link small" to={ACCESS_ROUTES.app(app.id)}>
           Access settings
         </Link>

@@ -1,6 +1,5 @@
 import { useId } from 'react';
 import { Link } from 'react-router';
-import { onOneLine } from '../../src/shared/plain-characters.ts';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import type { ScriptRunSummary } from '../../src/shared/sdk/index.ts';
 import { APP_STATE_LABELS } from '../apps/app-texts.ts';
@@ -29,7 +28,7 @@ export function FunctionList({
     <ul aria-label="Installed functions">
       {apps.map(({ id: appId, name, scripts }) => (
         <li key={appId}>
-          <h2 className="list-label ellipsis">{onOneLine(name)}</h2>
+          <h2 className="list-label ellipsis">{name}</h2>
           <ul>
             {scripts
               .filter((script) => `${name} ${script.name}`.toLocaleLowerCase().includes(wanted))
@@ -88,7 +87,7 @@ export function OtherApps({ apps }: { apps: AppSummary[] }) {
     .map(({ id, name, state }) => (
       <p key={id} className="small muted off-app">
         <Link to={`/apps/${encodeURIComponent(id)}`}>
-          {onOneLine(name)} · {APP_STATE_LABELS[state].label}
+          {name} · {APP_STATE_LABELS[state].label}
         </Link>
       </p>
     ));

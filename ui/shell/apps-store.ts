@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { onOneLine } from '../../src/shared/plain-characters.ts';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import { watchPlatform } from '../bridge/calls.ts';
 import { keepWatching } from '../bridge/keep-watching.ts';
@@ -18,7 +19,17 @@ export const AppsStore = createStore<Apps>(() => ({ apps: [], hasLoaded: false, 
 export function startAppsList(): () => void {
   return keepWatching(
     (onEnd) =>
-      watchPlatform('app.watch', {}, ({ apps }) => AppsStore.setState({ apps, hasLoaded: true, error: null }), onEnd),
+      watchPlatform(
+        'app.watch',
+        {},
+        ({ apps }) => AppsStore.setState({ apps: apps.map(withCleanName), hasLoaded: true, error: null }),
+        onEnd,
+      ),
     () => AppsStore.setState({ error: 'The list of apps is not available.' }),
   );
+}
+
+/** Apps from outside choose their names themselves. */
+export function withCleanName<App extends { id: string; name: string }>(app: App): App {
+  return { ...app, name: onOneLine(app.name) || app.id };
 }

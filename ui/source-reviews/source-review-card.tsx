@@ -1,11 +1,10 @@
 import { ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useStore } from 'zustand';
-import { onOneLine } from '../../src/shared/plain-characters.ts';
 import type { AppSourceReview } from '../../src/shared/sdk/index.ts';
 import { shortRevision } from '../apps/app-texts.ts';
 import { Button } from '../kit/index.ts';
-import { AppsStore } from '../shell/apps-store.ts';
+import { AppsStore, withCleanName } from '../shell/apps-store.ts';
 import { SourcePreviewHost } from '../workspace/source-preview-host.tsx';
 import { type SourceFile, useSourceReview } from './use-source-review.ts';
 
@@ -15,7 +14,7 @@ export function SourceReviewCard({ review }: { review: AppSourceReview }) {
   const installed = useStore(AppsStore, ({ apps }) => apps.find((it) => it.id === id));
   const isUpdate = installed !== undefined && installed.revision !== revision;
   const { files, preview, isBusy, error, open, run } = useSourceReview(token);
-  const name = onOneLine(review.name);
+  const { name } = withCleanName(review);
   return (
     <section className="source-review" aria-label={`Source review: ${name}`}>
       <header>

@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import { callPlatform } from '../bridge/calls.ts';
 import { isCutOff } from '../shell/follow-box.ts';
 import { type LayOut, useNativePlace } from '../shell/use-native-place.ts';
@@ -25,11 +25,14 @@ export function SourcePreviewHost({ token, viewId, view, testId }: SourcePreview
     [token, viewId],
   );
   useNativePlace(place, layOut, true);
+  useEffect(() => {
+    place.current!.scrollIntoView({ block: 'nearest' });
+  }, []);
   return (
     <section className="source-preview" aria-label="App view preview" data-testid={testId}>
       <p className="muted">Preview · {view}</p>
       <div ref={place} className="source-preview-place">
-        {isHidden && <p className="empty">The preview shows when all of it is in view.</p>}
+        {isHidden && <p className="source-preview-hint">The preview shows when all of it is in view.</p>}
       </div>
     </section>
   );
