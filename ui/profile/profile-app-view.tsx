@@ -29,7 +29,7 @@ function ProfilePage({ client }: { client: AppClient }) {
         <h1>Profile</h1>
         <SaveIndicator onRetry={saveAgain} />
       </header>
-      {profile && <ProfileEditor profile={profile} onEdit={edit} />}
+      {profile && <ProfileEditor profileId={profile.id} fields={profile.fields} onEdit={edit} />}
       {!profile && failure !== null && (
         <div className="failure" role="alert">
           <span>Couldn't load your profile: {failure}</span>

@@ -1,7 +1,7 @@
 import { CircleAlert, Plus, ShieldCheck } from 'lucide-react';
-import { Fragment, type ReactNode, use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { Fragment, memo, type ReactNode, use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import type { ProfileField, UserProfile } from '../../src/shared/sdk/index.ts';
+import type { ProfileField } from '../../src/shared/sdk/index.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { ConfirmDialog, SegmentedControl, useReducedMotion } from '../kit/index.ts';
 import { missingRequiredFields } from '../shell/profile-completeness.ts';
@@ -31,11 +31,13 @@ interface ShownSection extends ProfileSection {
 }
 
 /** The page body for one profile. `onEdit` is given what the user does to its fields. */
-export function ProfileEditor({
-  profile: { id, fields },
+export const ProfileEditor = memo(function ProfileEditor({
+  profileId,
+  fields,
   onEdit,
 }: {
-  profile: UserProfile;
+  profileId: string;
+  fields: ProfileField[];
   onEdit(edit: (fields: ProfileField[]) => ProfileField[]): void;
 }) {
   const [isAdding, setAdding] = useState(false);
@@ -116,7 +118,7 @@ export function ProfileEditor({
         <Plus aria-hidden />
         Add Field
       </button>
-      {isAdding && <AddFieldDialog profileId={id} onSubmit={add} onCancel={() => setAdding(false)} />}
+      {isAdding && <AddFieldDialog profileId={profileId} onSubmit={add} onCancel={() => setAdding(false)} />}
       {deleting !== null && (
         <ConfirmDialog
           title="Delete field?"
@@ -129,7 +131,7 @@ export function ProfileEditor({
       )}
     </>
   );
-}
+});
 
 /** The last one only where it has fields. */
 function shownSections(fields: ProfileField[]): ShownSection[] {

@@ -94,7 +94,7 @@ function rebase(current: Editing, before: UserProfile, stored: UserProfile): voi
   const { draft } = current;
   // What stays the same keeps its identity, so that its part of the page is not drawn again.
   current.stored = reuseEqual(draft, stored);
-  current.draft = reuseEqual(current.stored, mergeChanges(before, draft, current.stored));
+  current.draft = reuseEqual(current.stored, reuseEqual(draft, mergeChanges(before, draft, current.stored)));
 }
 
 function take(profile: UserProfile | null, generation: number): UserProfile | null {

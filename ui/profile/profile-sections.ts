@@ -122,8 +122,10 @@ export function isSentUnlikeSaid(field: ProfileField): boolean {
 
 /** Every section, also without fields. */
 export function groupFieldsBySection(fields: ProfileField[]): Map<ProfileSectionId, ProfileField[]> {
-  const sorted = fields.toSorted((a, b) => a.sortOrder - b.sortOrder);
-  return new Map(PROFILE_SECTIONS.map(({ id }) => [id, sorted.filter((field) => sectionForField(field) === id)]));
+  const grouped = new Map(PROFILE_SECTIONS.map(({ id }): [ProfileSectionId, ProfileField[]] => [id, []]));
+  for (const field of fields.toSorted((a, b) => a.sortOrder - b.sortOrder))
+    grouped.get(sectionForField(field))?.push(field);
+  return grouped;
 }
 
 export function sectionCompleteness(fields: ProfileField[]): Map<ProfileSectionId, { filled: number; total: number }> {

@@ -1,4 +1,4 @@
-import { useMemo } from 'react';
+import { memo, useMemo } from 'react';
 import type { ProfileField } from '../../src/shared/sdk/index.ts';
 import { groupFieldsBySection, type ProfileSectionId } from './profile-sections.ts';
 import { placeholderTokens } from './profile-texts.ts';
@@ -32,20 +32,7 @@ export function RedactionPreview({ fields, view }: { fields: ProfileField[]; vie
       </p>
       <div className="preview-blocks">
         {blocks.map(({ title, lines }) => (
-          <section key={title}>
-            <h3>{title}</h3>
-            <dl>
-              {lines.map((line, index) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have the same label
-                <div key={index}>
-                  <dt>{line.key}:</dt>
-                  <dd>
-                    <PreviewValue line={line} view={view} />
-                  </dd>
-                </div>
-              ))}
-            </dl>
-          </section>
+          <PreviewBlock key={title} title={title} lines={lines} view={view} />
         ))}
         <section>
           <h3>excluded</h3>
@@ -55,6 +42,36 @@ export function RedactionPreview({ fields, view }: { fields: ProfileField[]; vie
       <p className="footnote">Tokens get swapped back with your real values inside Chrome — never on a server.</p>
     </section>
   );
+}
+
+interface PreviewBlockProps {
+  title: string;
+  lines: PreviewLine[];
+  view: PreviewView;
+}
+
+/** Drawn anew only when its lines have changed: a key changes one at most. */
+const PreviewBlock = memo(function PreviewBlock({ title, lines, view }: PreviewBlockProps) {
+  return (
+    <section>
+      <h3>{title}</h3>
+      <dl>
+        {lines.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two fields may have the same label
+          <div key={index}>
+            <dt>{line.key}:</dt>
+            <dd>
+              <PreviewValue line={line} view={view} />
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </section>
+  );
+}, isSameBlock);
+
+function isSameBlock(before: PreviewBlockProps, after: PreviewBlockProps): boolean {
+  return before.view === after.view && JSON.stringify(before.lines) === JSON.stringify(after.lines);
 }
 
 function PreviewValue({ line, view }: { line: PreviewLine; view: PreviewView }) {

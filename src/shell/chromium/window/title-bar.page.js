@@ -13,7 +13,8 @@ globalThis.titleBar ??= (() => {
   let lookedAt = Number.NEGATIVE_INFINITY;
 
   document.adoptedStyleSheets.push(room);
-  new MutationObserver(look).observe(document, { subtree: true, childList: true, attributes: true });
+  const changes = new MutationObserver((records) => records.every(movesNothing) || look());
+  changes.observe(document, { subtree: true, childList: true, attributes: true, attributeOldValue: true });
   // The last one tells of a style sheet that has come.
   for (const event of ['resize', 'transitionend', 'animationend', 'load']) addEventListener(event, look, true);
 
@@ -27,6 +28,11 @@ globalThis.titleBar ??= (() => {
         look();
       }),
   };
+
+  /** A key in a form changes nothing but these, and writes others anew as they were. It takes less time than a look. */
+  function movesNothing({ type, target, attributeName: name, oldValue }) {
+    return type === 'attributes' && (/^(value|title|name)$/.test(name) || target.getAttribute(name) === oldValue);
+  }
 
   /** At once in a page at rest: until the window knows of a new control, a click on it is lost. */
   function look() {
