@@ -40,7 +40,7 @@ export function EntryList<Entry extends { id: string }>({
     <div>
       <div ref={list}>
         {entries.map((entry, index) => (
-          <section
+          <fieldset
             key={entry.id ?? index /* an agent may have stored an entry without one */}
             className="entry"
             aria-labelledby={`${headingId}-${index}`}
@@ -51,7 +51,7 @@ export function EntryList<Entry extends { id: string }>({
               <IconButton label={removeLabel} icon={<Trash2 />} onClick={() => remove(index)} />
             </header>
             {children(entry, (part) => onChange(entries.with(index, { ...entry, ...part })))}
-          </section>
+          </fieldset>
         ))}
       </div>
       <Button ref={addButton} size="sm" onClick={add}>
