@@ -112,7 +112,11 @@ function ResourceFacts({
   return (
     <ul ref={facts} tabIndex={-1} className="list facts-list">
       <Fact label="Status">
-        {problem === undefined && <Spinner />}
+        {problem === undefined && (
+          <span className="loading">
+            <Spinner />
+          </span>
+        )}
         {problem === null && <Badge tone="green">Connected</Badge>}
         {problem && <span className="row-problem">{problem}</span>}
       </Fact>
