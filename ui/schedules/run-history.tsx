@@ -14,6 +14,7 @@ const FILTERS = [
 
 const FAILED_STATES = ['failed', 'interrupted', 'skipped'];
 const LINES_AT_ONCE = 50;
+const READ_AT_ONCE = 1_000; // in search of failed runs; each is a call to main
 
 /** What all schedules did, newest first. */
 export function RunHistory({
@@ -29,7 +30,7 @@ export function RunHistory({
 }) {
   const { lines, isLoading, isComplete, error } = useStore(history.store);
   const [filter, setFilter] = useState<Filter>('all');
-  const [wanted, setWanted] = useState(LINES_AT_ONCE);
+  const [pages, setPages] = useState(1);
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each change a run may have ended
   useEffect(() => history.follow(schedules), [history, schedules, changes]);
 
@@ -37,7 +38,8 @@ export function RunHistory({
   useEffect(() => catchLostFocus(section.current!), []); // “Older runs” goes at the end
 
   const passing = filter === 'all' ? lines : lines.filter((it) => FAILED_STATES.includes(stateOf(it) ?? ''));
-  const isShort = passing.length < wanted && !isComplete && !error;
+  const wanted = pages * LINES_AT_ONCE;
+  const isShort = passing.length < wanted && lines.length < pages * READ_AT_ONCE && !isComplete && !error;
   useEffect(() => {
     if (isShort && !isLoading) history.readMore();
   }, [history, isShort, isLoading]);
@@ -85,16 +87,16 @@ export function RunHistory({
           </table>
         </div>
       )}
+      {lines.length > 0 && hasMore && (
+        <Button variant="ghost" size="sm" className="history-more" onClick={() => setPages(pages + 1)}>
+          Older runs
+        </Button>
+      )}
       {isShort && (
         <p className="loading history-more" role="status">
           <Spinner />
           Loading run history…
         </p>
-      )}
-      {shown.length > 0 && hasMore && !isShort && (
-        <Button variant="ghost" size="sm" className="history-more" onClick={() => setWanted(wanted + LINES_AT_ONCE)}>
-          Older runs
-        </Button>
       )}
       {isComplete && !isLoading && !error && lines.length === 0 && <p className="card nothing muted">No saved runs.</p>}
       <p className="footnote">Run logs stay on this computer.</p>

@@ -17,7 +17,7 @@ interface Firing {
   runId: string | null;
 }
 
-const CALLS_AT_ONCE = 4; // main has others to answer too
+const CALLS_AT_ONCE = 6; // main has others to answer too
 
 /** How the runs of schedules went. What has ended does not change, so it is read once. */
 export class RunOutcomes {

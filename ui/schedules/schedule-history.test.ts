@@ -44,10 +44,10 @@ test('the firings of all schedules are read from the newest on, as far as they a
   const { lines, isComplete } = await settled(history);
   assert.deepEqual(
     lines.map(({ occurrence }) => occurrence.at),
-    Array.from({ length: 100 }, (_, index) => 1200 - index),
+    Array.from({ length: 50 }, (_, index) => 1200 - index),
   );
   assert.equal(isComplete, false);
-  assert(asked.length < 120, `${asked.length} calls`);
+  assert(asked.length < 60, `${asked.length} calls`);
 });
 
 test('a new firing is read without reading again what has ended', async () => {

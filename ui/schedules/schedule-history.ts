@@ -33,7 +33,8 @@ interface Past {
 }
 
 const NOTHING_READ = Number.POSITIVE_INFINITY;
-const FIRST_PAGE = 10; // of each schedule, before anything can be shown
+const FIRST_LINES = 50;
+const FIRST_PAGE = 5; // of each schedule, before anything can be shown
 const PAGE = 100;
 
 /** The firings of all schedules in one list, which is read from its newest line on, as far as somebody wants to see it. */
@@ -42,7 +43,7 @@ export class ScheduleHistory {
   readonly #calls: ScheduleCalls;
   readonly #outcomes: RunOutcomes;
   readonly #pasts = new Map<string, Past>();
-  #depth = PAGE;
+  #depth = FIRST_LINES;
   #isDue = false;
   #isReading = false;
 

@@ -14,13 +14,14 @@ export const SCRIPT_RUN_LABELS: Record<string, string> = {
 
 const WEEKDAYS = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
 
+const clockTime = new Intl.DateTimeFormat(undefined, { timeZone: 'UTC', hour: 'numeric', minute: '2-digit' });
+
 /** A simple daily or weekly rule in words; any other as it is written. */
 export function cronToWords(cron: string): string {
   const [, minute, hour, weekday] = /^(\d{1,2})\s+(\d{1,2})\s+\*\s+\*\s+(\S+)$/.exec(cron.trim()) ?? [];
   const days = weekday && nameDays(weekday);
   if (!days || Number(minute) > 59 || Number(hour) > 23) return cron;
-  const time = new Intl.DateTimeFormat(undefined, { timeZone: 'UTC', hour: 'numeric', minute: '2-digit' });
-  return `${days} at ${time.format(Date.UTC(2000, 0, 1, Number(hour), Number(minute)))}`;
+  return `${days} at ${clockTime.format(Date.UTC(2000, 0, 1, Number(hour), Number(minute)))}`;
 }
 
 function nameDays(weekday: string): string | undefined {
@@ -31,15 +32,27 @@ function nameDays(weekday: string): string | undefined {
 
 export function formatScheduleTime(time: number | null, zone: string, short = false): string {
   if (time === null) return '—';
-  const text = new Intl.DateTimeFormat(undefined, {
-    timeZone: zone,
+  const text = timeFormat(zone, short).format(time);
+  return short ? text : `${text} · ${zone}`;
+}
+
+/** Making one takes as long as a hundred uses. */
+const timeFormats = new Map<string, Intl.DateTimeFormat>();
+
+function timeFormat(timeZone: string, short: boolean): Intl.DateTimeFormat {
+  const key = `${timeZone} ${short}`;
+  const known = timeFormats.get(key);
+  if (known) return known;
+  const format = new Intl.DateTimeFormat(undefined, {
+    timeZone,
     month: 'short',
     day: 'numeric',
     hour: '2-digit',
     minute: '2-digit',
     ...(!short && { year: 'numeric', timeZoneName: 'longOffset' }),
-  }).format(time);
-  return short ? text : `${text} · ${zone}`;
+  });
+  timeFormats.set(key, format);
+  return format;
 }
 
 type Target = { kind: 'script'; script: string } | { kind: 'harness'; profile: string; model: string };
