@@ -63,12 +63,12 @@ export function AppsHeader({
         <Button icon={<PackagePlus />} aria-disabled={isImporting} onClick={choosePackage}>
           Import ZIP
         </Button>
-        {error && (
-          <p className="failure" role="alert">
-            {error}
-          </p>
-        )}
       </header>
+      {error && (
+        <p className="failure apps-failure" role="alert">
+          {error}
+        </p>
+      )}
       {preview && (
         <AppInstallDialog
           key={preview.token}

@@ -45,7 +45,7 @@ export function AppsPage() {
         ))}
       </div>
       {error && (
-        <p className="failure" role="alert">
+        <p className="failure apps-failure" role="alert">
           {error}
         </p>
       )}

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { AccessLevel, AccessState, ConnectorView } from '../../src/shared/access-state.ts';
+import { accessEdits, describeAppDataUse, isInUse, requestedConnectors } from './install-access.ts';
+
+const connector = (id: string, levels: AccessLevel[], group: ConnectorView['group'] = 'desktop'): ConnectorView => ({
+  id,
+  name: id,
+  description: '',
+  icon: '',
+  group,
+  canSetDefault: false,
+  actions: [{ id: `${id}.read`, label: `Read ${id}`, kind: 'read', levels, defaultLevel: 'allow' }],
+  connections: [],
+});
+
+/** The levels of `notes` on each connection; `owner` marks its own. */
+function accessOf(levels: Record<string, AccessLevel | 'owner'>): AccessState {
+  const rows = Object.entries(levels).map(([connectorId, level]) => ({
+    connectorId,
+    rows: [
+      {
+        connectionId: `${connectorId}:one`,
+        owner: level === 'owner',
+        level,
+        actions: [{ actionId: `${connectorId}.read`, level: level === 'owner' ? ('allow' as const) : level }],
+      },
+    ],
+  }));
+  return {
+    policyVersion: 1,
+    connectors: [
+      connector('web', ['off', 'ask', 'allow']),
+      connector('ai', ['off', 'allow']),
+      connector('database', ['off', 'ask', 'allow'], 'app-data'),
+    ],
+    apps: [{ id: 'notes', name: 'Notes', description: '', connectors: rows }],
+  };
+}
+
+const NOTES = { id: 'notes', actions: ['web.read', 'ai.read', 'database.read'], uses: [] };
+
+const cases: {
+  name: string;
+  levels: Record<string, AccessLevel | 'owner'>;
+  choices?: Record<string, boolean>;
+  isUpdate?: boolean;
+  edits: string[];
+}[] = [
+  { name: 'a new app asks wherever it can', levels: { web: 'allow', ai: 'off' }, edits: ['web ask', 'ai allow'] },
+  { name: 'what is as wanted stays', levels: { web: 'ask', ai: 'allow' }, edits: [] },
+  { name: 'what is turned off is off', levels: { web: 'allow' }, choices: { web: false }, edits: ['web off'] },
+  { name: 'its own data is no question', levels: { database: 'owner' }, choices: { database: false }, edits: [] },
+  { name: 'an update changes nothing by itself', levels: { web: 'allow', ai: 'off' }, isUpdate: true, edits: [] },
+  {
+    name: 'an update changes what the user changed',
+    levels: { web: 'allow', ai: 'off' },
+    choices: { ai: true },
+    isUpdate: true,
+    edits: ['ai allow'],
+  },
+];
+
+for (const { name, levels, choices = {}, isUpdate = false, edits } of cases) {
+  test(name, () => {
+    const made = accessEdits(accessOf(levels), NOTES, choices, isUpdate);
+    const texts = made.map(({ connectionId, level }) => `${connectionId.split(':')[0]} ${level}`);
+    assert.deepEqual(texts, edits);
+  });
+}
+
+test('the data of apps is asked for only where the package names that of another', () => {
+  const asksFor = (uses: { connection: string; actions: string[] }[]) =>
+    requestedConnectors(accessOf({}), { ...NOTES, uses }).map(({ id }) => id);
+  assert.deepEqual(asksFor([]), ['web', 'ai']);
+  const use = { connection: 'database:budget:months', actions: ['database.read', 'database.drop'] };
+  assert.deepEqual(asksFor([use]), ['web', 'ai', 'database']);
+  const line = 'database:budget:months: Read database, database.drop · Not installed';
+  assert.equal(describeAppDataUse(accessOf({}), use), line);
+});
+
+test('a switch shows what an installed version may use', () => {
+  const access = accessOf({ web: 'off', ai: 'allow' });
+  assert.deepEqual(
+    ['web', 'ai', 'database'].map((id) => isInUse(access, NOTES, id)),
+    [false, true, true],
+  );
+});
