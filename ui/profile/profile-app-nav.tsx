@@ -1,6 +1,8 @@
 import './profile.css';
+import { use } from 'react';
 import { useStore } from 'zustand';
-import { AppNavHeader } from '../shell/app-nav.tsx';
+import { AppNavHeader, AppNavHideContext } from '../shell/app-nav.tsx';
+import { useWideLayout } from '../shell/use-wide-layout.ts';
 import { PROFILE_SECTIONS, sectionCompleteness } from './profile-sections.ts';
 import { ActiveProfileSection, ProfileStore, requestProfileScroll } from './profile-stores.ts';
 
@@ -8,6 +10,8 @@ import { ActiveProfileSection, ProfileStore, requestProfileScroll } from './prof
 export function ProfileAppNav() {
   const fields = useStore(ProfileStore, (it) => it.profile?.fields);
   const active = useStore(ActiveProfileSection);
+  const isInDrawer = !useWideLayout();
+  const close = use(AppNavHideContext);
   const counts = fields && sectionCompleteness(fields);
   const sections = PROFILE_SECTIONS.filter(({ id }) => id !== 'other' || counts?.get(id)?.total);
   return (
@@ -23,7 +27,10 @@ export function ProfileAppNav() {
                 type="button"
                 className="app-nav-item"
                 aria-current={id === active ? 'location' : undefined}
-                onClick={() => requestProfileScroll(id)}
+                onClick={() => {
+                  requestProfileScroll(id);
+                  if (isInDrawer) close(); // it lies over the section
+                }}
               >
                 <span className="ellipsis">{label}</span>
                 {count && (

@@ -1,8 +1,8 @@
 import '../styles/management.css';
 import './profile.css';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
-import { Button, MotionPage, Spinner } from '../kit/index.ts';
+import { Button, catchLostFocus, MotionPage, Spinner } from '../kit/index.ts';
 import { ProfileEditor } from './profile-editor.tsx';
 import { resetProfileStore } from './profile-stores.ts';
 import { SaveIndicator } from './save-indicator.tsx';
@@ -12,8 +12,10 @@ import { useProfile } from './use-profile.ts';
 export function ProfileAppView({ client }: { client: AppClient }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another client starts without a profile
   useEffect(() => resetProfileStore, [client]);
+  const page = useRef<HTMLDivElement>(null);
+  useEffect(() => catchLostFocus(page.current!), []); // the buttons to try again go with the failure
   return (
-    <div className="view profile-view">
+    <div ref={page} className="view profile-view" tabIndex={-1}>
       <MotionPage className="profile">
         <ProfilePage client={client} />
       </MotionPage>
