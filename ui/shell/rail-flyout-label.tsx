@@ -3,6 +3,9 @@ import type { RailOverlayIcon } from '../../src/shared/interface/rail-overlay.ts
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { RAIL_ICONS } from './rail-icons.ts';
 
+/** The press that closes a label may still be released on it. */
+const LATE_CLICK_MS = 200;
+
 export interface RailLabelControl {
   show(): void;
   /** The label stays while the pointer is on it. */
@@ -56,7 +59,11 @@ export function RailFlyoutLabel({
   useEffect(() => showAgain(), [label, icon, active]);
 
   useEffect(() => {
+    const link = linkAround(copy.current!);
     const closing = new AbortController();
+    const closeIfOpen = () => {
+      if (!closing.signal.aborted) closeNow();
+    };
     document.addEventListener('keydown', ({ key }) => key === 'Escape' && closeNow(), closing);
     const theme = new MutationObserver(() => showAgain());
     theme.observe(document.documentElement, { attributeFilter: ['class'] });
@@ -65,15 +72,15 @@ export function RailFlyoutLabel({
       {},
       (event) => {
         if (event.id !== id) return;
-        if (event.action === 'activate') linkAround(copy.current!).click();
-        if (event.action === 'closed') closeNow();
+        if (event.action === 'activate') link.click();
+        if (event.action === 'closed') closeIfOpen();
       },
-      () => closeNow(),
+      closeIfOpen,
     );
     return () => {
       closing.abort();
       theme.disconnect();
-      unwatch();
+      setTimeout(unwatch, LATE_CLICK_MS);
       callPlatform('window.railOverlay.hide', { id, delay: false }).catch(() => {}); // it may be gone already
     };
   }, [id]);

@@ -24,6 +24,8 @@ export class RailOverlayHost {
   readonly #listeners = new Listeners<RailOverlayEvent>();
   #view: View | null = null;
   #current: RailOverlayLabel | null = null;
+  /** The press of an item closes its label, which may still take the release: that is a click, too. */
+  #closed: RailOverlayLabel | null = null;
   /** The overlay's page has said that it listens. */
   #isReady = false;
   #isPointerInside = false;
@@ -91,6 +93,7 @@ export class RailOverlayHost {
       return;
     }
     this.#current = null;
+    this.#closed = label;
     this.#isPointerInside = false;
     this.#view?.setVisible(false);
     this.#listeners.emit({ id: label.id, action: 'closed' });
@@ -148,8 +151,8 @@ export class RailOverlayHost {
   #handle(event: unknown): void {
     if (typeof event !== 'object' || event === null) return;
     const { id, action } = event as Record<string, unknown>;
-    const label = this.#current;
-    if (!label || id !== label.id) return;
+    const label = [this.#current, this.#closed].find((it) => it?.id === id);
+    if (!label || (label !== this.#current && action !== 'activate')) return;
     switch (action) {
       case 'enter':
         this.#isPointerInside = true;
@@ -165,6 +168,7 @@ export class RailOverlayHost {
       case 'activate':
         this.#listeners.emit({ id: label.id, action: 'activate' });
         this.hide(label.id);
+        this.#closed = null;
         this.#chrome.focus();
         break;
       case 'rendered':

@@ -249,6 +249,17 @@ test('a label stays while the pointer is on it and goes 100 ms after', async () 
   assert.deepEqual(closed, ['a']);
 });
 
+test('a label that was just closed still takes one click, and nothing else', async () => {
+  const overlay = await showLabel('a');
+  host.railOverlay.hide('a');
+  const events: unknown[] = [];
+  host.railOverlay.listen((event) => events.push(event));
+  for (const action of ['rendered', 'activate', 'activate'])
+    await overlay.say('rail-overlay:event', { id: 'a', action });
+  assert.deepEqual(events, [{ id: 'a', action: 'activate' }]);
+  assert.equal(window.views.at(-1)!.isVisible, false);
+});
+
 test('after a failed load or a crash the next label gets a view of its own', async () => {
   shell.answers.load = (url) => (url.endsWith('rail-overlay.html') ? 'net::ERR_FAILED' : undefined);
   host.railOverlay.show(label('a'));
