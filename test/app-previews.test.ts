@@ -65,6 +65,18 @@ test('the agent and the user try an app beside the chat, as long as the chat may
     assert.match((await clicking).messages.at(-1)!.text, /No page or app preview is open in this chat's workspace\./);
     await ui.waitFor(`!document.querySelector('.source-preview, [role="tab"][title="Preview: trial"]')`);
     assert.ok((await app.views()).every((view) => view.url !== url));
+
+    await ui.click('nav a', 'Apps');
+    await ui.click('.source-form input', undefined, 3);
+    await ui.type(source.path);
+    await ui.press('Enter');
+    await ui.click('button', 'Preview main');
+    const reviewed = await app.view('zivra-app:');
+    await reviewed.waitFor(`document.visibilityState === 'visible' && document.querySelector('button')`, LIMIT_MS);
+    await ui.evaluate(`document.querySelector('.source-preview-place').style.marginBottom = '2000px'`);
+    await ui.evaluate(`document.querySelector('.page').scrollTop += 200`);
+    await ui.waitFor(`document.querySelector('.source-preview-hint')`);
+    await reviewed.waitFor(`document.visibilityState === 'hidden'`); // half out of the page it would lie over the rest
   } finally {
     display.end();
   }

@@ -5,7 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { test } from 'node:test';
 import { testDefinition, testPackage, testZip } from '../src/platform/app-host/testing.ts';
-import type { InstallPreview } from '../src/shared/platform-contracts/apps.ts';
+import { accessibilityProblems } from './driver/accessibility.ts';
 import { startApp } from './driver/index.ts';
 
 test('an app of the marketplace is installed once the user has seen what it asks for', async (t) => {
@@ -13,8 +13,28 @@ test('an app of the marketplace is installed once the user has seen what it asks
     { name: 'manifest.json', body: JSON.stringify(testDefinition()) },
     { name: 'view.js', body: '// view.js' },
   ]);
+  const { revision } = testPackage();
+  const notes = {
+    id: 'submission',
+    appId: 'notes',
+    name: 'Notes\n\u202e',
+    description: 'Keeps notes.',
+    publisherName: 'Larkfield',
+    revision,
+    zipSha256: createHash('sha256').update(zip).digest('hex'),
+    byteLength: zip.length,
+    actions: [],
+    views: ['main'],
+    schedules: [],
+    state: 'approved',
+    createdAt: 0,
+    reviewedAt: 0,
+    reviewNote: null,
+  };
   const server = createServer(({ url }, response) => {
-    response.end(url === '/v1/apps/notes/package' ? zip : '{"submissions":[],"nextCursor":null}');
+    if (url === '/v1/apps/notes/package') response.end(zip);
+    else if (url?.includes('category')) response.writeHead(500).end();
+    else response.end(JSON.stringify({ submissions: [notes], nextCursor: null }));
   }).listen(0, '127.0.0.1');
   t.after(() => server.close());
   await once(server, 'listening');
@@ -22,15 +42,18 @@ test('an app of the marketplace is installed once the user has seen what it asks
 
   await using app = await startApp({ mode: 'demo', env: { ZIVRA_MARKETPLACE_URL: address } });
   const ui = await app.view('http://localhost:');
-  const call = async <Result>(name: string, args: object) => {
-    const answer = await ui.evaluate(`platform.call('${name}', ${JSON.stringify(args)})`);
-    assert.partialDeepStrictEqual(answer, { ok: true });
-    return (answer as { result: Result }).result;
-  };
-  assert.deepEqual(await call('marketplace.list', {}), { submissions: [], nextCursor: null });
-  const { revision } = testPackage();
-  const listed = { appId: 'notes', revision, zipSha256: createHash('sha256').update(zip).digest('hex') };
-  const { token, name, views } = await call<InstallPreview>('marketplace.download', listed);
-  assert.deepEqual([name, views], ['Notes', ['main']]);
-  assert.partialDeepStrictEqual(await call('app.install', { token }), { id: 'notes', revision, state: 'ready' });
+  const shows = (text: string) => ui.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
+  await ui.waitFor('document.querySelector("textarea")');
+  await ui.click('nav a', 'Apps');
+  await ui.click('.sub-nav a[href="/apps/marketplace"]');
+  await ui.click('button', 'Finance');
+  await shows('The Marketplace is not available. Try again.');
+  await ui.click('button', 'All apps');
+  await ui.waitFor(`document.querySelector('.offer h2').textContent === 'Notes'`);
+  assert.deepEqual(await accessibilityProblems(ui), []);
+  await ui.click('button', 'Get');
+  await shows('By Larkfield · Zivra Marketplace');
+  await ui.click('button', 'Continue');
+  await ui.click('button', 'Install app');
+  await shows('Notes is installed');
 });

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ScriptRunView } from '../src/shared/sdk/index.ts';
+import { accessibilityProblems } from './driver/accessibility.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
 import { installApp } from './install-app.ts';
@@ -69,6 +70,28 @@ test('a script that loops without end can be cancelled, and the next one runs', 
   assert.deepEqual(await call('cancel', { runId }), { state: 'cancel_requested' });
   await until(runId, `run.state === 'cancelled'`);
   await until((await run('b')).runId, `run.state === 'completed'`);
+});
+
+test('the user runs, cancels and schedules a function on its page', async () => {
+  await ui.click('nav a', 'Apps');
+  await ui.click('.sub-nav a[href="/apps/scripts"]');
+  await ui.click('.function');
+  await ui.click('input[aria-label="text"]');
+  await ui.type('wait');
+  await ui.press('Enter');
+  await ui.click('button', 'Cancel script');
+  await ui.waitFor(`document.querySelector('.run-result').innerText.includes('Result · Cancelled')`);
+  await ui.waitFor(`document.querySelector('.function').innerText.includes('Cancelled')`);
+  await ui.waitFor(`document.querySelector('.run-row').innerText.includes('Cancelled')`);
+  await ui.waitFor(`document.activeElement.matches('.function-page')`); // the button is gone
+
+  await ui.click('button', 'Save as schedule');
+  await ui.waitFor(`document.activeElement.matches('.function-schedule input')`);
+  await ui.press('Enter');
+  await ui.waitFor(`document.body.innerText.includes('Saved paused schedule: main schedule.')`);
+  await ui.click('button', 'Turn on');
+  await ui.click('button', 'Pause');
+  assert.deepEqual(await accessibilityProblems(ui), []);
 });
 
 test('a run that the program did not survive is interrupted, and its request starts no other', async () => {

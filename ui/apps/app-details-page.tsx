@@ -1,9 +1,10 @@
 import { AppWindow, ChevronLeft } from 'lucide-react';
 import { useRef, useState } from 'react';
-import { Link, Navigate, useParams } from 'react-router';
+import { Link, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
+import { FunctionsLayout } from '../functions/functions-layout.tsx';
 import { buttonClass, SegmentedControl, Spinner } from '../kit/index.ts';
 import { useScheduleActions } from '../schedules/use-schedule-actions.ts';
 import { AppsStore } from '../shell/apps-store.ts';
@@ -87,7 +88,7 @@ function InstalledApp({ app, actions }: { app: AppSummary; actions: AppActions }
         />
       )}
       {section === 'functions' && functions > 0 ? (
-        <Navigate to={`/apps/scripts?app=${encodeURIComponent(app.id)}`} />
+        <FunctionsLayout appId={app.id} only />
       ) : (
         <AppOverview
           app={app}

@@ -22,11 +22,18 @@ export function focusFirstIn(panel: HTMLElement): void {
   (focusableIn(panel)[0] ?? panel).focus();
 }
 
+/** The panel that last took a lost focus. */
+let taker: HTMLElement | null = null;
+
 /** Focuses the panel whenever a control in it is removed or disabled that had the focus. Otherwise no key reaches it. */
 export function catchLostFocus(panel: HTMLElement): () => void {
   const takeLost = () => {
-    const isLost = document.hasFocus() && document.activeElement === document.body; // not in a web page beside this one
-    if (isLost && !isBehindDialog(panel)) panel.focus({ preventScroll: true });
+    const { activeElement } = document;
+    const isAround = activeElement === taker && taker !== panel && taker?.contains(panel); // it only heard of it first
+    const isLost = document.hasFocus() && (activeElement === document.body || isAround); // not in a web page beside this one
+    if (!isLost || isBehindDialog(panel)) return;
+    taker = panel;
+    panel.focus({ preventScroll: true });
   };
   // A disabled control loses the focus only when the next frame is drawn.
   const changes = new MutationObserver(() => requestAnimationFrame(() => requestAnimationFrame(takeLost)));

@@ -1,9 +1,9 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { useStore } from 'zustand';
 import { onOneLine } from '../../src/shared/plain-characters.ts';
 import { AppInstallDialog } from '../apps/app-install-dialog.tsx';
 import { AppsHeader } from '../apps/apps-header.tsx';
-import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
+import { Button, Spinner } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import './marketplace.css';
 import { SubmissionCard } from './submission-card.tsx';
@@ -18,10 +18,8 @@ export function MarketplacePage() {
     useMarketplace(category);
   const shown = submissions?.filter((it) => matchesQuery(it, query));
   const isEmptyCatalog = submissions?.length === 0 && category === 'all';
-  const page = useRef<HTMLDivElement>(null);
-  useEffect(() => catchLostFocus(page.current!), []); // the button to try again goes with the failure
   return (
-    <div ref={page} tabIndex={-1} className="marketplace">
+    <div>
       <AppsHeader section="marketplace" query={query} onQuery={setQuery} />
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for fields */}
       <div className="filters" role="group" aria-label="App category">
