@@ -70,13 +70,20 @@ test('the agent and the user try an app beside the chat, as long as the chat may
     await ui.click('.source-form input', undefined, 3);
     await ui.type(source.path);
     await ui.press('Enter');
+    await ui.waitFor(`document.querySelector('.source-review')`);
+    const window = await app.window();
+    const count = `document.querySelectorAll('.shown').length`;
+    const others = await window.evaluate<number>(count);
     await ui.click('button', 'Preview main');
-    const reviewed = await app.view('zivra-app:');
-    await reviewed.waitFor(`document.visibilityState === 'visible' && document.querySelector('button')`, LIMIT_MS);
-    await ui.evaluate(`document.querySelector('.source-preview-place').style.marginBottom = '2000px'`);
-    await ui.evaluate(`document.querySelector('.page').scrollTop += 200`);
+    await window.waitFor(`${count} === ${others + 1}`, LIMIT_MS);
+    await ui.evaluate(`{
+      const place = document.querySelector('.source-preview-place');
+      place.style.scrollMarginTop = '-100px';
+      place.style.marginBottom = '2000px';
+      place.scrollIntoView({ block: 'start' });
+    }`);
+    await window.waitFor(`${count} === ${others}`); // half out of the page it would lie over the rest
     await ui.waitFor(`document.querySelector('.source-preview-hint')`);
-    await reviewed.waitFor(`document.visibilityState === 'hidden'`); // half out of the page it would lie over the rest
   } finally {
     display.end();
   }
