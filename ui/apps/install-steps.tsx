@@ -11,7 +11,7 @@ import { type AccessChoices, describeAppDataUse, isInUse, requestedConnectors } 
 import type { AppInstall } from './use-app-install.ts';
 
 /** The content scrolls, the buttons stay. Those of the next step may lie in the same place. */
-function Step({ buttons, ...content }: { children: ReactNode; buttons: ReactNode; role?: 'status' }) {
+function Step({ buttons, ...content }: { children: ReactNode; buttons: ReactNode; role?: 'status'; tabIndex?: 0 }) {
   return (
     <>
       <div {...content} className="install-content" />
@@ -36,6 +36,7 @@ export function ReviewStep({
   const functions = scriptCount === undefined ? '' : ` · ${scriptCount} functions`;
   return (
     <Step
+      tabIndex={0} // the keys scroll the text, which holds nothing else to focus
       buttons={
         <>
           <Button onClick={onCancel}>Cancel</Button>
