@@ -1,6 +1,6 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { Link, Navigate, Route, Routes, useLocation } from 'react-router';
-import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
+import { Button, Spinner } from '../kit/index.ts';
 import '../styles/management.css';
 import './access.css';
 import './accounts.css';
@@ -22,17 +22,14 @@ import { useAccessState } from './use-access-state.ts';
 export function AccessPage() {
   const { state: access, hasEnded, watchAgain } = useAccessState();
   const { pathname } = useLocation();
-  const page = useRef<HTMLDivElement>(null);
   useEffect(watchAccounts, []);
   useEffect(watchNativeSources, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: an account may have come, gone or changed with the new state
   useEffect(loadProvidersQuietly, [access]);
-  useEffect(() => catchLostFocus(page.current!), []);
-  useFocusOnWayBack(page);
 
   const isOverview = pathname === ACCESS_ROUTES.resources;
   return (
-    <div ref={page} tabIndex={-1} className={isOverview ? 'resources' : 'narrow access'}>
+    <div className={isOverview ? 'resources' : 'narrow access'}>
       {isOverview ? <ResourcesHead /> : <AccessHead isInApps={pathname.startsWith(ACCESS_ROUTES.apps)} />}
       <AccountNotices />
       {access && (
@@ -98,16 +95,4 @@ function AccessHead({ isInApps }: { isInApps: boolean }) {
       </nav>
     </>
   );
-}
-
-/** Each page takes the followed link with it. The focus goes on at the link that leads back: to the list, or to its row. */
-function useFocusOnWayBack(page: RefObject<HTMLElement | null>): void {
-  const { pathname } = useLocation();
-  const before = useRef(pathname);
-  useEffect(() => {
-    const links = page.current!.querySelectorAll<HTMLElement>(`a[href="${CSS.escape(before.current)}"]`);
-    before.current = pathname;
-    const isLost = [document.body, page.current].includes(document.activeElement as HTMLElement);
-    if (document.hasFocus() && isLost) [...links].at(-1)?.focus();
-  }, [page, pathname]);
 }
