@@ -1,7 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Badge, Button, classNames, SegmentedControl, Switch } from '../kit/index.ts';
+import { Badge, Button, classNames, SegmentedControl, type Status, Switch } from '../kit/index.ts';
 import { cronToWords, deniedText, formatScheduleTime, runStatus, scheduleTargetLabel } from './schedule-texts.ts';
 
 type Filter = 'all' | 'on' | 'paused';
@@ -176,12 +176,12 @@ function ScheduleRow({
   );
 }
 
-const RUN_WORDS = { done: 'Done', failed: 'Failed', running: 'Running' };
+const RUN_WORDS: Partial<Record<Status, string>> = { done: 'Done', failed: 'Failed', running: 'Running' };
 
 function LastRun({ schedule, onSelect }: { schedule: ScheduleView; onSelect(): void }) {
   const { lastRunId, lastState } = schedule;
   const status = runStatus(lastState);
-  const words = status && status in RUN_WORDS ? RUN_WORDS[status as keyof typeof RUN_WORDS] : 'No runs';
+  const words = (status && RUN_WORDS[status]) ?? 'No runs';
   const reason = lastRunId === null ? lastState : null; // it was due, and no run was started
   return (
     <button
