@@ -1,12 +1,13 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ScriptRunSummary } from '../../src/shared/sdk/index.ts';
 import type { ScriptTarget } from '../apps/script-targets.ts';
-import { callPlatform } from '../bridge/calls.ts';
+import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
+import { useWatched } from '../bridge/use-watched.ts';
 import { forEachOfMany } from '../schedules/run-outcomes.ts';
 import { withRuns } from './script-runs.ts';
 
-/** The last run of every function, read anew when the apps change. Others can be offered as they are seen. */
+/** The last run of every function, also while it goes on. Runs can be offered as they are seen. */
 export function useLastRuns(apps: ScriptTarget[] | undefined) {
   const [runs, setRuns] = useState<ReadonlyMap<string, ScriptRunSummary>>(new Map());
   const [error, setError] = useState('');
@@ -32,8 +33,26 @@ export function useLastRuns(apps: ScriptTarget[] | undefined) {
     };
   }, [key]);
 
+  const active = useActiveRuns();
+  const lastActive = useRef<ScriptRunSummary[]>([]);
+  useEffect(() => {
+    if (!active) return;
+    const ended = lastActive.current.filter(({ runId }) => !active.some((it) => it.runId === runId));
+    lastActive.current = active;
+    setRuns((last) => withRuns(last, active));
+    const take = (read: ScriptRunSummary[]) => setRuns((last) => withRuns(last, read));
+    readLastRuns(ended).then(take, () => {}); // its app may be gone
+  }, [active]);
+
   const offer = useCallback((run: ScriptRunSummary) => setRuns((last) => withRuns(last, [run])), []);
   return { runs, error, offer };
+}
+
+function useActiveRuns(): ScriptRunSummary[] | undefined {
+  const { value } = useWatched<{ runs: ScriptRunSummary[] }>('scriptRuns.active', (onValue, onEnd) =>
+    watchPlatform('scriptRuns.active', {}, onValue, onEnd),
+  );
+  return value?.runs;
 }
 
 async function readLastRuns(functions: { appId: string; script: string }[]): Promise<ScriptRunSummary[]> {
