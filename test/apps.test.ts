@@ -21,6 +21,7 @@ test('an app is installed from a ZIP without one of its resources, updated, turn
       await chooseFile(app, path, () => ui.click('button', 'Import ZIP'));
     };
 
+    await ui.waitFor('document.querySelector("textarea")'); // the first screen replaces whatever was opened before it
     await ui.click('nav a', 'Apps');
     await importVersion('Notes');
     await shows('Install Notes');
