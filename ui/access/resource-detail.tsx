@@ -67,7 +67,8 @@ function ResourceView({ access, resource }: { access: AccessState; resource: Res
       />
       <ResourceApps access={access} resource={resource} />
       {connector.id === 'ai' && <AnotherAiAccount access={access} connectionId={connection.id} />}
-      <div className="page-actions">
+      {/* Takes the focus on from a button that its own dialog has done away with. */}
+      <div className="page-actions" tabIndex={-1}>
         {source.account?.state === 'reconnect' && source.accountProvider?.canSignIn && (
           <ReconnectAccount providerId={source.accountProvider.id} />
         )}
