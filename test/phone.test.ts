@@ -58,6 +58,7 @@ test('the phone page leads from the sign-in to a paired phone, and back to a new
   await asked('remote.startPairing');
   await tell({ ...ON, phones: [], pairing: WAITING });
   await shows('code expires in 1 minute\n');
+  await ui.waitFor(`document.activeElement.innerText === 'Copy pairing text'`); // not the hidden field before it
   await ui.click('button', 'Copy pairing text');
   await shows('Copied');
   assert.equal(await ui.evaluate(`document.activeElement.innerText`), 'Copied');

@@ -58,6 +58,7 @@ export function focusableIn(panel: HTMLElement): HTMLElement[] {
 
 /** Of a group of radio buttons Tab reaches only the chosen one. */
 function isTabStop(element: HTMLElement, _position: number, all: HTMLElement[]): boolean {
+  if (element.tabIndex < 0) return false;
   if (!isRadio(element)) return true;
   const group = all.filter(isRadio).filter(({ name }) => name === element.name);
   return element === (group.find((it) => it.checked || it === document.activeElement) ?? group[0]);
