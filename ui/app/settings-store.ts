@@ -16,7 +16,10 @@ export function startTheme(): void {
     followSystemTheme(theme);
   };
   paint(SettingsStore.getState());
-  SettingsStore.subscribe(paint);
+  SettingsStore.subscribe((settings, before) => {
+    if (settings.theme !== before.theme) log.debug(`theme changed: ${before.theme} -> ${settings.theme}`);
+    paint(settings);
+  });
 }
 
 export async function loadSettings(): Promise<AppSettings> {
