@@ -116,7 +116,7 @@ const Line = memo(function Line({
   return (
     <tr>
       <td>{formatScheduleTime(run?.createdAt ?? occurrence.at, schedule.timeZone, true)}</td>
-      <td>
+      <td title={`${schedule.name}\n${schedule.appName}`}>
         <b>{schedule.name}</b>
         <small>{schedule.appName}</small>
       </td>

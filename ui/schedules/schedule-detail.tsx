@@ -106,6 +106,7 @@ export function ScheduleDetail({
                       schedule={schedule}
                       occurrence={it}
                       runState={outcomes.get(it.runId)?.state}
+                      isShown={run !== undefined && run.runId === it.runId}
                       onView={() => setRunId(it.runId)}
                     />
                   ))}
@@ -208,18 +209,21 @@ function Occurrence({
   schedule,
   occurrence: { at, timeZone, state, reason, runId, target, cron },
   runState,
+  isShown,
   onView,
 }: {
   schedule: ScheduleView;
   occurrence: OccurrenceView;
   runState: string | undefined;
+  /** Whether its result is. */
+  isShown: boolean;
   onView(): void;
 }) {
   const outcome = reason ?? state;
   const time = formatScheduleTime(at, timeZone);
   const line = `${scheduleTargetLabel(target)} · ${cron}`;
   return (
-    <li className="row">
+    <li className="row" aria-current={isShown || undefined}>
       <StatusDot status={occurrenceStatus(state, runState)} label={outcome} />
       <span className="row-text">
         <b className="row-title" title={time}>
