@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Navigate, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import type { AccessState } from '../../src/shared/access-state.ts';
@@ -30,13 +30,21 @@ function ResourceView({ access, resource }: { access: AccessState; resource: Res
   const navigate = useNavigate();
   const [running, setRunning] = useState<'default' | 'disconnect' | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
 
   async function run(action: 'default' | 'disconnect', call: () => Promise<unknown>) {
     setRunning(action);
     setError(null);
     try {
       await call();
-      if (action === 'disconnect') navigate(ACCESS_ROUTES.resources);
+      // The user may have gone elsewhere meanwhile.
+      if (action === 'disconnect' && isShown.current) navigate(ACCESS_ROUTES.resources, { replace: true });
     } catch (failure) {
       setError(failureText(failure, 'This did not work. Try again.'));
     } finally {
