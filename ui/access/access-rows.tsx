@@ -29,7 +29,8 @@ export function AccessRow({
       {icon}
       <span className="row-text">
         {path ? (
-          <Link className="row-title ellipsis" title={title} to={path}>
+          // It covers the whole row, so its tooltip has to tell the line too.
+          <Link className="row-title ellipsis" title={line ? `${title}\n${line}` : title} to={path}>
             {title}
           </Link>
         ) : (
