@@ -62,3 +62,23 @@ test('by keyboard alone an action is turned off, and the chat asks again only on
   await ui.click('button', 'Allow once');
   await ui.waitFor(`document.body.innerText.includes('Created the chat shell note.\\n')`);
 });
+
+test('a double click on a row chooses nothing on the page that it opens', async () => {
+  await ui.click('nav a', 'Access');
+  await ui.click('a', 'Filesystem');
+  await ui.click('a', '/references');
+  const { x, y } = await ui.waitFor<{ x: number; y: number }>(
+    `document.querySelector('[aria-label="Chat access to /references"] label')?.getBoundingClientRect().toJSON()`,
+  );
+  await ui.click('a', 'Filesystem');
+  await ui.waitFor(`document.querySelector('ul[aria-label=Filesystem]')`);
+  await ui.evaluate(
+    `globalThis.choices = 0; addEventListener('click', ({ target }) => target.type === 'radio' && choices++)`,
+  );
+  await ui.clickAt(x + 10, y + 10);
+  await ui.waitFor(`document.querySelector('.levels')`);
+  await ui.clickAt(x + 10, y + 10, 2);
+  assert.equal(await ui.evaluate('choices'), 0);
+  await ui.clickAt(x + 10, y + 10);
+  assert.equal(await ui.evaluate('choices'), 1, 'one click does');
+});

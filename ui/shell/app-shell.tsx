@@ -21,6 +21,7 @@ import { TitleBar } from './title-bar.tsx';
 import { useKeptFocus } from './use-kept-focus.ts';
 import { usePageScroll } from './use-page-scroll.ts';
 import { useShellStreams } from './use-shell-streams.ts';
+import { useSingleClicks } from './use-single-clicks.ts';
 import { useUiCommands } from './use-ui-commands.ts';
 import { useWideLayout } from './use-wide-layout.ts';
 import { useWidth } from './use-width.ts';
@@ -50,6 +51,7 @@ export function AppShell() {
   const isWholePage = WHOLE_PAGE_PATH.test(pathname);
   const onPageScroll = usePageScroll(page);
   useKeptFocus(page, !isWholePage);
+  useSingleClicks(page);
   useTabShortcuts({ 'new-tab': () => workspace && showNewTab(workspace) });
   useUiCommands();
 
