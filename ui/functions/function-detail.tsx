@@ -94,7 +94,7 @@ export function FunctionDetail({
       )}
       {run && <RunResult key={run.runId} run={run} onCancel={cancel} />}
       <FunctionSchedules appId={app.id} script={name} />
-      <div className="list-head">
+      <div className="list-title">
         <h3 className="list-label">Run history</h3>
         <Button size="sm" variant="ghost" onClick={history.refresh}>
           Refresh

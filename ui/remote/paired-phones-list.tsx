@@ -9,7 +9,7 @@ export function PairedPhonesList({ phones, canPair }: { phones: PhoneView[]; can
   const [removing, setRemoving] = useState<string | null>(null);
   return (
     <>
-      <div className="list-head">
+      <div className="list-title">
         <h2 className="list-label">Paired phones</h2>
         <Button
           size="sm"

@@ -11,7 +11,7 @@ const cancel = () => runRemoteAction((it) => it.cancelPairing());
 
 export function PairingDialog({ pairing }: { pairing: PairingView }) {
   return (
-    <Modal aria-label="Pair a phone" panelClassName={classNames(dialogPanelClass, 'dialog-wide')} onClose={cancel}>
+    <Modal aria-label="Pair a phone" panelClassName={classNames(dialogPanelClass, 'pairing-dialog')} onClose={cancel}>
       <h3>Pair a phone</h3>
       <PairingPhase pairing={pairing} />
     </Modal>
