@@ -79,6 +79,9 @@ test('the user runs, cancels and schedules a function on its page', async () => 
   await ui.click('input[aria-label="text"]');
   await ui.type('wait');
   await ui.press('Enter');
+  await ui.waitFor(`document.querySelector('.run-result')`);
+  await ui.press('Enter'); // refused: the app runs one at a time
+  await ui.waitFor(`document.querySelector('.function-page > [role="alert"]')`);
   await ui.click('button', 'Cancel script');
   await ui.waitFor(`document.querySelector('.run-result').innerText.includes('Result · Cancelled')`);
   await ui.waitFor(`document.querySelector('.function').innerText.includes('Cancelled')`);

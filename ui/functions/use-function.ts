@@ -46,6 +46,11 @@ export function useFunction(
     );
   }, [appId, runId]);
 
+  function showOnly(id: string | null) {
+    setRun(null);
+    setRunId(id);
+  }
+
   /** One thing at a time. Gives whether it went well. */
   async function act(action: () => Promise<void>): Promise<boolean> {
     if (isBusy) return false;
@@ -73,11 +78,11 @@ export function useFunction(
     show: setRunId,
     start: (input: ScriptInput) =>
       act(async () => {
-        setRun(null);
-        setRunId(null);
+        const isRunning = run !== null && isActive(run); // then it may be why no other starts, and can be cancelled
+        if (!isRunning) showOnly(null);
         const request = { appId, definitionRevision, script, input, requestKey: crypto.randomUUID() };
         const started = await callPlatform('scriptRuns.run', request);
-        setRunId(started.runId);
+        showOnly(started.runId);
         history.refresh();
       }),
     cancel: () => {
