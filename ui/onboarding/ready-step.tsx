@@ -1,6 +1,6 @@
 import { Check, LayoutGrid, type LucideIcon, Smartphone, UserRound } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useNavigate } from 'react-router';
+import { useLocation, useNavigate } from 'react-router';
 import { useStore } from 'zustand';
 import { AccessStateStore, startAccessState } from '../access/access-state-store.ts';
 import { aiConnections } from '../access/ai-providers.ts';
@@ -50,21 +50,26 @@ const log = UiLogger('onboarding');
 export function ReadyStep() {
   const navigate = useNavigate();
   const access = useStore(AccessStateStore, ({ state }) => state);
-  const [isBusy, setIsBusy] = useState(false);
   const firstName = aiConnections(access)[0]?.name;
+  const { pathname } = useLocation();
+  const [chosenPath, setChosenPath] = useState<string | null>(null);
+  const isBusy = chosenPath !== null;
+  const isThere = chosenPath === pathname;
   useEffect(startAccessState, []);
 
-  async function finish(path: string) {
-    setIsBusy(true);
-    // The shell comes with the answer, and must find the new address or it opens the chat.
-    await navigate(path, { replace: true, flushSync: true });
-    try {
-      await onboardingActions.complete();
-    } catch {
-      log.warn('onboarding complete failed');
-      setIsBusy(false);
-    }
+  function finish(path: string) {
+    setChosenPath(path);
+    navigate(path, { replace: true });
   }
+
+  // The shell comes with the answer, and must find the new address or it opens the chat.
+  useEffect(() => {
+    if (!isThere) return;
+    onboardingActions.complete().catch(() => {
+      log.warn('onboarding complete failed');
+      setChosenPath(null);
+    });
+  }, [isThere]);
 
   return (
     <>
