@@ -129,7 +129,7 @@ test('a view of an app stays open behind other screens until the app changes', {
 
   await ui.evaluate(`history.pushState({}, '', '/apps/notes/other'); dispatchEvent(new PopStateEvent('popstate'))`);
   await ui.click('a', 'Open app details');
-  assert.equal(await path(), '/apps/notes');
+  await ui.waitFor(`location.pathname === '/apps/notes'`); // its screen is loaded first
 });
 
 test('a narrow window opens the sidebar and the workspace over the screen', { skip }, async () => {
