@@ -87,10 +87,12 @@ test('after a failure the changes stay and go with the next save', async () => {
   assert.deepEqual(values(stored), { ...values(stored), name: 'invalid_args', city: 'Bodø' });
 });
 
-test('the last changes of a closed view are stored without showing them in the next one', async () => {
+test('the last changes of a closed view are stored, and the next one waits to read them', async () => {
   const saves = [edit('name', 'A'), edit('name', 'Avery')];
   resetProfileStore();
+  const next = loadProfile(client);
   await Promise.all(saves);
-  assert.equal(values(stored).name, 'Avery');
   assert.deepEqual([ProfileStore.getState().profile, ProfileSaveState.getState()], [null, 'idle']);
+  await next;
+  assert.deepEqual([values(stored).name, values(shown()).name], ['Avery', 'Avery']);
 });

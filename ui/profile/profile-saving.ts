@@ -24,6 +24,7 @@ const isCurrent = ({ generation }: Pick<Editing, 'generation'>) => generation ==
 /** Reads the profile, or what others have changed in it since. Null without one, or where it may not be read. */
 export async function loadProfile({ cap }: AppClient): Promise<UserProfile | null> {
   const generation = profileGeneration();
+  await editing?.saving?.catch(() => {}); // a view that has closed may still be saving
   try {
     const { profile } = await cap.call('profile.get', {});
     return take(profile, generation);
