@@ -14,6 +14,7 @@ export function AppInstallDialog({
   preview,
   updating,
   onClose,
+  onReviewAgain,
   sourceLabel = 'Local ZIP · Publisher identity is not verified',
   description,
 }: {
@@ -22,6 +23,8 @@ export function AppInstallDialog({
   /** An installed app has this id at another revision. */
   updating: boolean;
   onClose(): void;
+  /** Closes the dialog and brings a new preview: this one has expired or no longer holds. */
+  onReviewAgain(): void;
   sourceLabel?: string;
   description?: string | undefined;
 }) {
@@ -66,7 +69,9 @@ export function AppInstallDialog({
       )}
       {step === 'installing' && <InstallingStep install={install} onClose={onClose} />}
       {step === 'ready' && <ReadyStep access={access.state} preview={preview} app={install.app} onClose={onClose} />}
-      {step === 'error' && <FailedStep install={install} onClose={onClose} onTryAgain={start} />}
+      {step === 'error' && (
+        <FailedStep install={install} onClose={onClose} onTryAgain={install.needsReview ? onReviewAgain : start} />
+      )}
     </Modal>
   );
 }

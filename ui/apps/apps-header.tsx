@@ -75,6 +75,10 @@ export function AppsHeader({
           preview={preview}
           updating={apps.some(({ id, revision }) => id === preview.id && revision !== preview.revision)}
           onClose={closePreview}
+          onReviewAgain={() => {
+            closePreview();
+            choosePackage();
+          }}
         />
       )}
     </>

@@ -1,21 +1,32 @@
 import { Check } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
 import { Link } from 'react-router';
 import type { AccessState } from '../../src/shared/access-state.ts';
 import type { AppSummary, InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import type { Access } from '../access/use-access-state.ts';
-import { Button, buttonClass, ignoreDoubleClick, Spinner, Switch } from '../kit/index.ts';
+import { Button, buttonClass, ignoreDoubleClick, Spinner, Switch, useIgnoreEarlyClick } from '../kit/index.ts';
 import { shortRevision } from './app-texts.ts';
 import { type AccessChoices, describeAppDataUse, isInUse, requestedConnectors } from './install-access.ts';
 import type { AppInstall } from './use-app-install.ts';
 
 /** The content scrolls, the buttons stay. Those of the next step may lie in the same place. */
-function Step({ buttons, ...content }: { children: ReactNode; buttons: ReactNode; role?: 'status'; tabIndex?: 0 }) {
+function Step({
+  buttons,
+  onButtonClick = ignoreDoubleClick,
+  ...content
+}: {
+  children: ReactNode;
+  buttons: ReactNode;
+  /** Before the button itself. */
+  onButtonClick?(event: MouseEvent): void;
+  role?: 'status';
+  tabIndex?: 0;
+}) {
   return (
     <>
       <div {...content} className="install-content" />
-      <footer onClickCapture={ignoreDoubleClick}>{buttons}</footer>
+      <footer onClickCapture={onButtonClick}>{buttons}</footer>
     </>
   );
 }
@@ -212,6 +223,7 @@ export function ReadyStep({
 }) {
   const used = access?.apps.find(({ id }) => id === preview.id)?.connectors ?? [];
   const [firstView] = app?.views ?? [];
+  const ignoreEarlyClick = useIgnoreEarlyClick(); // meant for "Cancel install"
   return (
     <div className="install-content">
       <p className="small muted">{preview.schedules.length} schedules added, all paused.</p>
@@ -226,7 +238,7 @@ export function ReadyStep({
           );
         })}
       </ul>
-      <div className="ready-links">
+      <div className="ready-links" onClickCapture={ignoreEarlyClick}>
         {firstView && (
           <Link className={buttonClass('primary')} to={`/apps/${preview.id}/${firstView.name}`} onClick={onClose}>
             Open app
@@ -252,8 +264,10 @@ export function FailedStep({
   onClose(): void;
   onTryAgain(): void;
 }) {
+  const ignoreEarlyClick = useIgnoreEarlyClick(); // meant for "Cancel install" or "Close"
   return (
     <Step
+      onButtonClick={ignoreEarlyClick}
       buttons={
         <>
           <Button onClick={onClose}>Close</Button>

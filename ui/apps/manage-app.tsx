@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
-import { Button, moveFocusInto, Spinner } from '../kit/index.ts';
+import { Button, ignoreDoubleClick, moveFocusInto, Spinner } from '../kit/index.ts';
 import { Panel } from './panel.tsx';
 import type { AppActions } from './use-app-actions.ts';
 
@@ -43,7 +43,8 @@ export function ManageApp({ app, actions }: { app: AppSummary; actions: AppActio
 
 function ManageRow({ title, text, children }: { title: string; text: string; children: ReactNode }) {
   return (
-    <div className="manage-row">
+    // The first click may have put "Turn on" in the place of "Turn off".
+    <div className="manage-row" onClickCapture={ignoreDoubleClick}>
       <div>
         <b>{title}</b>
         <p>{text}</p>
@@ -76,6 +77,7 @@ export function RemovalQuestion({
       className="card confirm"
       aria-label="Confirm removal"
       onKeyDown={keepOnEscape}
+      onClickCapture={ignoreDoubleClick} // the page may have moved it under the pointer
     >
       <span className="tile tone-red round">
         <Trash2 />

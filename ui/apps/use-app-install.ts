@@ -20,10 +20,20 @@ interface InstallState {
   /** What became of a cancellation. */
   note: string;
   error: string;
+  /** Main takes the package no longer as it was reviewed, however often it is asked. */
+  needsReview: boolean;
 }
 
 const IDLE = { operationId: null, isCanceling: false, isApplyingAccess: false };
-const START: InstallState = { ...IDLE, step: 'review', app: null, isCancelRefused: false, note: '', error: '' };
+const START: InstallState = {
+  ...IDLE,
+  step: 'review',
+  app: null,
+  isCancelRefused: false,
+  note: '',
+  error: '',
+  needsReview: false,
+};
 
 export type AppInstall = ReturnType<typeof useAppInstall>;
 
@@ -37,8 +47,9 @@ export function useAppInstall(preview: InstallPreview, isUpdate: boolean, onCanc
   async function install(choices: AccessChoices) {
     const operationId = crypto.randomUUID();
     update({ step: 'installing', operationId, isCancelRefused: false, note: '', error: '' });
+    let app = state.app;
     try {
-      const app = await bringIn(preview, state.app, operationId);
+      app = await bringIn(preview, app, operationId);
       update({ app, operationId: null });
       if (app.state !== 'ready') throw new Error(app.error ?? 'The app needs attention. Check Apps before use.');
       update({ isApplyingAccess: true });
@@ -47,7 +58,8 @@ export function useAppInstall(preview: InstallPreview, isUpdate: boolean, onCanc
       update({ ...IDLE, step: 'ready' });
     } catch (failure) {
       const isCanceled = failure instanceof RegistryError && failure.message === INSTALL_CANCELED;
-      if (!isCanceled) update({ ...IDLE, step: 'error', error: installErrorText(failure) });
+      const needsReview = !app && failure instanceof RegistryError && failure.code === 'invalid_args';
+      if (!isCanceled) update({ ...IDLE, step: 'error', error: installErrorText(failure), needsReview });
       else if (isOpen.current) onCanceled();
     }
   }

@@ -9,6 +9,7 @@ export {
 } from './classes.ts';
 export { ConfirmDialog } from './confirm-dialog.tsx';
 export { ignoreDoubleClick } from './double-click.ts';
+export { useIgnoreEarlyClick } from './early-click.ts';
 export { catchLostFocus, FOCUSABLE_SELECTOR, focusFirstIn, moveFocusInto } from './focus.ts';
 export { IconButton } from './icon-button.tsx';
 export { Menu } from './menu.tsx';

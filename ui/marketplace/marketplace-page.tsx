@@ -74,7 +74,17 @@ export function MarketplacePage() {
           </Button>
         </p>
       )}
-      {offer && <InstallOffer key={offer.preview.token} {...offer} onClose={closeOffer} />}
+      {offer && (
+        <InstallOffer
+          key={offer.preview.token}
+          {...offer}
+          onClose={closeOffer}
+          onReviewAgain={() => {
+            closeOffer();
+            get(offer.submission);
+          }}
+        />
+      )}
     </div>
   );
 }
@@ -82,11 +92,12 @@ export function MarketplacePage() {
 function InstallOffer({
   preview,
   submission: { publisherName, description },
-  onClose,
-}: NonNullable<ReturnType<typeof useMarketplace>['offer']> & { onClose(): void }) {
+  ...actions
+}: NonNullable<ReturnType<typeof useMarketplace>['offer']> & { onClose(): void; onReviewAgain(): void }) {
   const apps = useStore(AppsStore, (it) => it.apps);
   return (
     <AppInstallDialog
+      {...actions}
       preview={preview}
       updating={apps.some(({ id, revision }) => id === preview.id && revision !== preview.revision)}
       sourceLabel={
@@ -95,7 +106,6 @@ function InstallOffer({
           : 'Zivra Marketplace · Publisher not listed'
       }
       description={description}
-      onClose={onClose}
     />
   );
 }

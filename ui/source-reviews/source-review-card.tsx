@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useStore } from 'zustand';
 import type { AppSourceReview } from '../../src/shared/sdk/index.ts';
 import { shortRevision } from '../apps/app-texts.ts';
-import { Button } from '../kit/index.ts';
+import { Button, ignoreDoubleClick } from '../kit/index.ts';
 import { AppsStore, withCleanName } from '../shell/apps-store.ts';
 import { SourcePreviewHost } from '../workspace/source-preview-host.tsx';
 import { type SourceFile, useSourceReview } from './use-source-review.ts';
@@ -50,7 +50,8 @@ export function SourceReviewCard({ review }: { review: AppSourceReview }) {
           Saved records and Access settings stay. Open views close, running work stops, and schedules pause.
         </p>
       )}
-      <div className="buttons">
+      {/* A review leaves the list with the first click, and the next one moves up. */}
+      <div className="buttons" onClickCapture={ignoreDoubleClick}>
         {views.map((view) => (
           <Button key={view} size="sm" aria-disabled={isBusy} onClick={() => open(view)}>
             Preview {view}
