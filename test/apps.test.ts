@@ -27,6 +27,7 @@ test('an app is installed from a ZIP without one of its resources, updated, turn
     await shows('Install Notes');
     await ui.click('button', 'Continue');
     await ui.click('[aria-label="Use Public web"]');
+    await clickAsSoonAsThere(ui, '.ready-links a'); // it was meant for "Cancel install"
     await ui.click('button', 'Install app');
     await shows('Notes is installed');
     assert.deepEqual(await levelsOf(ui, 'notes'), { 'web.read': 'off', 'notifications.show': 'ask' });
@@ -57,6 +58,16 @@ test('an app is installed from a ZIP without one of its resources, updated, turn
     await rm(folder, { recursive: true });
   }
 });
+
+/** Before anyone could have seen it. */
+async function clickAsSoonAsThere(ui: DrivenPage, selector: string): Promise<void> {
+  await ui.evaluate(`void new MutationObserver((_, observer) => {
+    const element = document.querySelector('${selector}');
+    if (!element) return;
+    observer.disconnect();
+    element.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }));
+  }).observe(document.body, { childList: true, subtree: true })`);
+}
 
 async function writeZip(path: string, name: string): Promise<string> {
   const definition = testDefinition({ name, actions: ['web.read', 'notifications.show'] });

@@ -53,6 +53,16 @@ test('an app of the marketplace is installed once the user has seen what it asks
   assert.deepEqual(await accessibilityProblems(ui), []);
   await ui.click('button', 'Get');
   await shows('By Larkfield · Zivra Marketplace');
+
+  const { appId, zipSha256 } = notes;
+  const another = JSON.stringify({ appId, revision, zipSha256 });
+  await ui.evaluate(`platform.call('marketplace.download', ${another})`); // main keeps only the last one for review
+  await ui.click('button', 'Continue');
+  await ui.click('button', 'Install app');
+  await shows('Review the app again.');
+  await ui.waitFor(`document.activeElement.tagName === 'H3'`);
+  for (const key of ['Tab', 'Tab', 'Tab', 'Enter']) await ui.press(key);
+  await shows('By Larkfield · Zivra Marketplace');
   await ui.click('button', 'Continue');
   await ui.click('button', 'Install app');
   await shows('Notes is installed');

@@ -1,9 +1,9 @@
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { onOneLine } from '../../src/shared/plain-characters.ts';
 import { AppInstallDialog } from '../apps/app-install-dialog.tsx';
 import { AppsHeader } from '../apps/apps-header.tsx';
-import { Button, Spinner } from '../kit/index.ts';
+import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import './marketplace.css';
 import { SubmissionCard } from './submission-card.tsx';
@@ -16,6 +16,8 @@ export function MarketplacePage() {
   const [category, setCategory] = useState<CategoryChoice>('all');
   const { submissions, error, isBusy, downloading, offer, get, loadMore, tryAgain, closeOffer } =
     useMarketplace(category);
+  const end = useRef<HTMLDivElement>(null);
+  useEffect(() => catchLostFocus(end.current!), []); // the button for more goes with the last page
   const shown = submissions?.filter((it) => matchesQuery(it, query));
   const isEmptyCatalog = submissions?.length === 0 && category === 'all';
   return (
@@ -67,13 +69,13 @@ export function MarketplacePage() {
           })}
         </ul>
       )}
-      {loadMore && (
-        <p className="more">
+      <div ref={end} tabIndex={-1} className="more">
+        {loadMore && (
           <Button size="sm" aria-disabled={isBusy} onClick={loadMore}>
             Load more
           </Button>
-        </p>
-      )}
+        )}
+      </div>
       {offer && (
         <InstallOffer
           key={offer.preview.token}
