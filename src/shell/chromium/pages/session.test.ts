@@ -75,14 +75,14 @@ test('a private scheme is answered by the program, and reads as itself everywher
 });
 
 test('a view shows a file where the program serves one', async () => {
-  shell.session('files').handleScheme('file', ({ url }) => ({ status: 200, headers: html, body: url }));
+  const answer = (url: string) => ({ status: 200, headers: html, body: `<title>${url}</title>` });
+  shell.session('files').handleScheme('file', ({ url }) => answer(url));
   const page = shell.openPage({ partition: 'files' });
   const url = 'file:///folder/page.html';
   await page.load(url);
-  assert.deepEqual([page.url, await evaluate(page, 'document.body.textContent')], [url, url]);
-  const link = `${url}?next`;
+  assert.deepEqual([page.url, page.title], [url, url]);
   await evaluate(page, `location.href = '?next'`);
-  await until(async () => (await evaluate(page, 'document.body?.textContent')) === link);
+  await until(() => page.title === `${url}?next`);
   page.close();
 });
 
@@ -180,6 +180,22 @@ test('the next one who uses a partition finds nothing of the one before', async 
   await next.load(site);
   assert.deepEqual(await evaluate(next, look), ['', 0, 0, 0, 0, '2']);
   next.close();
+});
+
+test('a partition is as new only once the process of its page has ended', {
+  skip: process.platform === 'win32',
+}, async () => {
+  const renderers = async () => {
+    const { processInfo } = await shell.protocol.send('SystemInfo.getProcessInfo');
+    return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+  };
+  const others = await renderers();
+  const page = shell.openPage({ partition: 'ending' });
+  await page.load(shell.site);
+  const id = (await renderers()).find((it) => !others.includes(it))!;
+  process.kill(id, 'SIGSTOP'); // it ends as late as on a busy machine
+  await shell.session('ending').renew();
+  assert.throws(() => process.kill(id, 0), { code: 'ESRCH' });
 });
 
 test('a page gets no permission and no device', async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol as Devtools } from 'devtools-protocol';
 import type {
   Page,
@@ -16,6 +17,8 @@ type Filter = (request: { url: string; resourceType: string }) => boolean;
 
 /** A body goes to the engine in one message, and it takes none of more than 100 MB. */
 const BODY_LIMIT_BYTES = 64 * 1024 * 1024;
+/** How often it is looked whether the process of a closed page still runs. */
+const LOOK_MS = 10;
 
 /**
  * What a page that is cut off may do at most, whatever its own policy says. The first header also stops name look-ups,
@@ -63,7 +66,7 @@ export class ChromiumSession implements Session {
   readonly #protocol: Protocol;
   readonly #openPlace: () => PagePlace;
   readonly #pages = new Map<SessionPage, Target>();
-  /** Settle once the engine has dropped the page. That is later than it is closed. */
+  /** Of closed pages. Each settles once no script of its page can run any more, which is later than it is closed. */
   readonly #endings = new Set<Promise<void>>();
   readonly #handlers = new Map<string, SchemeHandler>();
   #filter: Filter | null = null;
@@ -150,10 +153,13 @@ export class ChromiumSession implements Session {
   /** With any protocol session of the page. */
   add(page: SessionPage, target: Target): Undo {
     this.#pages.set(page, target);
-    const ending = this.#ending(target);
-    this.#endings.add(ending);
-    void ending.then(() => this.#endings.delete(ending));
-    return () => this.#pages.delete(page);
+    const dropped = this.#dropped(target);
+    return () => {
+      this.#pages.delete(page);
+      const ending = this.#ending(dropped);
+      this.#endings.add(ending);
+      void ending.then(() => this.#endings.delete(ending));
+    };
   }
 
   allows({ url, resourceType, pageOrigin }: HeldRequest): boolean {
@@ -189,7 +195,29 @@ export class ChromiumSession implements Session {
     for (const page of this.#pages.keys()) page.applyRules();
   }
 
-  #ending({ targetId }: Target): Promise<void> {
+  /**
+   * The engine drops a page before the page's process has ended, and a script that is busy goes on until then. It does not
+   * say which process that is, but lists it no longer.
+   */
+  async #ending(dropped: Promise<void>): Promise<void> {
+    const before = this.#renderers(); // the engine hears this before it hears of the close
+    await dropped;
+    const after = await this.#renderers();
+    const ending = (await before).filter((id) => !after.includes(id));
+    while (ending.some(isRunning)) await sleep(LOOK_MS);
+  }
+
+  /** Ids of the processes that pages run in. */
+  async #renderers(): Promise<number[]> {
+    try {
+      const { processInfo } = await this.#protocol.send('SystemInfo.getProcessInfo');
+      return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+    } catch {
+      return []; // the engine is gone
+    }
+  }
+
+  #dropped({ targetId }: Target): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>();
     const undo = [
       this.#protocol.listen(undefined, ({ method, params }) => {
@@ -219,6 +247,14 @@ export class ChromiumSession implements Session {
   async #clearThrough({ sessionId }: Target): Promise<void> {
     // The asterisk means every origin of the page's own partition and of no other.
     await this.#protocol.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, sessionId);
+  }
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0); // only asks
+  } catch {
+    return false;
   }
 }
 
