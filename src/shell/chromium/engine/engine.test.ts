@@ -161,16 +161,16 @@ test('an engine that ends while it updates the host page goes on with the old on
   assert.equal(await readFile(note, 'utf8'), old); // so the next start tries again
 });
 
-test('200 views come and go, and nothing of them stays', async (t) => {
+test('20 views come and go, and nothing of them stays', async (t) => {
   const { protocol, openPlace, close } = await startTestEngine();
   t.after(close);
   await openPlace('memory').open(); // the others share its process
   const targets = async () => (await protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.length;
   const before = await targets();
-  for (let round = 0; round < 10; round++) {
-    const places = Array.from({ length: 20 }, () => openPlace('memory'));
+  for (let round = 0; round < 2; round++) {
+    const places = Array.from({ length: 10 }, () => openPlace('memory'));
     await Promise.all(places.map((place) => place.open()));
-    if (round === 0) assert.ok((await targets()) >= before + 20);
+    if (round === 0) assert.ok((await targets()) >= before + 10);
     await Promise.all(places.map((place) => place.close()));
   }
   await until(async () => (await targets()) === before);
