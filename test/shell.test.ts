@@ -191,7 +191,7 @@ test('the user drags the divider over a web page, and the agent closes the works
     await ui.waitFor(`document.querySelector('.rail-collapsed')`);
     const calls = ['set_sidebar {"expanded":true}', 'set_workspace_open {"open":false}', 'read_screen'];
     const { messages } = await ask(ui, conversationId, calls);
-    assert.ok(messages.at(-1)!.text.includes(`"path":"/chat/${conversationId}"`));
+    assert.match(messages.at(-1)!.text, new RegExp(`"path":"/chat/${conversationId}"`));
     await ui.waitFor(`document.querySelector('.rail:not(.rail-collapsed)') && !document.querySelector('.divider')`);
 
     await ui.click('button', 'Maximize conversation');
