@@ -86,6 +86,12 @@ test('a schedule is made, run and found in the history, by keyboard', async () =
   await ui.click('label', 'Run history');
   await ui.click('.history-table button', 'View log');
   await ui.waitFor(`document.querySelector('.run-result')?.textContent.includes('Hello Ann at -3 degrees')`);
+  await ui.evaluate(`void (document.querySelector('.view').style.maxHeight = '300px')`);
+  for (const _ of ['first', 'again']) {
+    await ui.click('.history-table button', 'View log');
+    await ui.waitFor(`document.querySelector('.schedule-detail').getBoundingClientRect().top < 200`);
+    await ui.evaluate(`document.querySelector('.view').scrollTo(0, 0)`);
+  }
   assert.deepEqual(await accessibilityProblems(ui), []);
 });
 

@@ -21,6 +21,13 @@ const SECTIONS = [
   { value: 'history', label: 'Run history' },
 ] as const;
 
+interface Selection {
+  id: string;
+  runId: string | null;
+  /** Counts up, so that choosing the same again shows it again. */
+  choice: number;
+}
+
 /** The schedules of all apps, what they did, and the editor for them. */
 export function SchedulesPage({ client }: { client: AppClient }) {
   const calls = client.platform;
@@ -29,7 +36,7 @@ export function SchedulesPage({ client }: { client: AppClient }) {
   const [showsRemoved, setShowsRemoved] = useState(false);
   const { schedules, changes, hasFailed, watchAgain } = useSchedules(calls, showsRemoved);
   const [section, setSection] = useState<Section>('schedules');
-  const [selected, setSelected] = useState<{ id: string; runId: string | null } | null>(null);
+  const [selected, setSelected] = useState<Selection | null>(null);
   /** The schedule being edited; null for a new one. */
   const [edited, setEdited] = useState<string | null | undefined>();
   const isEditing = edited !== undefined;
@@ -38,11 +45,12 @@ export function SchedulesPage({ client }: { client: AppClient }) {
 
   const page = useRef<HTMLDivElement>(null);
 
-  const select = (id: string, runId: string | null = null) => setSelected({ id, runId });
+  const select = (id: string, runId: string | null = null) =>
+    setSelected((last) => ({ id, runId, choice: (last?.choice ?? 0) + 1 }));
 
   function onSaved({ id }: ScheduleView) {
     setEdited(undefined);
-    setSelected((last) => ({ id, runId: last?.id === id ? last.runId : null }));
+    if (id !== selected?.id) select(id);
   }
 
   return (
@@ -118,7 +126,7 @@ export function SchedulesPage({ client }: { client: AppClient }) {
         )}
         {selected && (
           <ScheduleDetail
-            key={`${selected.id} ${selected.runId}`}
+            key={selected.choice}
             calls={calls}
             outcomes={outcomes}
             scheduleId={selected.id}
