@@ -111,6 +111,12 @@ test('a schedule says why the app that made it may not start it', async () => {
   assert.deepEqual(await accessibilityProblems(ui), []);
 });
 
+test('the detail of a schedule goes with its app', async () => {
+  await ui.waitFor(`document.querySelector('.schedule-detail')`);
+  await call('platform', 'app.remove', { appId: 'greeter' });
+  await ui.waitFor(`!document.querySelector('.schedule-detail')`);
+});
+
 /** Moves the focus with Tab until it is on the control of this name. */
 async function goTo(name: string): Promise<void> {
   await ui.waitFor(`document.querySelector('.loading') === null`);

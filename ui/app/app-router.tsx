@@ -7,7 +7,7 @@ import { OnboardingGate } from './onboarding-gate.tsx';
 
 const screens: RouteObject[] = [
   { path: '/', element: <Navigate to="/chat" replace /> },
-  { path: '/chat', element: <ChatRedirect /> },
+  { path: '/chat', element: <ChatRedirect isLeft={isChatLeft} /> },
   { path: '/chat/:conversationId', element: <ChatPage /> },
   { path: '/phone-chat', element: <Navigate to="/chat" replace /> },
   { path: '/apps', lazy: async () => ({ Component: (await import('../apps/apps-page.tsx')).AppsPage }) },
@@ -34,6 +34,12 @@ const screens: RouteObject[] = [
   { path: '/access/*', lazy: async () => ({ Component: (await import('../access/access-page.tsx')).AccessPage }) },
   { path: '*', element: <Navigate to="/" replace /> },
 ];
+
+/** The page on the screen learns of it later: the next one may have to load first. */
+function isChatLeft(): boolean {
+  const { location, navigation } = appRouter.state;
+  return location.pathname !== '/chat' || navigation.state !== 'idle';
+}
 
 export const appRouter = createBrowserRouter([
   {

@@ -1,11 +1,18 @@
-import { Navigate } from 'react-router';
+import { useEffect } from 'react';
+import { useLocation, useNavigate } from 'react-router';
 import { Button, Spinner } from '../kit/index.ts';
 import { useConversationList } from './conversations.ts';
 import { chatPath, openChatId, readOpenChat } from './open-chat.ts';
 
-/** Opens the chat that was open last. */
-export function ChatRedirect() {
+/** Opens the chat that was open last, unless the user has gone on before the chats were there. */
+export function ChatRedirect({ isLeft }: { isLeft(): boolean }) {
   const { list, failed, retry } = useConversationList();
+  const navigate = useNavigate();
+  const { key } = useLocation(); // another when the user comes back at once
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit opens a chat
+  useEffect(() => {
+    if (list && !isLeft()) navigate(chatPath(openChatId(readOpenChat(), list)), { replace: true });
+  }, [list, key]);
   if (failed) {
     return (
       <div className="chat empty" role="alert">
@@ -16,15 +23,13 @@ export function ChatRedirect() {
       </div>
     );
   }
-  if (!list) {
-    return (
-      <div className="chat empty">
-        <p className="loading" role="status">
-          <Spinner />
-          Loading Chat…
-        </p>
-      </div>
-    );
-  }
-  return <Navigate to={chatPath(openChatId(readOpenChat(), list))} replace />;
+  if (list) return null;
+  return (
+    <div className="chat empty">
+      <p className="loading" role="status">
+        <Spinner />
+        Loading Chat…
+      </p>
+    </div>
+  );
 }

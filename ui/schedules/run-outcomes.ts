@@ -42,7 +42,7 @@ export class RunOutcomes {
         const { state, error, createdAt, updatedAt } = run; // without its result, which may be long
         this.#outcomes.set(runId, { state, error, createdAt, updatedAt });
       } catch (error) {
-        if (error instanceof RegistryError && error.code === 'not_found') this.#outcomes.set(runId, null);
+        if (isGone(error)) this.#outcomes.set(runId, null);
       }
     });
   }
@@ -52,6 +52,9 @@ export class RunOutcomes {
     return outcome === null || (outcome !== undefined && runStatus(outcome.state) !== 'running');
   }
 }
+
+/** Schedules and their runs go with their app. */
+export const isGone = (error: unknown) => error instanceof RegistryError && error.code === 'not_found';
 
 /** A few at a time. */
 export async function forEachOfMany<Item>(items: Item[], work: (item: Item) => Promise<void>): Promise<void> {

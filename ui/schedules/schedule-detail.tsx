@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OccurrenceView, ScheduledRunView, ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
 import { Badge, Button, catchLostFocus, moveFocusInto, StatusDot, useReducedMotion } from '../kit/index.ts';
-import type { RunOutcomes, ScheduleCalls } from './run-outcomes.ts';
+import { isGone, type RunOutcomes, type ScheduleCalls } from './run-outcomes.ts';
 import {
   deniedText,
   formatScheduleTime,
@@ -20,6 +20,7 @@ export function ScheduleDetail({
   changes,
   isEditing,
   onEdit,
+  onGone,
 }: {
   calls: ScheduleCalls;
   outcomes: RunOutcomes;
@@ -28,10 +29,18 @@ export function ScheduleDetail({
   changes: number;
   isEditing: boolean;
   onEdit(): void;
+  onGone(): void;
 }) {
   const [pages, setPages] = useState(1);
   const [runId, setRunId] = useState(firstRunId);
-  const past = useLoaded(`${pages} ${changes}`, () => readPast(calls, outcomes, id, pages));
+  const past = useLoaded(`${pages} ${changes}`, async () => {
+    try {
+      return await readPast(calls, outcomes, id, pages);
+    } catch (error) {
+      if (isGone(error)) onGone();
+      throw error;
+    }
+  });
   const result = useLoaded(runId && `${runId} ${changes}`, () =>
     calls.call('scheduleAdmin.getRun', { id, runId: runId! }),
   );

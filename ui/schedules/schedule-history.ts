@@ -1,9 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import type { OccurrenceView, ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
 import { failureText } from '../bridge/failure-text.ts';
 import { reuseEqual } from '../bridge/reuse-equal.ts';
-import { forEachOfMany, type RunOutcome, type RunOutcomes, type ScheduleCalls } from './run-outcomes.ts';
+import { forEachOfMany, isGone, type RunOutcome, type RunOutcomes, type ScheduleCalls } from './run-outcomes.ts';
 
 export interface HistoryLine {
   schedule: ScheduleView;
@@ -145,8 +144,7 @@ export class ScheduleHistory {
     try {
       return await this.#calls.call('scheduleAdmin.get', { id, limit, ...(before !== null && { before }) });
     } catch (error) {
-      const isGone = error instanceof RegistryError && error.code === 'not_found'; // with its app
-      if (isGone) return { occurrences: [], nextCursor: null };
+      if (isGone(error)) return { occurrences: [], nextCursor: null };
       throw error;
     }
   }

@@ -134,6 +134,7 @@ export function SchedulesPage({ client }: { client: AppClient }) {
             changes={changes}
             isEditing={isEditing}
             onEdit={() => setEdited(selected.id)}
+            onGone={() => setSelected((last) => (last?.id === selected.id ? null : last))}
           />
         )}
         {section === 'schedules' && (
