@@ -27,6 +27,9 @@ test('an app is installed from a ZIP without one of its resources, updated, turn
     await shows('Install Notes');
     await ui.click('button', 'Continue');
     await ui.click('[aria-label="Use Public web"]');
+    await ui.click('h3'); // which has the focus only to be read out
+    await ui.press('Shift+Tab');
+    await hasFocus('Install app');
     await clickAsSoonAsThere(ui, '.ready-links a'); // it was meant for "Cancel install"
     await ui.click('button', 'Install app');
     await shows('Notes is installed');

@@ -68,9 +68,8 @@ export function Modal({
 /** Where Tab leads from the ends of the panel; between them the browser's own order holds. */
 function wrapFocus(panel: HTMLElement, isBackwards: boolean): HTMLElement | 'browser' | undefined {
   const stops = focusableIn(panel);
-  const [first, last] = [stops[0], stops.at(-1)];
-  const { activeElement } = document;
-  const isAtEnd = activeElement === (isBackwards ? first : last);
-  if (!first || activeElement === panel || isAtEnd) return isBackwards ? last : first;
-  return 'browser';
+  const { activeElement } = document; // also a heading, which is no stop itself
+  const ahead = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  const hasMore = stops.some((it) => activeElement!.compareDocumentPosition(it) & ahead);
+  return hasMore ? 'browser' : stops.at(isBackwards ? -1 : 0);
 }
