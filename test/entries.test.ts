@@ -25,6 +25,7 @@ import { createChromiumShell } from '../src/shell/chromium/index.ts';
 import type { AppWindow, Shell } from '../src/shell/types.ts';
 import type { DrivenPage } from './driver/page.ts';
 import { Remote } from './driver/remote.ts';
+import { endShell } from './end-shell.ts';
 
 // The real window, bridge and access control around entries of the test's own.
 
@@ -88,9 +89,8 @@ before(async () => {
 after(async () => {
   remote?.close();
   window?.destroy();
-  await sleep(100);
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
-  shell?.app.exit(0);
+  if (shell) await endShell(shell);
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 
 const counter: Entry = {

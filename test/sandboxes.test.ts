@@ -13,6 +13,7 @@ import { createChromiumShell } from '../src/shell/chromium/index.ts';
 import { until } from '../src/shell/chromium/testing/engine.ts';
 import { evaluate } from '../src/shell/chromium/testing/pages.ts';
 import type { AppWindow, Page, Shell } from '../src/shell/types.ts';
+import { endShell } from './end-shell.ts';
 
 // Real sandboxes in a real window, with the smallest apps that show each of their ends.
 
@@ -51,7 +52,7 @@ before(async () => {
 
 after(async () => {
   await service?.close();
-  shell?.app.exit(0);
+  if (shell) await endShell(shell);
   await rm(folder, { recursive: true, force: true, maxRetries: 10 });
 });
 

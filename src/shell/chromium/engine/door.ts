@@ -10,7 +10,9 @@ import { whilePainting } from './painting.ts';
 export function openDoor(engine: { protocol: Protocol; host: HostPage }, path: string): void {
   rmSync(path, { force: true }); // left behind by a crash
   const mask = process.umask(0o077);
-  createServer((socket) => serve(engine, socket)).listen(path);
+  createServer((socket) => serve(engine, socket))
+    .listen(path)
+    .unref(); // it ends with the engine
   process.umask(mask);
   process.once('exit', () => rmSync(path, { force: true }));
 }
