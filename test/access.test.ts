@@ -14,13 +14,16 @@ before(async () => {
 });
 after(() => app.stop());
 
-/** Goes on with Tab until the control or link of this name has the focus. */
+/** Waits until the page has a link or control of this name, and goes on with Tab until that has the focus. */
 async function tabTo(name: string): Promise<void> {
+  const target = `[...document.querySelectorAll('main :is(a, [role=radiogroup])')]
+    .find(({ ariaLabel, textContent }) => (ariaLabel ?? textContent) === '${name}')`;
+  await ui.waitFor(target);
   for (let stops = 0; stops < 60; stops++) {
+    await ui.evaluate('void (window.before = document.activeElement)');
     await ui.press('Tab');
-    const focused = `(({ ariaLabel, labels, textContent }) => ariaLabel ?? labels?.[0]?.textContent ?? textContent.trim())`;
-    const group = 'document.activeElement.closest("[role=radiogroup]")?.ariaLabel';
-    if ((await ui.evaluate(`${group} ?? ${focused}(document.activeElement)`)) === name) return;
+    await ui.waitFor('document.activeElement !== window.before'); // a page can get a key after the engine has taken it
+    if (await ui.evaluate(`${target}.contains(document.activeElement)`)) return;
   }
   assert.fail(`Tab does not reach “${name}”`);
 }
@@ -38,11 +41,16 @@ async function ask(text: string): Promise<void> {
 test('by keyboard alone an action is turned off, and the chat asks again only once it may', async () => {
   const action = 'Change virtual files';
   await ui.click('nav a', 'Access');
-  for (const link of ['Access: App permissions', 'Chat', '/apps']) {
+  await tabTo('Access: App permissions');
+  await ui.evaluate(`new MutationObserver(() => (window.hasLostFocus ||= document.activeElement === document.body))
+    .observe(document.querySelector('main'), { childList: true, subtree: true })`);
+  await ui.press('Enter');
+  for (const link of ['Chat', '/apps']) {
     await tabTo(link);
     await ui.press('Enter');
   }
   await tabTo(action);
+  assert.ok(!(await ui.evaluate('window.hasLostFocus')), 'each screen has the focus as soon as it is there');
   assert.equal(await chosen(action), 'Ask');
   await ui.press('ArrowLeft');
   assert.equal(await chosen(action), 'Ask', 'nothing is chosen in passing');

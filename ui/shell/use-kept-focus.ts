@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { useLocation } from 'react-router';
 import { catchLostFocus } from '../kit/index.ts';
 
@@ -10,7 +10,8 @@ export function useKeptFocus(page: RefObject<HTMLElement | null>, isOn: boolean)
   const { pathname } = useLocation();
   const last = useRef(pathname);
   useEffect(() => (isOn ? catchLostFocus(page.current!) : undefined), [page, isOn]);
-  useEffect(() => {
+  // At once: a key that came before the next frame would find the focus nowhere.
+  useLayoutEffect(() => {
     const before = last.current;
     last.current = pathname;
     const hasLost = [document.body, page.current].includes(document.activeElement as HTMLElement);
