@@ -20,9 +20,7 @@ async function tabTo(name: string): Promise<void> {
     .find(({ ariaLabel, textContent }) => (ariaLabel ?? textContent) === '${name}')`;
   await ui.waitFor(target);
   for (let stops = 0; stops < 60; stops++) {
-    await ui.evaluate('void (window.before = document.activeElement)');
-    await ui.press('Tab');
-    await ui.waitFor('document.activeElement !== window.before'); // a page can get a key after the engine has taken it
+    await ui.tab();
     if (await ui.evaluate(`${target}.contains(document.activeElement)`)) return;
   }
   assert.fail(`Tab does not reach “${name}”`);

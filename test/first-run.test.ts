@@ -51,7 +51,7 @@ test('the keyboard alone leads through the first run, and to the page that is ch
     const passed: string[] = [];
     while ((await focused()) !== name) {
       assert.ok(passed.length < 12, `Tab leads to ${passed.join(', ')}, not to ${name}`);
-      await page.press('Tab');
+      await page.tab();
       passed.push(await focused());
     }
   };

@@ -111,6 +111,13 @@ export class DrivenPage {
     await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
   }
 
+  /** Presses Tab and waits until the focus has gone on: a page can get a key after the engine has taken it. */
+  async tab(): Promise<void> {
+    await this.evaluate('void (window.focusedBefore = document.activeElement)');
+    await this.press('Tab');
+    await this.waitFor('document.activeElement !== window.focusedBefore');
+  }
+
   /** A PNG of what the page shows, also written to the file if one is named. */
   async picture(file?: string): Promise<Buffer> {
     const { data } = await this.send('Page.captureScreenshot');
