@@ -36,6 +36,20 @@ test('every address leads to a screen without a step in the history', async () =
   assert.equal(await ui.evaluate('history.length'), steps);
 });
 
+test('a page that is chosen while the chats are loading stays', async () => {
+  const source = `new MutationObserver((_, observer) => {
+    const link = document.querySelector('nav a[href="/settings"]');
+    if (!link) return;
+    observer.disconnect();
+    requestAnimationFrame(() => link.click());
+  }).observe(document, { childList: true, subtree: true })`;
+  await ui.send('Page.enable');
+  const { identifier } = await ui.send('Page.addScriptToEvaluateOnNewDocument', { source });
+  await ui.evaluate(`void location.replace('/chat')`);
+  await ui.waitFor(`document.querySelector('h1')?.textContent === 'Settings'`);
+  await ui.send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+});
+
 test('the page follows the theme of the system until the user chooses one', async () => {
   const systemTheme = (value: string) =>
     ui.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
