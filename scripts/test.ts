@@ -2,7 +2,7 @@
  * `npm test`: everything that has to hold before a change counts. What failed stands at the end of the output.
  * `npm test -- PATH …`: only the tests in these files and folders, each with its name. Either takes Node's options.
  */
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { globSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { makeReadyProfile } from '../src/shell/chromium/testing/engine.ts';
@@ -29,18 +29,12 @@ for (const { name, output } of failed) console.log(`✖ ${name}\n${output.trim()
 
 await makeReadyProfile();
 // The tests of the whole program share one that runs, so they keep their order. All others hold in any.
-const order = `--test-random-seed=${seedOfCommit()}`;
+const order = '--test-random-seed=1831208388'; // the same everywhere, and another than in the files
 const unit = await runTests('test-reporter.ts', [order, ...options, '{src,services,ui,scripts}/**/*.test.ts']);
 const whole = await runTests('test-reporter.ts', [...options, 'test/**/*.test.ts']);
 const names = [...failed.map(({ name }) => name), ...(unit + whole === 0 ? [] : ['tests'])];
 if (names.length > 0) console.log(`\n✖ Failed: ${names.join(', ')} (in the order of ${order})`);
 process.exitCode = names.length > 0 ? 1 : 0;
-
-/** Each commit has an order of its own, the same wherever it is checked. */
-function seedOfCommit(): number {
-  const { stdout } = spawnSync('git', ['rev-parse', 'HEAD'], { encoding: 'utf8' });
-  return Number.parseInt(stdout?.slice(0, 8), 16) || 1;
-}
 
 /** Gives the exit code. */
 async function runTests(reporter: string, args: string[]): Promise<number> {

@@ -53,7 +53,6 @@ export const PLATFORM_ENTRY_NAMES = [
   'scriptRuns.run',
   'scriptRuns.get',
   'scriptRuns.list',
-  'scriptRuns.newest',
   'scriptRuns.watch',
   'scriptRuns.cancel',
   'scriptRuns.active',

@@ -118,6 +118,7 @@ test('a search gives way to the next one, and stops at too many matches', async 
 test('the page does not take it for a touch of the user', async () => {
   await page.load(`${engine.site}/`);
   await find('lamp');
+  if (!page.debugger.isAttached) await page.debugger.attach();
   const question = { expression: 'navigator.userActivation.hasBeenActive' };
   const { result } = await page.debugger.send('Runtime.evaluate', question);
   assert.deepEqual(result, { type: 'boolean', value: false });

@@ -94,13 +94,17 @@ test('the audit keeps results and captures before and after, for the user alone'
   auditCapture('masked', Buffer.from('safe'));
 
   const files = readdirSync(audit).sort();
-  const contents = Object.fromEntries(files.map((name) => [name, readFileSync(join(audit, name), 'utf8')]));
-  assert.deepEqual(contents, {
-    '001-look-after.txt': '<Avery>\n[image 15 base64 chars]',
-    '001-look-before.txt': 'Avery\n[image 8 base64 chars]',
-    '002-screenshot-masked.png': 'safe',
-    '002-screenshot-unmasked.png': 'real',
-  });
+  const first = Number.parseInt(files[0]!, 10); // the numbers go on from test to test
+  const contents = files.map((name) => [
+    name.replace(/^\d+/, (number) => String(Number(number) - first)),
+    readFileSync(join(audit, name), 'utf8'),
+  ]);
+  assert.deepEqual(contents, [
+    ['0-look-after.txt', '<Avery>\n[image 15 base64 chars]'],
+    ['0-look-before.txt', 'Avery\n[image 8 base64 chars]'],
+    ['1-screenshot-masked.png', 'safe'],
+    ['1-screenshot-unmasked.png', 'real'],
+  ]);
   if (process.platform === 'win32') return;
   assert.equal(statSync(audit).mode & 0o777, 0o700);
   for (const name of files) assert.equal(statSync(join(audit, name)).mode & 0o777, 0o600);
