@@ -30,6 +30,7 @@ const PAGES: Record<string, () => string> = {
   '/name': () => '<input aria-label="Name">',
   '/other': () => '<input aria-label="Other">',
   '/unfinished': () => '<p>Come in<img src="/held-picture">',
+  '/stopped': () => '<p>Come in<img src="/held-for-good">',
   '/frames': () => `
     <input aria-label="Search">
     <div id="host"></div>
@@ -182,7 +183,7 @@ test('a navigation ends when the user stops the load', async () => {
   const page = shell.openPage();
   const bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url);
   await bridge.init();
-  const going = bridge.navigate(`${shell.site}/unfinished`);
+  const going = bridge.navigate(`${shell.site}/stopped`);
   await until(async () => (await bridge.evaluate('document.readyState').catch(() => null)) === 'interactive');
   page.stop();
   await going;
