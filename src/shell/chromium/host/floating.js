@@ -12,11 +12,17 @@ globalThis.floating = {
   focused: null,
 
   enter(element) {
-    element.focus();
+    floating.focus(element);
     host.report('floats', true);
   },
   leave() {
     host.report('floats', false);
+  },
+
+  /** While a view has the keyboard, no event tells which element is to get it here. */
+  focus(element) {
+    floating.focused = element;
+    element.focus();
   },
 
   /** The next element in the order as read, round at the ends. */

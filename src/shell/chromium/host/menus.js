@@ -75,7 +75,7 @@
     panel.style.left = `${Math.min(button.offsetLeft, innerWidth - 240)}px`;
     panel.style.top = `${bar.offsetHeight}px`;
     bar.after(panel);
-    (panel.querySelector('button:enabled') ?? button).focus();
+    floating.focus(panel.querySelector('button:enabled') ?? button);
   }
 
   function steer(event) {
