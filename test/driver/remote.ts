@@ -8,6 +8,8 @@ import { fromEngine } from '../../src/shell/chromium/pages/schemes.ts';
 import { DrivenPage } from './page.ts';
 
 const WAIT_LIMIT_MS = 20_000;
+/** The empty page of a sandbox that is still to load, or of one that is gone and whose data is being deleted. */
+const SANDBOX_START = 'zivra-app://start/';
 
 type Target = Devtools.Target.TargetInfo;
 
@@ -33,7 +35,8 @@ export class Remote {
 
   /** Waits for a view whose address begins with this text or whose title is this text, and for its document. */
   async view(match: string): Promise<DrivenPage> {
-    const page = await this.#find(({ url, title }) => url.startsWith(match) || title === match, match);
+    const fits = ({ url, title }: Target) => url.startsWith(match) || title === match;
+    const page = await this.#find((it) => fits(it) && !it.url.startsWith(SANDBOX_START), match);
     await page.waitFor('document.readyState !== "loading"');
     return page;
   }
