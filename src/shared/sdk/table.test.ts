@@ -11,8 +11,8 @@ test('the table holds exactly the required capability entries', () => {
   assert.deepEqual(Object.keys(capContracts).sort(), [...CAP_ENTRY_NAMES].sort());
 });
 
-test('every platform entry with a contract is a required one, but two that the start can do without', () => {
-  const required = new Set<string>([...PLATFORM_ENTRY_NAMES, 'browser.find', 'data.diskFull']);
+test('every platform entry with a contract is a required one, but three that the start can do without', () => {
+  const required = new Set<string>([...PLATFORM_ENTRY_NAMES, 'browser.find', 'data.diskFull', 'scriptRuns.newest']);
   assert.deepEqual(
     Object.keys(platformContracts).filter((name) => !required.has(name)),
     [],
