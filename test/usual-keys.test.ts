@@ -91,6 +91,7 @@ test('the keys and menus that every program has', { skip }, async (t) => {
       ] as const) {
         await press('ctrl+l');
         await isFocused('Page address');
+        await ui.waitFor(`String(getSelection()) === '${shown}'`); // a key that comes earlier copies nothing
         await press(keys);
         await holds(left);
         await press('ctrl+v');
