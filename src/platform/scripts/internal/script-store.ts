@@ -1,4 +1,5 @@
 import { createHmac, randomUUID } from 'node:crypto';
+import { parseList } from '../../../shared/parse-list.ts';
 import {
   canonicalJson,
   type ScalarRecord,
@@ -307,13 +308,4 @@ function readCursor(cursor: string, appId: string, initiatorAppId: string | null
     throw new EntryError('invalid_args');
   }
   return [time, runId];
-}
-
-function parseList(json: string): unknown[] {
-  try {
-    const value: unknown = JSON.parse(json);
-    return Array.isArray(value) ? value : [];
-  } catch {
-    return [];
-  }
 }

@@ -1,6 +1,7 @@
 import { createHmac, randomUUID } from 'node:crypto';
 import { type Connection, keptStatement, transaction } from '../../../../platform/db/index.ts';
 import { EntryError } from '../../../../platform/registry/index.ts';
+import { parseList } from '../../../../shared/parse-list.ts';
 import type { AppDefinition, RunSnapshot, SessionSnapshot } from '../../../../shared/sdk/index.ts';
 import type { AgentSessionId, AppRunId, AppSessionId, ParentRunId } from '../ids.ts';
 import { active, type RunState } from '../run-state.ts';
@@ -356,13 +357,4 @@ function readCursor(appId: string, cursor: string): [time: number, appSessionId:
     throw new EntryError('invalid_args');
   }
   return [time, id];
-}
-
-function parseList(json: string): unknown[] {
-  try {
-    const value: unknown = JSON.parse(json);
-    return Array.isArray(value) ? value : [];
-  } catch {
-    return [];
-  }
 }
