@@ -1,23 +1,7 @@
+import type { AXNode } from '../../../shared/web/ax-tree.ts';
+
 /** Runs in the page with nothing of the program beside it: it uses only its receiver, its arguments and the page. */
 export type PageFunction = (...args: never[]) => unknown;
-
-interface AXValue {
-  value?: unknown;
-}
-
-/** A node of the page's accessibility tree. */
-export interface AXNode {
-  /** Unique within one frame. */
-  nodeId: string;
-  backendDOMNodeId?: number;
-  frameId?: string;
-  ignored: boolean;
-  role?: AXValue;
-  name?: AXValue;
-  value?: AXValue;
-  properties?: { name: string; value: AXValue }[];
-  childIds?: string[];
-}
 
 /** An element as the debugging protocol's remote object. */
 export interface PageElement {
@@ -41,6 +25,8 @@ export interface BrowserBridge {
   url(): Promise<string>;
   /** Also of the child frames that can be reached. */
   getAXTree(): Promise<AXNode[]>;
+  /** The same as JSON texts of the engine, one for each frame, each in pieces: for a thread to read. */
+  getAXTreeTexts(): Promise<Uint8Array<ArrayBuffer>[][]>;
   /** The accessibility tree as text, by default only its controls. Its refs hold until the next one. */
   snapshot(interactiveOnly?: boolean): Promise<string>;
   /** A PNG, also of a hidden tab. */

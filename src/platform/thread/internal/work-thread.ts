@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { MessageChannel, type MessagePort, parentPort, Worker } from 'node:worker_threads';
+import { MessageChannel, type MessagePort, parentPort, type Transferable, Worker } from 'node:worker_threads';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError, type EntryErrorCode } from '../../registry/index.ts';
@@ -38,7 +38,7 @@ export class WorkThread<Known extends Jobs> {
     work: Parameters<Known[Name]>[0],
     signal?: AbortSignal,
     /** What the thread takes over from the work instead of a copy. */
-    taken: readonly ArrayBuffer[] = [],
+    taken: readonly Transferable[] = [],
   ): Promise<Awaited<ReturnType<Known[Name]>>> {
     signal?.throwIfAborted();
     const { port1: answer, port2: port } = new MessageChannel();

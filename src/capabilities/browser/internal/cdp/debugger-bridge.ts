@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { WorkThread } from '../../../../platform/thread/index.ts';
 import { endsWithin } from '../../../../shared/ends-within.ts';
+import type { AXNode } from '../../../../shared/web/ax-tree.ts';
 import { type AddressEntry, resolveAddress, resolveAddressAll } from '../shared/address-index.ts';
-import type { AXNode } from '../shared/ax-tree.ts';
 import type { FramePromotion, ResolvedNode } from '../shared/bridge-types.ts';
 import type { FormattedSnapshot, SnapshotText } from '../shared/snapshot-text.ts';
 import { ActivePage } from './active-page.ts';
@@ -133,6 +133,10 @@ export class DebuggerBridge extends DebuggerBridgeActions {
 
   async getAXTree(): Promise<AXNode[]> {
     return readAXTrees(await fetchAXTrees(this.#page));
+  }
+
+  async getAXTreeTexts(): Promise<Uint8Array<ArrayBuffer>[][]> {
+    return (await fetchAXTrees(this.#page)).texts;
   }
 
   async snapshot(interactiveOnly = true): Promise<SnapshotText> {

@@ -1,5 +1,5 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
-import type { AXNode } from '../shared/ax-tree.ts';
+import type { AXNode } from '../../../../shared/web/ax-tree.ts';
 import type { ActivePage } from './active-page.ts';
 import { framesOf } from './sessions.ts';
 

@@ -1,6 +1,6 @@
 import { doJobs } from '../../../../platform/thread/index.ts';
+import type { AXNode } from '../../../../shared/web/ax-tree.ts';
 import { type AddressEntry, indexAddressableNodes } from '../shared/address-index.ts';
-import type { AXNode } from '../shared/ax-tree.ts';
 import {
   type FormattedSnapshot,
   formatInteractiveSnapshot,

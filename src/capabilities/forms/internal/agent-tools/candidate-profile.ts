@@ -92,6 +92,14 @@ export function resolveProfileValue(token: string, record: Readonly<ProfileRecor
   return key === undefined ? token : displayText(record[key]);
 }
 
+export function hasAttribute(attribute: string, record: Readonly<ProfileRecord>): boolean {
+  return findKey(attribute, record) !== undefined;
+}
+
+export function isSameAttribute(a: string, b: string): boolean {
+  return foldAttribute(a) === foldAttribute(b);
+}
+
 function findKey(token: string, record: Readonly<ProfileRecord>): string | undefined {
   const wanted = foldAttribute(token);
   return wanted === '' ? undefined : Object.keys(record).find((key) => foldAttribute(key) === wanted);

@@ -7,36 +7,24 @@ import {
 import type { PanelOp } from '../../../../shared/fill-panel.ts';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
+import type { FillInstruction } from '../fill-tools/fill-actions.ts';
 import { CandidateProfile, type ProfileRecord } from './candidate-profile.ts';
+import { FieldIndex } from './field-index.ts';
 import { PrivacyShutter } from './privacy-shutter.ts';
 import { type MaskEntry, ResultScrubber } from './result-scrubber.ts';
-
-/** A field that was filled, with its real value: neither the model nor a log may see it. */
-export interface FillInstruction {
-  label: string;
-  snapshotLabel: string;
-  refId: string;
-  /** Empty when the control was not addressed by a selector. */
-  css: string;
-  action: 'fill' | 'select' | 'upload' | 'check';
-  value: string;
-  isRadio: boolean;
-  isButtonGroup: boolean;
-  /** What the page made of the value. */
-  actualValue: string;
-}
 
 /** The control that leads on from a form. */
 export interface NavAction {
   type: 'submit' | 'next';
   label: string;
-  css?: string;
-  refId: string;
+  backendId: number;
 }
 
 /** What one agent run lends to the tools that read and fill pages. */
 export interface FillRun {
   bridge: BrowserBridge;
+  /** The fields of the page, as far as they are known. */
+  index(): Promise<FieldIndex>;
   candidate: CandidateProfile;
   /** Hears of the progress. */
   panel(ops: readonly PanelOp[]): void;
@@ -57,7 +45,7 @@ export interface PrivateFillRun {
 }
 
 type FillRunOptions = Pick<FillRun, 'bridge' | 'signal' | 'recordSubmission'> &
-  Partial<Pick<FillRun, 'candidate' | 'panel' | 'instructions'>> & {
+  Partial<Pick<FillRun, 'index' | 'candidate' | 'panel' | 'instructions'>> & {
     /** Of the candidate, where none is given. */
     profile?: Readonly<ProfileRecord>;
     privacy?: RunPrivacy;
@@ -68,6 +56,7 @@ type FillRunOptions = Pick<FillRun, 'bridge' | 'signal' | 'recordSubmission'> &
 export function createFillRun({
   bridge,
   signal,
+  index = indexOf(bridge, signal),
   profile = {},
   candidate = new CandidateProfile(profile),
   panel = () => {},
@@ -76,7 +65,12 @@ export function createFillRun({
   maskEntries,
   privacy = privacyOn(bridge, candidate, maskEntries),
 }: FillRunOptions): PrivateFillRun {
-  return { fill: { bridge, candidate, panel, instructions, signal, recordSubmission, lastNav: null }, privacy };
+  return { fill: { bridge, index, candidate, panel, instructions, signal, recordSubmission, lastNav: null }, privacy };
+}
+
+function indexOf(bridge: BrowserBridge, signal: AbortSignal): FillRun['index'] {
+  const index = new FieldIndex({ bridge, signal });
+  return async () => index;
 }
 
 function privacyOn(bridge: BrowserBridge, candidate: CandidateProfile, maskEntries?: readonly MaskEntry[]): RunPrivacy {

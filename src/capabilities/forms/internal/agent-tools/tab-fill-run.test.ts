@@ -40,7 +40,7 @@ test('a tool call stays on the tab that it touched first', async () => {
 
 test('what a call notes in the run is there for the next', () => {
   const { fill } = startRun(async () => createTab('only'));
-  const control = { type: 'next', label: 'Continue', refId: 'e1' } as const;
+  const control = { type: 'next', label: 'Continue', backendId: 1 } as const;
   const [call, next] = [fill.pin!().fill, fill.pin!().fill];
   call.lastNav = control;
   call.outcome = { status: 'done' };

@@ -1,5 +1,6 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { CandidateProfile, type ProfileRecord } from './candidate-profile.ts';
+import { FieldIndex } from './field-index.ts';
 import { createFillRun, type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
 import { forwardingBridge } from './forwarding-bridge.ts';
 import { PageChangedError, PrivacyShutter } from './privacy-shutter.ts';
@@ -41,24 +42,33 @@ export function createTabFillRun({ source, profile, signal }: TabFillRunOptions)
     return png.toString('base64');
   }
 
+  const indexes = new WeakMap<BrowserBridge, FieldIndex>();
+  const indexOf = async (tab: () => Promise<DrivenTab>) => {
+    const { bridge } = await tab();
+    const known = indexes.get(bridge) ?? new FieldIndex({ bridge: forwardingBridge(async () => bridge), signal });
+    indexes.set(bridge, known);
+    return known;
+  };
+
   const current = () => source.current();
-  const run = createFillRun({ bridge: bridgeOf(current), candidate, signal, privacy: privacyOf(current) });
+  const index = () => indexOf(current);
+  const run = createFillRun({ bridge: bridgeOf(current), index, candidate, signal, privacy: privacyOf(current) });
   run.fill.pin = () => {
     let pinned: Promise<DrivenTab> | undefined;
     const tab = () => {
       pinned ??= current();
       return pinned;
     };
-    return { fill: onBridge(run.fill, bridgeOf(tab)), privacy: privacyOf(tab) };
+    return { fill: onTab(run.fill, bridgeOf(tab), () => indexOf(tab)), privacy: privacyOf(tab) };
   };
   return run;
 }
 
 /** What a tool notes in its view is in the run, for the calls to come. */
-function onBridge(run: FillRun, bridge: BrowserBridge): FillRun {
+function onTab(run: FillRun, bridge: BrowserBridge, index: FillRun['index']): FillRun {
   const { candidate, panel, instructions, signal } = run;
   return {
-    ...{ bridge, candidate, panel, instructions, signal },
+    ...{ bridge, index, candidate, panel, instructions, signal },
     get lastNav() {
       return run.lastNav;
     },

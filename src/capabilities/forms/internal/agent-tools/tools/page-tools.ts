@@ -1,12 +1,14 @@
-import Type, { type Static, type TSchema } from 'typebox';
+import Type, { type Static } from 'typebox';
 import { createLogger } from '../../../../../platform/logging/index.ts';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { type FillRun, scrubText } from '../fill-run.ts';
-import { ZivraHarnessTool } from '../harness-tool.ts';
+import { isEnterSendingNode } from '../nav-action.page.js';
+import { findGuardedButton } from '../nav-action.ts';
 import { ResultScrubber } from '../result-scrubber.ts';
+import { NoParams, PageTool } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
@@ -15,19 +17,10 @@ const OTHER_ROLES = ['slider', 'switch', 'menuitemcheckbox', 'menuitemradio', 'o
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
 
+/** The user is asked before a form is sent. */
+const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';
+
 const log = createLogger('fill-tools');
-
-abstract class PageTool<Parameters extends TSchema> extends ZivraHarnessTool<Static<Parameters>> {
-  abstract override readonly parameters: Parameters;
-  readonly privacy = { scrubResult: true, maskImages: true };
-
-  protected abstract act(params: Static<Parameters>, fill: FillRun): Promise<ToolResult>;
-
-  async run(params: Static<Parameters>, fill: FillRun): Promise<ToolResult> {
-    await fill.bridge.init(); // without a page the call fails, whatever its tool makes of other failures
-    return this.act(params, fill);
-  }
-}
 
 const SnapshotParams = Type.Object({
   interactive_only: Type.Optional(
@@ -46,8 +39,6 @@ export class SnapshotTool extends PageTool<typeof SnapshotParams> {
     return toolText({ snapshot: await bridge.snapshot(interactive_only), field_addressing: FIELD_ADDRESSING });
   }
 }
-
-const NoParams = Type.Object({});
 
 export class DetectFormFrameTool extends PageTool<typeof NoParams> {
   readonly name = 'detect_form_frame';
@@ -75,7 +66,11 @@ export class ClickTool extends PageTool<typeof ClickParams> {
   readonly parameters = ClickParams;
 
   protected act({ target }: Static<typeof ClickParams>, fill: FillRun) {
-    return attempt(fill, `click: ${target}`, () => clickAnything(fill, target));
+    return attempt(fill, `click: ${target}`, async () => {
+      const button = await findGuardedButton(fill);
+      if (button?.label.toLowerCase().includes(target.trim().toLowerCase())) throw new Error(SENDS_FORM);
+      await clickAnything(fill, target);
+    });
   }
 }
 
@@ -126,7 +121,11 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
   readonly parameters = PressKeyParams;
 
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
-    return attempt(fill, `press_key: ${key}`, () => fill.bridge.keyboardPress(key));
+    return attempt(fill, `press_key: ${key}`, async () => {
+      const isSending = /^(?:Enter|Space)$/.test(key) && (await fill.bridge.evaluate(isEnterSendingNode));
+      if (isSending && (await findGuardedButton(fill))) throw new Error(SENDS_FORM);
+      await fill.bridge.keyboardPress(key);
+    });
   }
 }
 
@@ -144,7 +143,13 @@ export class ScrollToTool extends PageTool<typeof ScrollToParams> {
   protected act({ id, field }: Static<typeof ScrollToParams>, fill: FillRun) {
     const name = id || field || '';
     return attempt(fill, `scroll_to: ${name}`, async () => {
-      await fill.bridge.scrollToCenter(await fill.bridge.resolveByName(name, SCROLL_ROLES));
+      const index = await fill.index();
+      await index.check();
+      const { label = name, backendId, optionTargets } = index.target(name) ?? {};
+      const [id = await fill.bridge.resolveByName(label, SCROLL_ROLES)] = [
+        backendId ?? optionTargets?.values().next().value,
+      ];
+      await fill.bridge.scrollToCenter(id);
     });
   }
 }

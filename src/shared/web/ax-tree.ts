@@ -3,7 +3,7 @@ export interface AXValue {
   type: string;
   value?: unknown;
   /** Where a name comes from. */
-  sources?: { type: string; value?: AXValue; superseded?: boolean }[];
+  sources?: { type: string; attribute?: string; value?: AXValue; superseded?: boolean }[];
 }
 
 /** A node of the page's accessibility tree, as `Accessibility.getFullAXTree` gives it. */

@@ -1,0 +1,127 @@
+import { normalizeName } from '../../../../shared/normalize-name.ts';
+import type { BrowserBridge } from '../browser-bridge.port.ts';
+import type { FillPlanItem } from '../fill-tools/fill-actions.ts';
+import type { AdapterScanResult, FieldTarget, FormAdapter, PageFetch } from '../form-adapters/form-adapter.ts';
+import { FORM_ADAPTERS } from '../form-adapters/registry.ts';
+import { fetchFor, scanPage } from '../form-adapters/scan-page.ts';
+
+interface FieldIndexOptions {
+  bridge: BrowserBridge;
+  signal: AbortSignal;
+  chain?: readonly FormAdapter[];
+  fetcher?: PageFetch;
+}
+
+/** `label`: of the field, or else the handle itself. */
+export type BuiltItem = { label: string } & ({ item: FillPlanItem } | { error: string });
+
+/** Ids of elements and refs of snapshots. Fields that a vendor names have other ids. */
+const ELEMENT_ID = /^(?:g:)?f?\d*[:@]|^@?e\d+$/;
+
+/**
+ * What the last scan found on a page, and what the ids mean that the model was given. They hold for the document that was
+ * scanned: the engine numbers the elements of another one from the start.
+ */
+export class FieldIndex {
+  readonly #options: Required<FieldIndexOptions>;
+  readonly #schemas = new Map<string, unknown>();
+  #targets = new Map<string, FieldTarget>();
+  /** Only for a form that was read by its labels. */
+  #targetByLabel = new Map<string, FieldTarget>();
+  #conditional = new Set<string>();
+  #adapter: FormAdapter;
+  /** The document that was scanned, or null before the first scan. */
+  #document: string | null = null;
+  #hasLeft = false;
+
+  constructor({ bridge, signal, chain = FORM_ADAPTERS, fetcher = fetchFor(signal) }: FieldIndexOptions) {
+    const last = chain.at(-1);
+    if (!last) throw new Error('form adapter chain is empty');
+    this.#options = { bridge, signal, chain, fetcher };
+    this.#adapter = last;
+  }
+
+  /** The one that read the page. */
+  get adapter(): FormAdapter {
+    return this.#adapter;
+  }
+
+  async scan(): Promise<{ adapter: string } & Pick<AdapterScanResult, 'fields' | 'coverage'>> {
+    this.#document = await this.#currentDocument();
+    const { fields, targets, adapter, coverage } = await scanPage({ ...this.#options, schemas: this.#schemas });
+    this.#hasLeft = false;
+    this.#adapter = this.#options.chain.find(({ id }) => id === adapter)!;
+    this.#targets = targets;
+    const byLabel = [...targets.values()].reverse().map((it) => [normalizeName(it.label), it] as const);
+    this.#targetByLabel = new Map(adapter === 'legacy' ? byLabel : []);
+    this.#conditional = new Set(fields.filter((it) => it.conditional && !targets.has(it.id)).map(({ id }) => id));
+    return { fields, adapter, ...(coverage && { coverage }) };
+  }
+
+  /** Scans the page unless that was done before. */
+  async ensure(): Promise<void> {
+    if (this.#document === null) await this.scan();
+    else await this.check();
+  }
+
+  /** Forgets the fields once the tab shows another document. */
+  async check(): Promise<void> {
+    if (this.#document === null || this.#document === (await this.#currentDocument())) return;
+    this.#hasLeft = true;
+    this.#targets = new Map();
+    this.#targetByLabel = new Map();
+    this.#conditional = new Set();
+  }
+
+  target(handle: string): FieldTarget | undefined {
+    return this.#targets.get(handle);
+  }
+
+  targets(): FieldTarget[] {
+    return [...this.#targets.values()];
+  }
+
+  /** What fills the field with the value, or why nothing can. The reason never repeats the value. */
+  buildItem(handle: string, value: string): BuiltItem {
+    const target = this.target(handle);
+    return target ? itemFor(target, value) : this.#itemByLabel(handle, value);
+  }
+
+  #itemByLabel(handle: string, value: string): BuiltItem {
+    const refuse = (error: string) => ({ label: handle, error });
+    if (this.#hasLeft) return refuse('the page has changed since the scan — re-scan the form');
+    if (this.#conditional.has(handle)) {
+      return refuse('field is conditional and not rendered yet; answer the question it depends on, then re-scan');
+    }
+    if (ELEMENT_ID.test(handle)) {
+      const current = JSON.stringify(this.targets().map(({ id, label }) => ({ id, label })));
+      return refuse(
+        `Unknown scan_form ID. Snapshot refs such as e102 are only for page actions, not filling. Retry with the id for the intended field from this current scan: ${current}. If the field is absent, re-scan the form.`,
+      );
+    }
+    const action = this.#targetByLabel.get(normalizeName(handle))?.action ?? 'type';
+    return { label: handle, item: { field: handle, action, value } };
+  }
+
+  async #currentDocument(): Promise<string> {
+    const { frameTree } = await this.#options.bridge.cdpSend('Page.getFrameTree');
+    return frameTree.frame.loaderId;
+  }
+}
+
+function itemFor(target: FieldTarget, value: string): BuiltItem {
+  const { id, label, action, maxLength, optionTargets, optionTextToId, backendId, css } = target;
+  if (target.needsInput) {
+    return { label, error: 'field needs manual input — do not guess its question or widget behavior' };
+  }
+  if (maxLength !== undefined && value.length > maxLength) {
+    return { label, error: `value exceeds the field's ${maxLength} character limit` };
+  }
+  const item = { id, field: label, action, value };
+  if (!optionTargets || !optionTextToId) {
+    return { label, item: { ...item, ...(backendId !== undefined && { backendId }), ...(css && { css }) } };
+  }
+  const optionBackendId = optionTargets.get(optionTextToId.get(normalizeName(value)) ?? '');
+  if (optionBackendId !== undefined) return { label, item: { ...item, optionBackendId } };
+  return { label, error: `value matches none of the ${optionTargets.size} options for this field` };
+}

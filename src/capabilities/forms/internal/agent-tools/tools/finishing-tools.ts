@@ -1,0 +1,148 @@
+import Type, { type Static } from 'typebox';
+import { createLogger } from '../../../../../platform/logging/index.ts';
+import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
+import { errorMessage } from '../../../../../shared/error-message.ts';
+import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
+import type { FieldIndex } from '../field-index.ts';
+import type { FillRun } from '../fill-run.ts';
+import { ZivraHarnessTool } from '../harness-tool.ts';
+import { findNavAction } from '../nav-action.ts';
+import { NoParams, PageTool } from './page-tool.ts';
+
+const Row = Type.Object({
+  id: Type.String({ description: "The field's id from scan_form." }),
+  label: Type.Optional(Type.String()),
+  state: Type.Optional(Type.Enum(['pending', 'active', 'filled', 'skipped', 'error'])),
+  value: Type.Optional(Type.String()),
+  note: Type.Optional(Type.String()),
+  skipReason: Type.Optional(Type.Enum(['no_profile_data', 'ambiguous', 'unsupported_widget'])),
+});
+const UpdatePanelParams = Type.Object({
+  ops: Type.Array(
+    Type.Union([
+      Type.Object({
+        op: Type.Literal('status'),
+        headline: Type.String(),
+        detail: Type.Optional(Type.String()),
+      }),
+      Type.Object({ op: Type.Literal('progress'), current: Type.Number(), total: Type.Number() }),
+      Type.Object({ op: Type.Literal('fields'), fields: Type.Array(Row) }),
+      Type.Object({ op: Type.Literal('log'), text: Type.String() }),
+    ]),
+  ),
+});
+
+const log = createLogger('fill-tools');
+
+export class UpdatePanelTool extends ZivraHarnessTool<Static<typeof UpdatePanelParams>> {
+  readonly name = 'update_panel';
+  readonly label = 'Update fill activity';
+  readonly description =
+    'Add a status or a note to the activity that the user watches. "status" sets its headline, "progress" its counter, "log" adds a line, and "fields" tells why fields were skipped. The fields and what became of them are there already: never repeat them, and never call a field filled that no tool has filled.';
+  readonly parameters = UpdatePanelParams;
+  readonly privacy = { scrubResult: true, maskImages: false };
+
+  async run({ ops }: Static<typeof UpdatePanelParams>, fill: FillRun): Promise<ToolResult> {
+    if (ops.length > 0) fill.panel(ops);
+    return toolText({ ok: true });
+  }
+}
+
+export class SubmitTool extends PageTool<typeof NoParams> {
+  readonly name = 'submit';
+  readonly label = 'Submit the application';
+  readonly description =
+    'Press the button that sends the form on the current page, or the one that leads to its next step. Call it only when the user asked to submit. Read the page afterwards: it may show errors or a further step.';
+  readonly parameters = NoParams;
+
+  protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
+    const refuse = (error: string) => toolText({ ok: false, error });
+    fill.lastNav = await findNavAction(fill.bridge);
+    if (!fill.lastNav) return refuse('no submit/next control found');
+    fill.outcome = { status: 'submit-requested' };
+    const { type, backendId } = fill.lastNav;
+    const answers = fill.recordSubmission ? await readAnswers(fill) : []; // the page may be gone afterwards
+    try {
+      await fill.bridge.click(backendId);
+      log.info(`submit: clicked ${type} nav`);
+    } catch (error) {
+      log.warn(`submit: click failed: ${errorMessage(error)}`);
+      return refuse(errorMessage(error));
+    }
+    try {
+      return toolText({ ok: true, ...(await fill.recordSubmission?.(answers)) });
+    } catch (error) {
+      log.warn(`submit: clicked, but recording failed: ${errorMessage(error)}`);
+      return refuse(`submitted, but recording failed: ${errorMessage(error)}`);
+    }
+  }
+}
+
+const DoneParams = Type.Object({
+  status: Type.Enum(['submitted', 'ready_to_submit', 'stuck']),
+  summary: Type.Optional(Type.String()),
+});
+
+export class DoneTool extends PageTool<typeof DoneParams> {
+  readonly name = 'done';
+  readonly label = 'Finish fill run';
+  readonly description =
+    'Finish the work on a form. Call it exactly once, after you have told the user of every field that is left open. "required_empty" in the result lists questions that still need an answer.';
+  readonly parameters = DoneParams;
+
+  protected async act({ status, summary }: Static<typeof DoneParams>, fill: FillRun): Promise<ToolResult> {
+    const required = await readRequiredEmpty(fill);
+    fill.outcome = { status: 'done', ...(summary && { summary }) };
+    fill.panel([{ op: 'status', headline: 'Finishing up…' }]);
+    log.info(`done: status=${status} (required_empty=${required?.length ?? 0})`);
+    return toolText({ ok: true, ...(required && { required_empty: required }) });
+  }
+}
+
+async function readAnswers(fill: FillRun): Promise<{ label: string; value: string }[]> {
+  const index = await fill.index();
+  await index.ensure();
+  const answers = await Promise.all(
+    index.targets().map(async (target) => {
+      const value = await readValue(fill, index, target, 'submit');
+      return { label: target.label, value: value ?? '' };
+    }),
+  );
+  return answers.filter(({ value }) => value.trim() !== '');
+}
+
+/** Undefined where the adapter cannot read answers. */
+async function readRequiredEmpty(fill: FillRun): Promise<{ id: string; label: string }[] | undefined> {
+  const index = await fill.index();
+  if (!index.adapter.readValue) return undefined;
+  const required = index.targets().filter((it) => it.required && it.provenance === 'schema');
+  const read = await Promise.all(
+    required.map(async (target) => ({ target, value: await readValue(fill, index, target, 'done') })),
+  );
+  const known = read.filter(({ value }) => value !== undefined);
+  const isEmpty = ({ value }: (typeof known)[number]) => value!.trim() === '';
+  const single = known.filter((it) => !it.target.requiredAlternativeGroup && isEmpty(it));
+  const groups = Map.groupBy(
+    known.filter(({ target }) => target.requiredAlternativeGroup),
+    ({ target }) => target.requiredAlternativeGroup!,
+  );
+  return [
+    ...single.map(({ target: { id, label } }) => ({ id, label })),
+    ...[...groups]
+      .filter(([, members]) => members.every(isEmpty))
+      .map(([id, members]) => ({
+        id,
+        label: members.map(({ target }) => target.label).toSorted((a, b) => a.length - b.length)[0]!,
+      })),
+  ];
+}
+
+/** Undefined where the field cannot be read. */
+async function readValue(fill: FillRun, index: FieldIndex, target: FieldTarget, tool: string) {
+  try {
+    return await index.adapter.readValue?.(fill.bridge, target);
+  } catch (error) {
+    log.warn(`${tool}: readValue failed for ${target.label}: ${errorMessage(error)}`);
+    return undefined;
+  }
+}

@@ -1,0 +1,56 @@
+// @ts-nocheck: runs in pages, which have what the type checker does not know here
+// Each function runs in a page with nothing of the program beside it. Its receiver is the field.
+
+/** Sets the value so that a page which watches its fields hears of it, and marks the field for the user who looks on. */
+export function reactAwareFillNode(value) {
+  const MARK = 'data-zivra-fill-prev';
+  try {
+    this.scrollIntoView({ block: 'center', behavior: 'instant' });
+    const { outline, outlineOffset, boxShadow, transition } = this.style;
+    if (!this.hasAttribute(MARK)) {
+      this.setAttribute(MARK, JSON.stringify({ outline, outlineOffset, boxShadow, transition }));
+    }
+    this.style.transition = 'outline-color 120ms, box-shadow 120ms';
+    this.style.outline = '3px solid rgb(21, 101, 192)';
+    this.style.outlineOffset = '2px';
+    this.style.boxShadow = '0 0 0 4px rgba(21, 101, 192, 0.25)';
+  } catch {
+    // A field that cannot be marked can be filled.
+  }
+  this.focus();
+  if (this.isContentEditable) {
+    getSelection().selectAllChildren(this);
+    document.execCommand(value === '' ? 'delete' : 'insertText', false, value);
+  } else {
+    const kind = this.tagName === 'TEXTAREA' ? HTMLTextAreaElement : HTMLInputElement;
+    Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(this, value);
+    for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
+  }
+  this.blur();
+}
+
+export function unhighlightFieldNode() {
+  try {
+    const style = JSON.parse(this.getAttribute('data-zivra-fill-prev'));
+    if (!style) return;
+    for (const name of ['outline', 'outlineOffset', 'boxShadow', 'transition']) this.style[name] = style[name] ?? '';
+    this.removeAttribute('data-zivra-fill-prev');
+  } catch {
+    // The page has changed the mark, or the field is gone.
+  }
+}
+
+/** No value once the page has replaced the field. */
+export function readInputValueNode() {
+  if (!this.isConnected) return undefined;
+  // biome-ignore lint/performance/useDomNodeTextContent: only this has the lines of an editor
+  return this.isContentEditable ? this.innerText.replace(/\n$/, '') : this.value;
+}
+
+/** With its whole text selected. True once it has the focus, which a click could give to what lies over it. */
+export function focusInputNode() {
+  this.focus();
+  if (this.isContentEditable) getSelection().selectAllChildren(this);
+  else this.select?.();
+  return this.isConnected && this.getRootNode().activeElement === this;
+}

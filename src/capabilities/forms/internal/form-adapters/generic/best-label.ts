@@ -1,0 +1,32 @@
+import { type Control, clean } from '../page-controls/control.ts';
+
+/** A name that says nothing about the field. */
+const PROMPT = /^(?:select(?:\.{3}|…)?|please select|choose an option)$/i;
+const QUALIFIER = /\s*\((?:optional|required)\)$/i;
+/** What a widget shows while it is empty, behind the caption. */
+const EMPTY_VALUE =
+  /\s*(?:please select|select\.{3}|mm\/dd\/yyyy|(?:please )?select (?:(?:an?|one|your)\s*)?\w+(?: \w+)?)$/i;
+
+/** What people read beside a control. It identifies nothing. */
+export function bestLabel({ signals, options }: Control): string {
+  const { axName, ariaLabel, labelFor, wrappingLabel, placeholder, derivedLabel, contextualLabel } = signals;
+  let label = clean([axName, ariaLabel, labelFor, wrappingLabel, placeholder, derivedLabel].find(Boolean));
+  if (contextualLabel && (label === '' || PROMPT.test(label))) label = contextualLabel;
+  // An accessible name can go on with what the widget holds.
+  const caption = clean(labelFor || wrappingLabel);
+  if (caption && signals.axNameSource === 'aria-labelledby' && fold(label).startsWith(fold(caption))) label = caption;
+  return withoutValue(label.replace(QUALIFIER, '').trim(), options);
+}
+
+function withoutValue(label: string, options: readonly string[] = []): string {
+  const heads = options
+    .map((option) => option.trim())
+    .filter((option) => option !== '' && option.length < label.length && label.endsWith(option))
+    .map((option) => label.slice(0, -option.length).trim());
+  const text = heads.find(Boolean) ?? label;
+  return text.replace(EMPTY_VALUE, '').trim() || text;
+}
+
+function fold(text: string): string {
+  return text.toLowerCase();
+}

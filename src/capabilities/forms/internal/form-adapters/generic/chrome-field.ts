@@ -1,0 +1,45 @@
+import type { Control, ControlRole } from '../page-controls/control.ts';
+import { bestLabel } from './best-label.ts';
+
+const FURNITURE_LANDMARKS = ['banner', 'navigation', 'contentinfo', 'search'];
+const DROPDOWNS: ControlRole[] = ['select', 'combobox', 'listbox'];
+const LANGUAGE_SWITCH = /^(?:(?:select|change|choose)\s+)?language$|^select your language$|^i speak this language$/i;
+
+const COOKIE_CATEGORY =
+  /^(?:essential|strictly necessary|performance|targeting|functional|functionality|advertising|analytics|social media)(?: cookies?)?$/;
+const FURNITURE_LABELS = [
+  // Templates that were never filled in.
+  /^(?:checkbox label|switch label|radio label|toggle|label|select\.{3}|select an option)$/,
+  // Placeholders alone, or run together with a label.
+  /^(?:(?:mm|mm\s*\/\s*dd|dd\s*\/\s*mm)\s*\/\s*yyyy|start typing\.{0,3}|please select)$/,
+  /select a (?:state|country|option|date|value)$/,
+  /type a .*\bpress enter$/,
+  /^(?:leave this field blank|other response|your information|select from the list below)$/,
+  /^need help/,
+];
+
+/** Whether the control belongs to what surrounds a page's content, or is a trap for programs. */
+export function isChrome(control: Control): boolean {
+  const { role, signals, state } = control;
+  const { landmark, inputType, nameAttr } = signals;
+  if (landmark && FURNITURE_LANDMARKS.includes(landmark)) return true;
+  if (role === 'searchbox' || inputType === 'search') return true;
+  const label = bestLabel(control);
+  if (role === 'text' || role === 'combobox') {
+    if (/^(?:q|query|search)$/i.test(nameAttr ?? '') || /\bsearch\b/i.test(label)) return true;
+  }
+  if (DROPDOWNS.includes(role) && LANGUAGE_SWITCH.test(label)) return true;
+  if (state.hidden && label === '' && (role === 'text' || role === 'textarea')) return true;
+  return role !== 'button' && isChromeField({ label, isToggle: /^(?:checkbox|switch|radio)$/.test(role) });
+}
+
+/** Whether the label is that of page furniture rather than of a question. */
+export function isChromeField({ label, isToggle }: { label: string; isToggle: boolean }): boolean {
+  const text = label
+    .replace(/[\s*✱·]+$/, '')
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, ' ');
+  if (text.includes('cookie') || (isToggle && COOKIE_CATEGORY.test(text))) return true;
+  return FURNITURE_LABELS.some((pattern) => pattern.test(text));
+}

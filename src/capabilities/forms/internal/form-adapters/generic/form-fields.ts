@@ -1,0 +1,123 @@
+import { normalizeName } from '../../../../../shared/normalize-name.ts';
+import {
+  ACTION_FOR_ROLE,
+  type AdapterScanResult,
+  type FieldRole,
+  type FieldTarget,
+  type FormField,
+} from '../form-adapter.ts';
+import type { Control, ControlRole } from '../page-controls/control.ts';
+import { bestLabel } from './best-label.ts';
+
+/** Long lists would fill the model's context. It can ask for the rest. */
+const INLINE_OPTIONS_CAP = 25;
+const TOGGLE_ROLES: ControlRole[] = ['checkbox', 'radio', 'switch', 'button'];
+const SINGLE_ROLE: Partial<Record<ControlRole, FieldRole>> = {
+  text: 'text',
+  textarea: 'textarea',
+  contenteditable: 'textarea',
+  spinbutton: 'number',
+  select: 'select',
+  combobox: 'select',
+  listbox: 'select',
+  checkbox: 'checkbox',
+  switch: 'checkbox',
+  radio: 'radio',
+  file: 'file',
+};
+
+interface Entry {
+  field: FormField;
+  target: FieldTarget;
+}
+
+/** One field for each control, and one for each group of toggles, in the order of the page. */
+export function toFormFields(controls: readonly Control[]): AdapterScanResult {
+  const fillable = controls.filter(isFillable).toSorted((a, b) => orderOf(a) - orderOf(b));
+  const groups = Map.groupBy(fillable, (control) => (isGrouped(control) ? groupOf(control) : control));
+  const entries = [...groups.values()].flatMap((members) =>
+    members.length > 1 ? groupedEntry(members) : (singleEntry(members[0]!) ?? []),
+  );
+  return {
+    fields: entries.map(({ field }) => field),
+    targets: new Map(entries.map(({ target }) => [target.id, target])),
+  };
+}
+
+export function isFillable({ context, role, state, groupKey }: Control): boolean {
+  if (context === 'chrome' || state.disabled || (state.hidden && role !== 'file')) return false;
+  return role === 'button' ? groupKey !== undefined : role in SINGLE_ROLE;
+}
+
+/** A control that only the accessibility tree has stands among the others by its number. */
+function orderOf({ domOrder, backendId }: Control): number {
+  return domOrder ?? backendId ?? 0;
+}
+
+function isGrouped({ role, groupKey }: Control): boolean {
+  return TOGGLE_ROLES.includes(role) && groupKey !== undefined;
+}
+
+function groupOf({ frameKey, formRootId = '', groupKey }: Control): string {
+  return [frameKey, formRootId, groupKey].join('\0');
+}
+
+function groupedEntry(members: readonly Control[]): Entry {
+  const [first] = members as [Control];
+  const options = members.map((member) => ({ id: member.censusId, text: bestLabel(member) }));
+  const legends = members.map(({ signals }) => signals.legendPath?.at(-1)?.trim());
+  const shared = {
+    id: `g:${first.backendId === undefined ? first.censusId : `${first.frameKey}:${first.backendId}`}`,
+    label: legends.find(Boolean) ?? first.groupKey ?? '',
+    role: members.some(({ role }) => role === 'radio' || role === 'button') ? 'radio-group' : 'checkbox-group',
+    ...(options.some(({ text }) => text === '') && { needsInput: true }),
+    ...(members.some(({ state }) => state.required) && { required: true }),
+  } as const;
+  return {
+    field: {
+      ...shared,
+      options: options.slice(0, INLINE_OPTIONS_CAP),
+      ...(options.length > INLINE_OPTIONS_CAP && { optionsTruncated: true }),
+    },
+    target: {
+      ...shared,
+      action: ACTION_FOR_ROLE[shared.role],
+      optionTargets: new Map(
+        members.flatMap(({ censusId, backendId }) => (backendId === undefined ? [] : [[censusId, backendId] as const])),
+      ),
+      optionTextToId: new Map(options.map(({ id, text }) => [normalizeName(text), id])),
+      options: options.map(({ text }) => text),
+    },
+  };
+}
+
+function singleEntry(control: Control): Entry | undefined {
+  const { censusId: id, backendId, signals, state, options = [], optionsTruncated } = control;
+  const role = SINGLE_ROLE[control.role];
+  const caption = bestLabel(control);
+  if (!role || (caption === '' && role !== 'file' && !state.required)) return undefined;
+  const isUnnamed = caption === '' && role !== 'file';
+  const selectionMode = signals.multiple && ('multiple' as const);
+  const shared = {
+    ...{ id, label: isUnnamed ? 'Unlabeled required field' : caption, role },
+    ...((isUnnamed || (signals.multiple && role === 'select')) && { needsInput: true }),
+    ...(signals.maxLength !== undefined && { maxLength: signals.maxLength }),
+    ...(selectionMode && { selectionMode }),
+    ...(state.required && { required: true }),
+  } as const;
+  const isCut = optionsTruncated || options.length > INLINE_OPTIONS_CAP;
+  return {
+    field: {
+      ...shared,
+      ...(options.length > 0 && { options: options.slice(0, INLINE_OPTIONS_CAP) }),
+      ...(isCut && { optionsTruncated: true }),
+    },
+    target: {
+      ...shared,
+      action: ACTION_FOR_ROLE[role],
+      ...(backendId !== undefined && { backendId }),
+      ...(options.length > 0 && { options }),
+      ...(optionsTruncated && { optionsTruncated }),
+    },
+  };
+}

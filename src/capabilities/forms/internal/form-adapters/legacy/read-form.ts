@@ -1,0 +1,50 @@
+import { normalizeName } from '../../../../../shared/normalize-name.ts';
+import {
+  type ElementWithContext,
+  extractQuotedLabel,
+  groupAndExtractContext,
+  parseInteractiveElements,
+} from '../../mapper/snapshot-lines.ts';
+import { ACTION_FOR_ROLE, type FieldAction, type FieldRole } from '../form-adapter.ts';
+
+/** A field that only its label identifies. */
+export interface DiscoveredField {
+  label: string;
+  role: FieldRole;
+  action: FieldAction;
+}
+
+/** Two fields with one label look the same here. */
+export function readFormFromSnapshots(interactiveSnapshot: string, fullSnapshot: string): DiscoveredField[] {
+  const roles = new Map<string, FieldRole>();
+  return groupAndExtractContext(parseInteractiveElements(interactiveSnapshot), fullSnapshot).flatMap((item) => {
+    const { key, label } = captionOf(item);
+    if (key === '') return [];
+    const role = roles.get(key) ?? roleOf(item);
+    roles.set(key, role);
+    return { label: label || key, role, action: ACTION_FOR_ROLE[role] };
+  });
+}
+
+/** A group goes by its question: by its first option, every question with "Yes" and "No" would be the same. */
+function captionOf(item: ElementWithContext): { key: string; label: string } {
+  const names = item.elements.map(({ line }) => extractQuotedLabel(line) ?? '');
+  if (!item.isGroup) return { key: normalizeName(names[0]!), label: names[0]!.trim() };
+  const question = questionOf(item);
+  if (question) return { key: normalizeName(question), label: question };
+  return { key: normalizeName(names.join('|')), label: names.filter(Boolean).join(' | ') };
+}
+
+function questionOf({ contextLines }: ElementWithContext): string {
+  const line = contextLines.map((it) => it.trim()).find((it) => /^label:/i.test(it));
+  const text = line?.slice('label:'.length).trim() ?? '';
+  return extractQuotedLabel(text) ?? text;
+}
+
+function roleOf({ elements }: ElementWithContext): FieldRole {
+  const { kind, normalized } = elements[0]!;
+  if (kind !== 'other') return kind;
+  if (/^(?:combobox|listbox)/i.test(normalized)) return 'select';
+  if (/^textarea/i.test(normalized)) return 'textarea';
+  return /^spinbutton/i.test(normalized) ? 'number' : 'text';
+}

@@ -1,0 +1,304 @@
+import { attributeSelector, formatIdSelector } from '../css-text.ts';
+import type { PageDocument, PageElement } from '../page-document.ts';
+import {
+  type ControlRole,
+  type ControlSignals,
+  type ControlState,
+  clean,
+  OPTIONS_CAP,
+  PLACEHOLDER_OPTION,
+} from './control.ts';
+import type { DomControlNode } from './dom-nodes.ts';
+
+/** A control of the markup. */
+export interface DomControlFact {
+  /** Its place among the others. */
+  domOrder: number;
+  /** Where the engine's own list of the page's controls is the same as that of the markup. */
+  backendId?: number;
+  role: ControlRole;
+  /** What the accessible name should be. It only serves to find the same control in the accessibility tree. */
+  name: string;
+  signals: ControlSignals;
+  state: ControlState;
+  formIndex?: number;
+  groupKey?: string;
+  options?: string[];
+  optionsTruncated?: true;
+  cssHint?: string;
+}
+
+const CONTROL_TAGS = ['input', 'select', 'textarea'];
+const CONTROL_ROLES = [
+  'combobox',
+  'listbox',
+  'textbox',
+  'searchbox',
+  'checkbox',
+  'radio',
+  'switch',
+  'slider',
+  'spinbutton',
+  'tab',
+];
+const SKIPPED_INPUT_TYPES = ['hidden', 'submit', 'image', 'reset', 'button'];
+const INPUT_ROLES: Record<string, ControlRole> = {
+  search: 'searchbox',
+  checkbox: 'checkbox',
+  radio: 'radio',
+  file: 'file',
+  number: 'spinbutton',
+  range: 'slider',
+};
+
+/** A field that takes an answer. */
+const FIELDS = 'input:not([type=hidden]), select, textarea';
+/** What a label may wrap that is no part of its text. */
+const WIDGETS =
+  'input, select, textarea, button, [aria-haspopup], [aria-expanded], [role=combobox], [role=listbox], [role=option], [role=button]';
+const FIELD_BOXES = '.form-group, .field, .field-wrapper, .form-field, .input-wrapper';
+const HEADED_BOXES = '.ashby-application-form-field-entry, [class*="fieldEntry"]';
+const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], .ashby-application-form-question-title';
+
+const HIDING_STYLE = /display:\s*none|visibility:\s*hidden/i;
+const HIDING_RULE = /display\s*:\s*none|visibility\s*:\s*hidden/i;
+
+/** Whether an element of this kind is a control. Both readers of a page's markup ask it, so that their lists agree. */
+export function isControlElement(localName: string, attribute: (name: string) => string | null): boolean {
+  if (CONTROL_TAGS.includes(localName)) return true;
+  return /^(true)?$/.test(attribute('contenteditable') ?? 'no') || CONTROL_ROLES.includes(attribute('role') ?? '');
+}
+
+/** In the order of the markup. `nodes`: the same controls as the engine lists them. */
+export function extractDomFacts(page: PageDocument, nodes: readonly DomControlNode[] = []): DomControlFact[] {
+  const controls = [...page.querySelectorAll('input, select, textarea, [contenteditable], [role]')].filter(
+    (element) =>
+      isControlElement(element.localName, (name) => element.getAttribute(name)) &&
+      !element.closest('template, noscript'), // neither is a part of the page
+  );
+  const isSame = controls.length === nodes.length && controls.every((control, at) => isNodeOf(control, nodes[at]!));
+  const reader = new FactReader(page);
+  return controls
+    .map((element, at) => ({ element, backendId: isSame ? nodes[at]!.backendId : undefined }))
+    .filter(({ element }) => !(element.localName === 'input' && SKIPPED_INPUT_TYPES.includes(typeOf(element))))
+    .map(({ element, backendId }, domOrder) => ({
+      domOrder,
+      ...(backendId !== undefined && { backendId }),
+      ...reader.read(element),
+    }));
+}
+
+function isNodeOf(element: PageElement, { localName, idAttr, nameAttr }: DomControlNode): boolean {
+  return (
+    element.localName === localName &&
+    (element.getAttribute('id') ?? '') === idAttr &&
+    (element.getAttribute('name') ?? '') === nameAttr
+  );
+}
+
+/** What it looks up for every control is read from the page once. */
+class FactReader {
+  readonly #forms: PageElement[];
+  readonly #labels = new Map<string, PageElement>();
+  readonly #byId = new Map<string, PageElement>();
+  readonly #hidingClasses: Set<string>;
+
+  constructor(page: PageDocument) {
+    this.#forms = [...page.querySelectorAll('form')];
+    for (const label of page.querySelectorAll('label[for]')) addFirst(this.#labels, label.getAttribute('for')!, label);
+    for (const element of page.querySelectorAll('[id]')) addFirst(this.#byId, element.getAttribute('id')!, element);
+    this.#hidingClasses = hidingClassesOf([...page.querySelectorAll('style')].map((it) => it.textContent).join('\n'));
+  }
+
+  read(element: PageElement): Omit<DomControlFact, 'domOrder' | 'backendId'> {
+    const role = roleOf(element);
+    const signals = this.#signalsOf(element);
+    const { ariaLabel, labelFor, wrappingLabel, placeholder, nameAttr, idAttr } = signals;
+    const form = element.closest('form');
+    const options = element.localName === 'select' ? optionsOf(element) : [];
+    const cssHint = cssHintOf(element.localName, { idAttr, nameAttr, ariaLabel });
+    return {
+      role,
+      name: ariaLabel || this.#labelledBy(element) || labelFor || wrappingLabel || placeholder || '',
+      signals,
+      state: stateOf(element),
+      ...(form && { formIndex: this.#forms.indexOf(form) }),
+      ...(nameAttr && /^(radio|checkbox)$/.test(role) && { groupKey: nameAttr }),
+      ...(options.length > 0 && { options: [...new Set(options.slice(0, OPTIONS_CAP))] }),
+      ...(options.length > OPTIONS_CAP && { optionsTruncated: true }),
+      ...(cssHint && { cssHint }),
+    };
+  }
+
+  #signalsOf(element: PageElement): ControlSignals {
+    const attribute = (name: string) => element.getAttribute(name);
+    const label = this.#labels.get(attribute('id') || '\0');
+    const wrapping = element.closest('label');
+    const legendPath = this.#legendsAround(element);
+    const maxLength = /^\d+$/.test(attribute('maxlength') ?? '') ? Number(attribute('maxlength')) : undefined;
+    const isMultiple = element.hasAttribute('multiple') || attribute('aria-multiselectable') === 'true';
+    const signals: ControlSignals = {
+      tag: element.localName,
+      ...(element.localName === 'input' && { inputType: typeOf(element) }),
+      nameAttr: clean(attribute('name')),
+      idAttr: attribute('id') ?? '',
+      dataQa: attribute('data-qa') ?? '',
+      autocomplete: attribute('autocomplete') ?? '',
+      placeholder: clean(attribute('placeholder')),
+      ariaLabel: clean(attribute('aria-label')),
+      labelFor: (label && this.#displayText(label)) || siblingLabelOf(element),
+      wrappingLabel: wrapping ? this.#displayText(wrapping) : '',
+      contextualLabel: this.#headingOf(element),
+      ...(Number.isSafeInteger(maxLength) && { maxLength }),
+      ...(isMultiple && { multiple: true }),
+      ...(legendPath.length > 0 && { legendPath }),
+    };
+    return Object.fromEntries(Object.entries(signals).filter(([, value]) => value !== ''));
+  }
+
+  #labelledBy(element: PageElement): string {
+    const ids = clean(element.getAttribute('aria-labelledby')).split(' ');
+    return clean(ids.map((id) => this.#textOf(this.#byId.get(id || '\0'))).join(' '));
+  }
+
+  #legendsAround(element: PageElement): string[] {
+    const legends: string[] = [];
+    for (let set = element.closest('fieldset'); set; set = set.parentElement?.closest('fieldset') ?? null) {
+      legends.unshift(clean(set.querySelector('legend')?.textContent));
+    }
+    return legends.filter(Boolean);
+  }
+
+  /** Of a control that is alone in a box with one heading. */
+  #headingOf(element: PageElement): string {
+    const box = element.closest(HEADED_BOXES);
+    const fields = box?.querySelectorAll(`${FIELDS}, [role=combobox]`) ?? [];
+    const headings = box?.querySelectorAll(HEADINGS) ?? [];
+    return fields.length === 1 && fields[0] === element && headings.length === 1 ? this.#textOf(headings[0]) : '';
+  }
+
+  #textOf(element: PageElement | undefined): string {
+    return element ? this.#displayText(element) : '';
+  }
+
+  /** What people read there, without the widgets in it. */
+  #displayText(element: PageElement): string {
+    const texts: string[] = [];
+    const waiting = [...element.childNodes].reverse();
+    for (let node = waiting.pop(); node; node = waiting.pop()) {
+      if (node.nodeType === 3) texts.push(node.textContent);
+      else if (node.nodeType === 1 && !node.matches(WIDGETS) && !this.#isHidden(node)) {
+        waiting.push(...[...node.childNodes].reverse());
+      }
+    }
+    return clean(texts.join(' '));
+  }
+
+  #isHidden(element: PageElement): boolean {
+    return isHiddenItself(element) || [...element.classList].some((name) => this.#hidingClasses.has(name));
+  }
+}
+
+function addFirst(map: Map<string, PageElement>, key: string, element: PageElement): void {
+  if (!map.has(key)) map.set(key, element);
+}
+
+function typeOf(input: PageElement): string {
+  return (input.getAttribute('type') || 'text').toLowerCase();
+}
+
+function roleOf(element: PageElement): ControlRole {
+  if (element.localName === 'input') return INPUT_ROLES[typeOf(element)] ?? 'text';
+  if (element.localName === 'select') return element.hasAttribute('multiple') ? 'listbox' : 'select';
+  if (element.localName === 'textarea') return 'textarea';
+  if (element.hasAttribute('contenteditable')) return 'contenteditable';
+  const role = element.getAttribute('role');
+  return role === 'textbox' ? 'text' : (role as ControlRole);
+}
+
+function stateOf(element: PageElement): ControlState {
+  return {
+    ...((element.hasAttribute('required') || element.getAttribute('aria-required') === 'true') && { required: true }),
+    ...(element.hasAttribute('disabled') && { disabled: true }),
+    ...(element.hasAttribute('readonly') && { readonly: true }),
+    ...(isHiddenInPage(element) && { hidden: true }),
+  };
+}
+
+function isHiddenInPage(element: PageElement): boolean {
+  for (let it: PageElement | null = element; it; it = it.parentElement) if (isHiddenItself(it)) return true;
+  return false;
+}
+
+function isHiddenItself(element: PageElement): boolean {
+  return (
+    element.hasAttribute('hidden') ||
+    element.getAttribute('aria-hidden') === 'true' ||
+    HIDING_STYLE.test(element.getAttribute('style') ?? '')
+  );
+}
+
+function optionsOf(select: PageElement): string[] {
+  const texts = [...select.querySelectorAll('option')].map((option) => clean(option.textContent));
+  return texts.filter((text) => text !== '' && !PLACEHOLDER_OPTION.test(text));
+}
+
+function cssHintOf(tag: string, { idAttr, nameAttr, ariaLabel }: ControlSignals): string | undefined {
+  if (idAttr) return formatIdSelector(idAttr);
+  if (nameAttr) return tag + attributeSelector('name', nameAttr);
+  return ariaLabel && tag + attributeSelector('aria-label', ariaLabel);
+}
+
+/** Of a label that names no control and stands before this one, or alone with it in a box. */
+function siblingLabelOf(element: PageElement): string {
+  for (let it = element.previousElementSibling; it; it = it.previousElementSibling) {
+    if (it.localName === 'label' && !it.hasAttribute('for')) return ownTextOf(it);
+    if (CONTROL_TAGS.includes(it.localName)) break;
+  }
+  const box = element.closest(FIELD_BOXES);
+  const label = box?.querySelector('label');
+  if (!box || !label || label.hasAttribute('for') || box.querySelectorAll(FIELDS).length > 1) return '';
+  return ownTextOf(label);
+}
+
+/** Without the marks behind it. */
+function ownTextOf(label: PageElement): string {
+  const texts = [...label.childNodes].filter(({ nodeType }) => nodeType === 3).map((it) => it.textContent);
+  return clean(texts.join(' '))
+    .replace(/\s*\(?(?:required|optional)\)?$/i, '')
+    .replace(/[*✱·:]$/, '')
+    .trim();
+}
+
+/** The classes that a plain rule of the page's own style sheets hides. Rules within other rules may not be in force. */
+function hidingClassesOf(css: string): Set<string> {
+  const classes = new Set<string>();
+  let depth = 0;
+  let selector = '';
+  let body = '';
+  for (const character of css) {
+    if (character === '{') {
+      depth++;
+      if (depth === 1) body = '';
+    } else if (character === '}') {
+      depth = Math.max(0, depth - 1);
+      if (depth > 0) continue;
+      if (HIDING_RULE.test(body)) for (const name of hiddenBy(selector)) classes.add(name);
+      selector = '';
+      body = '';
+    } else if (depth === 0) selector += character;
+    else if (depth === 1) body += character;
+  }
+  return classes;
+}
+
+function hiddenBy(selector: string): string[] {
+  return selector.split(',').flatMap((it) => {
+    const compound =
+      it
+        .trim()
+        .split(/[\s>+~]+/)
+        .at(-1) ?? '';
+    return /^(?:\.[\w-]+)+$/.test(compound) ? compound.slice(1).split('.') : [];
+  });
+}

@@ -1,0 +1,174 @@
+import type { AXNode } from '../../../../../shared/web/ax-tree.ts';
+import type { PageDocument } from '../page-document.ts';
+import { type AxControlFact, axControlFacts } from './ax-facts.ts';
+import type { Control, ControlRole } from './control.ts';
+import { type DomControlFact, extractDomFacts } from './dom-facts.ts';
+import type { DomControlNode } from './dom-nodes.ts';
+
+/** What a control of the accessibility tree may be in the markup. */
+const COMPAT: Record<ControlRole, readonly ControlRole[]> = {
+  text: ['text', 'textarea', 'contenteditable'],
+  searchbox: ['searchbox', 'text'],
+  textarea: ['textarea', 'text', 'contenteditable'],
+  combobox: ['combobox', 'select', 'text'],
+  select: ['select', 'combobox', 'listbox'],
+  listbox: ['listbox', 'select'],
+  checkbox: ['checkbox', 'switch'],
+  radio: ['radio'],
+  switch: ['switch', 'checkbox'],
+  spinbutton: ['spinbutton', 'text'],
+  slider: ['slider'],
+  button: ['button', 'file', 'tab'],
+  file: ['file', 'button'],
+  tab: ['tab', 'button'],
+  contenteditable: ['contenteditable', 'text', 'textarea'],
+  unknown: [],
+};
+/** The shortest name that may stand for a longer one. */
+const MIN_CONTAINMENT_LEN = 3;
+
+interface PageViews {
+  axNodes?: readonly AXNode[];
+  page?: PageDocument | undefined;
+  domNodes?: readonly DomControlNode[];
+}
+
+/** Every control of the page, each once. */
+export function joinPageControls({ axNodes = [], page, domNodes }: PageViews): Control[] {
+  return joinControlFacts(axControlFacts(axNodes), page ? extractDomFacts(page, domNodes) : []);
+}
+
+/** Those of the accessibility tree first, then those that only the markup has. */
+export function joinControlFacts(axFacts: readonly AxControlFact[], domFacts: readonly DomControlFact[]): Control[] {
+  const frames = [...new Set(axFacts.map(({ frameId }) => frameId))];
+  const joined = matchFacts(
+    axFacts.filter(({ frameId }) => frameId === frames[0]),
+    domFacts,
+  );
+  const taken = new Set(joined.values());
+  return [
+    ...axFacts.map((fact) => controlOf(fact, `f${frames.indexOf(fact.frameId)}`, joined.get(fact))),
+    ...domFacts.filter((fact) => !taken.has(fact)).map(domOnlyControl),
+  ];
+}
+
+interface Folded<Fact> {
+  fact: Fact;
+  name: string;
+}
+
+/**
+ * By the engine's own numbers where both sides have them, else by names and order. A wrong match is worse than none, so
+ * whatever is not an equal name needs to be the only candidate.
+ */
+function matchFacts(
+  axFacts: readonly AxControlFact[],
+  domFacts: readonly DomControlFact[],
+): Map<AxControlFact, DomControlFact> {
+  const joined = new Map<AxControlFact, DomControlFact>();
+  const free = new Set(domFacts.map((fact) => ({ fact, name: norm(fact.name) })));
+  const join = (ax: AxControlFact, dom: Folded<DomControlFact>) => {
+    joined.set(ax, dom.fact);
+    free.delete(dom);
+  };
+  const byId = new Map([...free].map((dom) => [dom.fact.backendId, dom]));
+  const isNumbered = domFacts.some(({ backendId }) => backendId !== undefined);
+  for (const ax of axFacts) {
+    const dom = ax.backendId === undefined ? undefined : byId.get(ax.backendId);
+    if (dom) join(ax, dom);
+  }
+
+  // A file input is the real one behind a button, be it hidden or not. Anything else that is hidden is a template or a trap.
+  const isAvailable = ({ role, state }: DomControlFact) => role === 'file' || (!isNumbered && !state.hidden);
+  const candidates = ({ role }: AxControlFact, fits: (name: string) => boolean) =>
+    [...free].filter(({ fact, name }) => fits(name) && isAvailable(fact) && COMPAT[role].includes(fact.role));
+  const open = () => axFacts.filter((ax) => !joined.has(ax)).map((fact) => ({ fact, name: norm(fact.axName) }));
+
+  for (const { fact: ax, name } of open()) {
+    const [dom] = name === '' ? [] : candidates(ax, (it) => it === name);
+    if (dom) join(ax, dom);
+  }
+  for (const { fact: ax, name } of open()) {
+    const [dom, ...others] = candidates(ax, (it) => (name === '' ? it === '' : beginsAlike(name, it)));
+    if (dom && others.length === 0) join(ax, dom);
+  }
+  const nameless = Map.groupBy(
+    open().filter(({ name }) => name === ''),
+    ({ fact }) => fact.role,
+  );
+  for (const group of nameless.values()) {
+    const doms = candidates(group[0]!.fact, (it) => it === '');
+    if (doms.length === group.length) group.forEach(({ fact }, at) => void join(fact, doms[at]!));
+  }
+  return joined;
+}
+
+function beginsAlike(a: string, b: string): boolean {
+  if (Math.min(a.length, b.length) < MIN_CONTAINMENT_LEN) return false;
+  return a.startsWith(b) || b.startsWith(a);
+}
+
+function norm(name: string): string {
+  const text = name.toLowerCase().replace(/\s+/g, ' ');
+  return text.replace(/[ *✱·:]+$/, '').trimStart();
+}
+
+function controlOf(ax: AxControlFact, frameKey: string, dom: DomControlFact | undefined): Control {
+  const id = ax.backendId ?? `ax-${ax.nodeId}`;
+  const legendPath = ax.legendPath.length > 0 ? ax.legendPath : dom?.signals.legendPath;
+  const richer = (dom?.options?.length ?? 0) >= (ax.options?.length ?? 0) ? dom : ax;
+  const isFile = dom?.role === 'file'; // which the accessibility tree calls a button
+  const { hidden, ...domState } = dom?.state ?? {};
+  return {
+    censusId: `${frameKey}:${id}`,
+    ...(ax.backendId !== undefined && { backendId: ax.backendId }),
+    frameKey,
+    source: dom ? 'both' : 'ax',
+    role: dom && (isFile || ax.role === 'unknown') ? dom.role : ax.role,
+    axRole: ax.axRole,
+    signals: {
+      ...dom?.signals,
+      axName: ax.axName,
+      ...(ax.axNameSource && { axNameSource: ax.axNameSource }),
+      ...(legendPath && { legendPath }),
+      ...(ax.landmark && { landmark: ax.landmark }),
+      ...(ax.inDialog && { inDialog: true }),
+      ...(ax.nearbyText?.length && { nearbyText: ax.nearbyText }),
+    },
+    state: { ...domState, ...(isFile && hidden && { hidden }), ...ax.state },
+    context: 'unknown',
+    ...(ax.inAxForm && { inAxForm: true }),
+    ...placeOf(dom),
+    ...optionsOf(richer),
+  };
+}
+
+function domOnlyControl(dom: DomControlFact): Control {
+  return {
+    censusId: `f0:dom-${dom.domOrder}`,
+    frameKey: 'f0',
+    source: 'dom',
+    role: dom.role,
+    signals: dom.signals,
+    state: dom.state,
+    context: 'unknown',
+    ...placeOf(dom),
+    ...optionsOf(dom),
+  };
+}
+
+function placeOf(dom: DomControlFact | undefined): Partial<Control> {
+  if (!dom) return {};
+  const { domOrder, formIndex, groupKey, cssHint } = dom;
+  return {
+    domOrder,
+    ...(formIndex !== undefined && { domFormIndex: formIndex }),
+    ...(groupKey && { groupKey }),
+    ...(cssHint && { cssHint }),
+  };
+}
+
+function optionsOf(fact: AxControlFact | DomControlFact | undefined): Partial<Control> {
+  if (!fact?.options?.length) return {};
+  return { options: fact.options, ...(fact.optionsTruncated && { optionsTruncated: true }) };
+}

@@ -1,0 +1,46 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export const SELECT_ALL = process.platform === 'darwin' ? 'Meta+a' : 'Control+a';
+/** How long a list may take to appear. */
+export const MENU_TIMEOUT_MS = 8_000;
+export const POLL_INTERVAL_MS = 150;
+
+/** Gives the place of the option in full, else of the first that begins with the words, else of the first that has them. */
+export function matchOption(
+  options: readonly string[],
+  wanted: string,
+  normalize: (text: string) => string,
+  allowContains = true,
+): number {
+  const key = normalize(wanted);
+  const texts = options.map(normalize);
+  const tests = [
+    (text: string) => text === key,
+    (text: string) => text.startsWith(key) && hasWords(text, key),
+    (text: string) => allowContains && hasWords(text, key),
+  ];
+  return tests.map((test) => texts.findIndex(test)).find((at) => at >= 0) ?? -1;
+}
+
+/** Whether the text has these words one after the other: "Male" is not in "Female". */
+export function hasWords(text: string, words: string): boolean {
+  if (words === '') return false;
+  return new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(words)}(?![\\p{L}\\p{N}])`, 'u').test(text);
+}
+
+/** Reads again until the answer will do, or the time is up. Gives the last answer. */
+export async function poll<Answer>(
+  read: () => Promise<Answer>,
+  isEnough: (answer: Answer, last: Answer | undefined) => boolean,
+  { signal, limitMs = MENU_TIMEOUT_MS }: { signal?: AbortSignal | undefined; limitMs?: number } = {},
+): Promise<Answer> {
+  const deadline = Date.now() + limitMs;
+  let last: Answer | undefined;
+  while (true) {
+    signal?.throwIfAborted();
+    const answer = await read();
+    if (isEnough(answer, last) || Date.now() >= deadline) return answer;
+    last = answer;
+    await sleep(POLL_INTERVAL_MS);
+  }
+}

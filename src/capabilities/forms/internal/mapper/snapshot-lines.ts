@@ -1,0 +1,230 @@
+/** A control in the text of a snapshot. */
+export interface InteractiveElement {
+  line: string;
+  /** Such as "@e5". */
+  refId: string;
+  /** Its role and name. Lines of different controls may have the same. */
+  normalized: string;
+  kind: 'radio' | 'checkbox' | 'other';
+}
+
+/** A field of a form: one control, or a run of radio buttons or checkboxes that answer one question. */
+export interface ElementWithContext {
+  elements: InteractiveElement[];
+  /** The lines around it. For a group, a line "Label: " with what stands above may come first. */
+  contextLines: string[];
+  isGroup: boolean;
+}
+
+const CONTEXT_ABOVE = 8;
+const CONTEXT_BELOW = 2;
+const GROUP_CONTEXT_ABOVE = CONTEXT_ABOVE + 4;
+/** So many lines may lie between two options of a question without a look at them. */
+const GAP_THRESHOLD = 3;
+const MAX_LABEL_LENGTH = 80;
+
+const FORM_PREFIXES = [
+  'textbox ',
+  'textarea ',
+  'combobox ',
+  'radio ',
+  'checkbox ',
+  'button ',
+  'listbox ',
+  'spinbutton ',
+];
+const UTILITY_BUTTON_MARKERS = ['toggle', 'locate', 'remove', 'delete', 'clear', 'country code'];
+const NOISE_PREFIXES = ['generic', 'inlinetextbox', 'group'];
+const GAP_BOUNDARY_PREFIXES = [
+  'heading ',
+  'textbox ',
+  'textarea ',
+  'combobox ',
+  'button ',
+  'listbox ',
+  'spinbutton ',
+  'searchbox ',
+];
+const GAP_SCAFFOLD_PREFIXES = [
+  'generic',
+  'list',
+  'labeltext',
+  'inlinetextbox',
+  'image',
+  'paragraph',
+  'svgroot',
+  'link ',
+];
+const LIST_PREFIXES = ['list', 'strong'];
+const LIST_END_PREFIXES = [
+  'heading ',
+  'labeltext',
+  'radio ',
+  'checkbox ',
+  'textbox ',
+  'textarea ',
+  'combobox ',
+  'button ',
+];
+
+/** In the order of the lines. Buttons that only serve another control are none. */
+export function parseInteractiveElements(snapshot: string): InteractiveElement[] {
+  return snapshot.split('\n').flatMap((line) => {
+    const text = contentOf(line);
+    const refId = refOf(line);
+    if (!refId || !startsWith(text, FORM_PREFIXES)) return [];
+    if (text.startsWith('button ') && UTILITY_BUTTON_MARKERS.some((marker) => text.includes(marker))) return [];
+    const kind = text.startsWith('radio ') ? 'radio' : text.startsWith('checkbox ') ? 'checkbox' : 'other';
+    return { line: line.trim(), refId, normalized: keyOf(line), kind };
+  });
+}
+
+/** The name in a line. One that has a quotation mark of its own is cut there. */
+export function extractQuotedLabel(line: string): string | null {
+  return /^[^"]*"([^"]+)"/.exec(withoutDash(line))?.[1] ?? null;
+}
+
+/** `fullSnapshot`: the same page with all that it shows. */
+export function groupAndExtractContext(
+  elements: readonly InteractiveElement[],
+  fullSnapshot: string,
+): ElementWithContext[] {
+  const page = new SnapshotLines(fullSnapshot);
+  const placed = elements.map((element) => ({ element, at: page.placeNext(element.normalized) }));
+  return questionsIn(placed, page).map((question) => {
+    const { element, at } = question[0]!;
+    const contextLines = at === undefined ? [] : element.kind === 'other' ? page.around(at) : page.aboveGroup(at);
+    return { elements: question.map((it) => it.element), contextLines, isGroup: question.length > 1 };
+  });
+}
+
+interface Placed {
+  element: InteractiveElement;
+  /** Its line in the full snapshot. */
+  at: number | undefined;
+}
+
+function questionsIn(placed: readonly Placed[], page: SnapshotLines): Placed[][] {
+  const questions: Placed[][] = [];
+  for (const next of placed) {
+    const last = questions.at(-1)?.at(-1);
+    const isSameRun = last && next.element.kind !== 'other' && last.element.kind === next.element.kind;
+    if (isSameRun && !page.isParted(last, next)) questions.at(-1)!.push(next);
+    else questions.push([next]);
+  }
+  return questions;
+}
+
+class SnapshotLines {
+  readonly #lines: string[];
+  readonly #texts: string[];
+  /** Where each key stands that is still to be placed. */
+  readonly #places = new Map<string, number[]>();
+
+  constructor(snapshot: string) {
+    this.#lines = snapshot.split('\n');
+    this.#texts = this.#lines.map(contentOf);
+    for (const [at, line] of this.#lines.entries()) {
+      const places = this.#places.get(keyOf(line));
+      if (places) places.push(at);
+      else this.#places.set(keyOf(line), [at]);
+    }
+  }
+
+  placeNext(key: string): number | undefined {
+    return this.#places.get(key)?.shift();
+  }
+
+  around(at: number): string[] {
+    return this.#quiet(Math.max(0, at - CONTEXT_ABOVE), at + CONTEXT_BELOW);
+  }
+
+  aboveGroup(at: number): string[] {
+    const start = Math.max(0, at - GROUP_CONTEXT_ABOVE);
+    const label = this.#labelAbove(start);
+    return [...(label ? [`Label: ${label.trim()}`] : []), ...this.#quiet(start, at)];
+  }
+
+  /** Whether another question begins between the two options. */
+  isParted({ element, at }: Placed, next: Placed): boolean {
+    if (at === undefined || next.at === undefined || next.at - at <= GAP_THRESHOLD) return false;
+    const options = [element, next.element].map(({ line }) => foldLabel(extractQuotedLabel(line) ?? ''));
+    for (let between = at + 1; between < next.at; between++) {
+      const text = this.#texts[between]!;
+      if (startsWith(text, GAP_BOUNDARY_PREFIXES)) return true;
+      if (text.startsWith('statictext')) {
+        const label = foldLabel(extractQuotedLabel(text) ?? '');
+        const isEcho = options.some((option) => option.includes(label));
+        if (label.length > 1 && !isEcho) return true; // a single character marks a required field
+      } else if (!startsWith(text, GAP_SCAFFOLD_PREFIXES) && text.includes('"')) return true;
+    }
+    return false;
+  }
+
+  #quiet(from: number, to: number): string[] {
+    const lines = this.#lines.slice(from, to + 1);
+    return lines.filter(
+      (line, index) => !startsWith(this.#texts[from + index]!, NOISE_PREFIXES) || line.includes('ref='),
+    );
+  }
+
+  /** The nearest text that can be a question, unless another group of options stands in between. */
+  #labelAbove(start: number): string | undefined {
+    const isInList = this.#listInteriors(start);
+    for (let at = start - 1; at >= 0; at--) {
+      const text = this.#texts[at]!;
+      if (startsWith(text, ['radio ', 'checkbox '])) return undefined;
+      if (startsWith(text, LIST_PREFIXES)) continue;
+      if (text.startsWith('labeltext')) {
+        const label = [1, 2, 3].map((below) => at + below).find((it) => isNamedText(this.#texts[it]));
+        if (label !== undefined) return this.#lines[label];
+      } else if (
+        !isInList[at] &&
+        (isNamedText(text) || text.startsWith('heading "')) &&
+        text.length < MAX_LABEL_LENGTH
+      ) {
+        return this.#lines[at];
+      }
+    }
+    return undefined;
+  }
+
+  #listInteriors(end: number): boolean[] {
+    let isOpen = false;
+    return this.#texts.slice(0, end).map((text) => {
+      if (startsWith(text, LIST_PREFIXES)) isOpen = true;
+      else if (startsWith(text, LIST_END_PREFIXES)) isOpen = false;
+      return isOpen;
+    });
+  }
+}
+
+function isNamedText(text = ''): boolean {
+  return text.startsWith('statictext "');
+}
+
+function startsWith(text: string, prefixes: readonly string[]): boolean {
+  return prefixes.some((prefix) => text.startsWith(prefix));
+}
+
+function withoutDash(line: string): string {
+  return line.trim().replace(/^-\s*/, '');
+}
+
+/** For comparisons. */
+function contentOf(line: string): string {
+  return withoutDash(line).toLowerCase();
+}
+
+function keyOf(line: string): string {
+  return withoutDash(line).split('[', 1)[0]!.trim();
+}
+
+function refOf(line: string): string | null {
+  const ref = /ref=([^\], ]*)/.exec(line)?.[1];
+  return ref === undefined ? null : `@${ref}`;
+}
+
+function foldLabel(label: string): string {
+  return label.replace(/[*✱]/g, '').replace(/\s+/g, ' ').trim().toLowerCase();
+}

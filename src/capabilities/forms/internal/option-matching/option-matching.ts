@@ -1,0 +1,109 @@
+import { createLogger } from '../../../../platform/logging/index.ts';
+import { hasWords } from '../form-adapters/widgets/select-common.ts';
+
+/** What a dropdown shows while it has nothing to offer. */
+const PLACEHOLDER =
+  /^(?:no\s+(?:options?|results?|match(?:es)?|items?|choices?|data)|nothing\s+found|loading(?:\.{0,3}|…)|[—-])\.?$/i;
+const DECLINES =
+  /\b(?:decline|prefer\s+not|do(?:es)?\s+not\s+(?:wish|want)|don'?t\s+(?:wish|want)|wish\s+(?:to\s+)?not|not\s+to\s+(?:say|answer|disclose)|rather\s+not|no\s+answer)\b/i;
+
+const FALSE_WORDS = ['false', 'no', 'unchecked', 'off', '0'];
+const TRUE_WORDS = ['true', 'yes', 'checked', 'on', '1'];
+
+const MAX_FIRST_WORD = 8;
+const SHORT_OPTION_MAX_LEN = 15;
+const NEEDLE_LENGTH_RATIO = 3;
+const MIN_NEEDLE_LENGTH = 3;
+const MIN_INNER_OPTION_LENGTH = 4;
+
+const log = createLogger('optionMatch');
+
+/**
+ * The option that answers a value of the applicant's profile. A wrong answer is worse than none, so whatever only
+ * resembles the value is no match. No line of the log holds the value or an option.
+ */
+export function pickComboboxOption(optionTexts: readonly string[], needle: string): string | null {
+  const wanted = fold(needle);
+  if (wanted === '') return null;
+  log.trace(`pick: needle length ${needle.length}, ${optionTexts.length} options`);
+  const options = optionTexts.filter((text) => !PLACEHOLDER.test(text.trim()));
+  const found = (text: string | undefined | null, how: string) => {
+    log.debug(text == null ? `${how} → null` : `matched via ${how}`);
+    return text ?? null;
+  };
+  if (options.length === 0) return found(null, 'no options after placeholder strip');
+
+  const exact = options.find((text) => fold(text) === wanted);
+  if (exact !== undefined) return found(exact, 'exact');
+
+  if (wanted.length <= MAX_FIRST_WORD && firstWord(wanted) === wanted) {
+    const sentence = shortest(options.filter((text) => firstWord(fold(text)) === wanted));
+    if (sentence !== undefined) return found(sentence, 'word-prefix');
+  }
+  if (FALSE_WORDS.includes(wanted) || TRUE_WORDS.includes(wanted)) {
+    const answer = answerTo(options, TRUE_WORDS.includes(wanted));
+    return found(answer, answer === undefined ? 'boolean literal with no deterministic option' : 'boolean-literal');
+  }
+  if (DECLINES.test(needle)) {
+    const decline = shortest(options.filter((text) => DECLINES.test(text)));
+    return found(decline, decline === undefined ? 'decline needle with no decline option' : 'decline-synonym');
+  }
+  const country = pickByCountryName(needle, options);
+  if (country !== null) return found(country, 'country-name view');
+  if (isProse(wanted, options)) return found(null, 'long free-text needle over short options');
+
+  const wider = wanted.length < MIN_NEEDLE_LENGTH ? [] : options.filter((text) => hasWords(fold(text), wanted));
+  if (wider.length > 0) return found(shortest(wider), 'substring');
+  const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && hasWords(wanted, fold(text)));
+  if (inner.length > 0) return found(longest(inner), 'inverse-substring');
+  return found(null, `no match across ${options.length} options`);
+}
+
+/** Whether most options are a country and its dialling code, such as "Peru +51". */
+export function isCountryCodeOptions(options: readonly string[]): boolean {
+  return options.length > 0 && options.filter((text) => countryOf(text) !== null).length * 2 >= options.length;
+}
+
+/** A code alone names no country: several share one. */
+export function pickByCountryName(needle: string, options: readonly string[]): string | null {
+  const wanted = fold(needle);
+  if (wanted === '' || !isCountryCodeOptions(options)) return null;
+  return shortest(options.filter((text) => countryOf(text) === wanted)) ?? null;
+}
+
+function countryOf(text: string): string | null {
+  const name = /^(.+?)\s+\(?\+\d[\d\s.()-]*$/.exec(text.trim())?.[1];
+  return name === undefined ? null : fold(name);
+}
+
+function answerTo(options: readonly string[], isYes: boolean): string | undefined {
+  const folded = options.map((text) => ({ text, key: fold(text) }));
+  if (isYes) return folded.find(({ key }) => /^yes(?:$|[ ,.])/.test(key))?.text;
+  const no = folded.find(({ key }) => /^no(?:$|[ ,])/.test(key));
+  const [not, ...others] = folded.filter(({ key }) => key.startsWith('not '));
+  return no?.text ?? (others.length === 0 ? not?.text : undefined);
+}
+
+/** A sentence is no answer to a question with a few short ones. */
+function isProse(wanted: string, options: readonly string[]): boolean {
+  const length = Math.max(...options.map((text) => text.trim().length));
+  return (
+    length <= SHORT_OPTION_MAX_LEN && wanted.length > length * NEEDLE_LENGTH_RATIO && wanted.split(' ').length >= 4
+  );
+}
+
+function fold(text: string): string {
+  return text.trim().replace(/\s+/g, ' ').toLowerCase();
+}
+
+function firstWord(text: string): string {
+  return /^\p{L}+/u.exec(text)?.[0] ?? '';
+}
+
+function shortest(texts: readonly string[]): string | undefined {
+  return texts.toSorted((a, b) => a.length - b.length)[0];
+}
+
+function longest(texts: readonly string[]): string | undefined {
+  return texts.toSorted((a, b) => b.length - a.length)[0];
+}
