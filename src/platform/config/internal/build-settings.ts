@@ -26,3 +26,10 @@ export const ZIVRA_HOMEPAGE_URL = 'https://zivra.invalid/';
  * them in a notification. A password in here is known to everybody who has the build.
  */
 export const ACCOUNT_SMTP: { url: string; from: string } | null = null;
+
+/** Where the makers of application forms host them. */
+export const FORM_VENDORS = {
+  greenhouse: { boardHost: 'boards.greenhouse.io', embedHost: 'job-boards.greenhouse.io' },
+  ashby: { host: 'jobs.ashbyhq.com' },
+  lever: { host: 'jobs.lever.co' },
+};

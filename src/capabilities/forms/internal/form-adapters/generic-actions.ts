@@ -34,8 +34,8 @@ export const GENERIC_ACTIONS: ActionTable = {
     await typeInto(bridge, ctx, { field, value, ref });
     return {};
   },
-  async select({ bridge, ctx }, { field, value, backendId: ref }) {
-    return { actualValue: await selectIn(bridge, ctx, { field, value, ref }) };
+  async select({ bridge, ctx, signal }, { field, value, backendId: ref }) {
+    return { actualValue: await selectIn(bridge, ctx, { field, value, ref }, signal) };
   },
   async upload({ bridge, ctx }, { field, value, css }) {
     if (css) {

@@ -1,3 +1,5 @@
+import type { PageElement } from '../page-document.ts';
+
 export type ControlRole =
   | 'text'
   | 'textarea'
@@ -85,6 +87,8 @@ export interface Control {
   options?: string[];
   optionsTruncated?: true;
   cssHint?: string;
+  /** In the markup. */
+  element?: PageElement;
 }
 
 /** The most options that are kept of one control. */

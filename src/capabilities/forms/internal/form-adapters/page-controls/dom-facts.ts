@@ -12,6 +12,7 @@ import type { DomControlNode } from './dom-nodes.ts';
 
 /** A control of the markup. */
 export interface DomControlFact {
+  element: PageElement;
   /** Its place among the others. */
   domOrder: number;
   /** Where the engine's own list of the page's controls is the same as that of the markup. */
@@ -82,7 +83,7 @@ export function extractDomFacts(page: PageDocument, nodes: readonly DomControlNo
     .map((element, at) => ({ element, backendId: isSame ? nodes[at]!.backendId : undefined }))
     .filter(({ element }) => !(element.localName === 'input' && SKIPPED_INPUT_TYPES.includes(typeOf(element))))
     .map(({ element, backendId }, domOrder) => ({
-      domOrder,
+      ...{ element, domOrder },
       ...(backendId !== undefined && { backendId }),
       ...reader.read(element),
     }));
@@ -110,7 +111,7 @@ class FactReader {
     this.#hidingClasses = hidingClassesOf([...page.querySelectorAll('style')].map((it) => it.textContent).join('\n'));
   }
 
-  read(element: PageElement): Omit<DomControlFact, 'domOrder' | 'backendId'> {
+  read(element: PageElement): Omit<DomControlFact, 'element' | 'domOrder' | 'backendId'> {
     const role = roleOf(element);
     const signals = this.#signalsOf(element);
     const { ariaLabel, labelFor, wrappingLabel, placeholder, nameAttr, idAttr } = signals;

@@ -159,9 +159,9 @@ function domOnlyControl(dom: DomControlFact): Control {
 
 function placeOf(dom: DomControlFact | undefined): Partial<Control> {
   if (!dom) return {};
-  const { domOrder, formIndex, groupKey, cssHint } = dom;
+  const { element, domOrder, formIndex, groupKey, cssHint } = dom;
   return {
-    domOrder,
+    ...{ element, domOrder },
     ...(formIndex !== undefined && { domFormIndex: formIndex }),
     ...(groupKey && { groupKey }),
     ...(cssHint && { cssHint }),

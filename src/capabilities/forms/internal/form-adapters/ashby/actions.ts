@@ -1,0 +1,72 @@
+import type { BrowserBridge } from '../../browser-bridge.port.ts';
+import { type FillActionEnv, type FillPlanItem, instructionFor } from '../../fill-tools/fill-actions.ts';
+import { attributeSelector } from '../css-text.ts';
+import type { AdapterAction, FieldTarget, FormAdapter } from '../form-adapter.ts';
+import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import { readFileName } from '../widgets/index.ts';
+import {
+  clickYesNoNode,
+  findFileUploadTargetsNode,
+  readAnswerNode,
+  readGroupNode,
+  readYesNoNode,
+  waitForQuietNode,
+} from './actions.page.js';
+
+const YES_WORDS = ['yes', 'true', 'checked', 'y', '1'];
+const NO_WORDS = ['no', 'false', 'unchecked', 'n', '0'];
+
+export const ashbySelect: AdapterAction = async (env, item, target) => {
+  return target?.widget === 'yesno' ? selectYesNo(env, item, target) : GENERIC_ACTIONS.select(env, item, target);
+};
+
+/** Pressing the button that is pressed already would take the answer back. */
+async function selectYesNo(env: FillActionEnv, item: FillPlanItem, target: FieldTarget) {
+  const { bridge, ctx, signal } = env;
+  const { label, css: box = '' } = target;
+  const name = JSON.stringify(label);
+  const word = item.value.trim().toLowerCase();
+  const option = YES_WORDS.includes(word) ? 'yes' : NO_WORDS.includes(word) ? 'no' : null;
+  if (!option) throw new Error(`Could not map the value to Yes/No for ${name}`);
+  signal?.throwIfAborted();
+  if ((await bridge.evaluate(readYesNoNode, box)) !== option) {
+    if (!(await bridge.evaluate(clickYesNoNode, { box, option }))) {
+      throw new Error(`Could not find the ${option} button for ${name}`);
+    }
+    await ashbySettle(bridge);
+    if ((await bridge.evaluate(readYesNoNode, box)) !== option) {
+      throw new Error(`Could not confirm the selection for ${name}`);
+    }
+  }
+  const actualValue = option === 'yes' ? 'Yes' : 'No';
+  ctx.instructions.push(
+    instructionFor(label, { css: box, action: 'check', value: item.value, actualValue, isRadio: true }),
+  );
+  return { actualValue };
+}
+
+export const ashbyReadOptions: FormAdapter['readOptions'] = genericReadOptions;
+
+export const ashbyUploadTargets: FormAdapter['uploadTargets'] = async (bridge) => {
+  const inputs = ((await bridge.evaluate(findFileUploadTargetsNode)) ?? []) as { path: string; label: string }[];
+  return inputs.map(({ path, label }) => {
+    return { refId: path, label, css: `${attributeSelector('data-field-path', path)} input[type="file"]` };
+  });
+};
+
+/** The page makes its form anew after each answer. */
+export async function ashbySettle(bridge: BrowserBridge): Promise<void> {
+  await bridge.evaluate(waitForQuietNode);
+}
+
+export const ashbyReadValue: NonNullable<FormAdapter['readValue']> = async (bridge, target) => {
+  const { id, role, css, widget, optionTargets } = target;
+  const box = attributeSelector('data-field-path', id);
+  if (role === 'file') return css ? readFileName(bridge, css) : '';
+  if (optionTargets) return ((await bridge.evaluate(readGroupNode, box)) as string | undefined) ?? '';
+  if (widget === 'yesno') {
+    const option = await bridge.evaluate(readYesNoNode, box);
+    return option === 'yes' ? 'Yes' : option === 'no' ? 'No' : '';
+  }
+  return css ? (((await bridge.evaluate(readAnswerNode, css)) as string | undefined) ?? '') : '';
+};

@@ -1,0 +1,200 @@
+import { createLogger } from '../../../../../platform/logging/index.ts';
+import { normalizeName } from '../../../../../shared/normalize-name.ts';
+import { computeCoverage, excludedElements, formControls } from '../coverage.ts';
+import { attributeSelector } from '../css-text.ts';
+import {
+  ACTION_FOR_ROLE,
+  type AdapterScanResult,
+  type FieldRole,
+  type FieldTarget,
+  type FormField,
+} from '../form-adapter.ts';
+import type { Control } from '../page-controls/control.ts';
+import type { PageDocument, PageElement } from '../page-document.ts';
+import { backendIds, roleForRenderedControl } from '../rendered-control.ts';
+import exclusions from './exclusions.json' with { type: 'json' };
+import type { AshbySchemaField } from './posting-schema.ts';
+
+interface ScanInput {
+  controls: readonly Control[];
+  dom: PageDocument;
+  schema?: readonly AshbySchemaField[] | undefined;
+}
+
+interface Entry {
+  field: FormField;
+  target?: FieldTarget;
+  /** The controls that it stands for. */
+  claims: PageElement[];
+}
+
+type Shared = Omit<FormField, 'options' | 'role'>;
+
+const AUTOFILL = '.ashby-application-form-autofill-uploader';
+const COMBOBOX = 'input[role="combobox"]';
+
+const log = createLogger('ashby');
+
+/** The questions of the posting first, then what else the page has. */
+export function scanAshby({ controls, dom, schema = [] }: ScanInput): AdapterScanResult {
+  const formRoot = dom.querySelector('[data-field-path]')?.closest('form') ?? dom.body;
+  const reader = new EntryReader(dom, controls);
+  const questions = schema.filter(({ hidden }) => !hidden).map((field) => reader.question(field));
+  const claimed = new Set(questions.flatMap(({ claims }) => claims));
+  const autofill = [...reader.autofill(formRoot)].filter(({ claims }) => !claimed.has(claims[0]!));
+  for (const { claims } of autofill) claimed.add(claims[0]!);
+  const excluded = excludedElements(formRoot, exclusions);
+  const rest = formControls(formRoot).filter((element) => !claimed.has(element) && !excluded.has(element));
+  const entries = [...questions, ...autofill, ...rest.map((element, at) => reader.rendered(element, at))];
+
+  const targets = new Map(entries.flatMap(({ target }) => (target ? [[target.id, target] as const] : [])));
+  const conditional = questions.filter(({ target }) => !target).length;
+  const coverage = computeCoverage({
+    formRoot,
+    result: { targets },
+    exclusions,
+    schema: questions.length,
+    conditional,
+  });
+  log.debug(`ashby scan: ${entries.length} fields (schema=${questions.length}, conditional=${conditional})`);
+  if (coverage.unseen > 0) {
+    log.warn(`ashby scan: ${coverage.unseen} unseen controls: ${coverage.unseenIds.join(', ')}`);
+  }
+  return { fields: entries.map(({ field }) => field), targets, coverage };
+}
+
+class EntryReader {
+  readonly #dom: PageDocument;
+  readonly #idOf: (element: PageElement) => { backendId?: number };
+
+  constructor(dom: PageDocument, controls: readonly Control[]) {
+    this.#dom = dom;
+    this.#idOf = backendIds(controls);
+  }
+
+  question({ path, title, type, required, options }: AshbySchemaField): Entry {
+    const shared = { id: path, label: title, ...(required && { required }) };
+    const css = attributeSelector('data-field-path', path);
+    const box = this.#dom.querySelector(css);
+    if (!box) return { field: { ...shared, role: 'text', conditional: true }, claims: [] };
+    const entry = this.#entryIn(box, css, shared, type, options);
+    if (entry) return entry;
+    log.warn(`ashby scan: field "${path}" (${type}) has a container but no recognized control`);
+    return { field: { ...shared, role: 'text', needsInput: true }, claims: [] };
+  }
+
+  /** Reads a resume and fills the form from it. */
+  *autofill(formRoot: PageElement): Iterable<Entry> {
+    const css = `${AUTOFILL} input[type="file"]`;
+    const input = formRoot.querySelector(css);
+    if (input) yield this.#single({ id: 'ashby:autofill-resume', label: 'Autofill from resume' }, 'file', input, css);
+  }
+
+  /** What the posting does not explain is left to the user. */
+  rendered(element: PageElement, at: number): Entry {
+    const name = element.getAttribute('name');
+    const label = this.#labelOf(element);
+    const role = roleForRenderedControl(element);
+    const box = element.closest('[data-field-path]')?.getAttribute('data-field-path');
+    const css =
+      (element.id && attributeSelector('id', element.id)) ||
+      (name && attributeSelector('name', name)) ||
+      (box && `${attributeSelector('data-field-path', box)} ${element.localName}`);
+    const shared = {
+      id: element.id || `ashby:rendered:${role}:${name || label || 'unlabeled'}:${at}`,
+      ...{ label, needsInput: true },
+      ...(element.hasAttribute('required') && { required: true }),
+    };
+    const entry = this.#single(shared, role, element, css || undefined);
+    return { ...entry, target: { ...entry.target!, provenance: 'rendered' } };
+  }
+
+  #entryIn(
+    box: PageElement,
+    css: string,
+    shared: Shared,
+    type: AshbySchemaField['type'],
+    options: readonly string[],
+  ): Entry | undefined {
+    const byId = attributeSelector('id', shared.id);
+    const single = (role: FieldRole, inner: string, selector = `${css} ${inner}`, rest?: Partial<FieldTarget>) => {
+      const element = box.querySelector(inner);
+      return element ? this.#single(shared, role, element, selector, rest) : undefined;
+    };
+    const typeahead = (rest: Partial<FieldTarget>) =>
+      single('select', COMBOBOX, `${css} ${COMBOBOX}`, { widget: 'typeahead', selectionMode: 'single', ...rest });
+    switch (type) {
+      case 'LongText':
+        return single('textarea', `textarea${byId}`, byId);
+      case 'File':
+        return single('file', 'input[type="file"]');
+      case 'Location':
+        return typeahead({ optionsTruncated: true });
+      case 'ValueSelect':
+        return this.#group(box, shared, 'radio') ?? typeahead({ options });
+      case 'MultiValueSelect':
+        return this.#group(box, shared, 'checkbox') ?? typeahead({ options, selectionMode: 'multiple' });
+      case 'Boolean':
+        return this.#yesNo(box, css, shared) ?? single('checkbox', 'input[type="checkbox"]');
+      case 'Unknown': {
+        const element = box.querySelector('input, textarea, select');
+        return element
+          ? this.#single(shared, roleForRenderedControl(element), element, `${css} ${element.localName}`)
+          : undefined;
+      }
+      default: {
+        const isPhone = box.querySelector(`.iti input${byId}`) !== null;
+        return single('text', `input${byId}`, byId, isPhone ? { widget: 'phone' } : {});
+      }
+    }
+  }
+
+  /** Two buttons, which the engine does not know as one control. */
+  #yesNo(box: PageElement, css: string, shared: Shared): Entry | undefined {
+    if (!['yes', 'no'].every((it) => box.querySelector(`button[data-option="${it}"]`))) return undefined;
+    const checkbox = box.querySelector('input[type="checkbox"]');
+    const field = { ...shared, role: 'select', options: ['Yes', 'No'] } as const;
+    const target = { ...field, action: 'select', css, widget: 'yesno', provenance: 'schema' } as const;
+    return { field, target, claims: checkbox ? [checkbox] : [] };
+  }
+
+  #group(box: PageElement, shared: Shared, kind: 'radio' | 'checkbox'): Entry | undefined {
+    const members = [...box.querySelectorAll(`input[type="${kind}"]`)];
+    if (members.length === 0) return undefined;
+    const role = kind === 'radio' ? 'radio-group' : 'checkbox-group';
+    const options = members.map((member) => ({
+      ...{ id: member.id || member.getAttribute('value') || '', text: this.#labelOf(member) },
+      backendId: this.#idOf(member).backendId,
+    }));
+    return {
+      field: { ...shared, role, options: options.map(({ id, text }) => ({ id, text })) },
+      target: {
+        ...{ ...shared, role, action: ACTION_FOR_ROLE[role], provenance: 'schema' },
+        optionTargets: new Map(
+          options.flatMap(({ id, backendId }) => (backendId === undefined ? [] : [[id, backendId]])),
+        ),
+        optionTextToId: new Map(options.map(({ id, text }) => [normalizeName(text), id])),
+        options: options.map(({ text }) => text),
+      },
+      claims: members,
+    };
+  }
+
+  #single(shared: Shared, role: FieldRole, element: PageElement, css?: string, rest: Partial<FieldTarget> = {}): Entry {
+    const { options, optionsTruncated, selectionMode } = rest;
+    const field = {
+      ...{ ...shared, role },
+      ...(options?.length && { options }),
+      ...(optionsTruncated && { optionsTruncated }),
+      ...(selectionMode && { selectionMode }),
+    };
+    const target = { ...field, ...rest, action: ACTION_FOR_ROLE[role], ...this.#idOf(element), ...(css && { css }) };
+    return { field, target: { ...target, provenance: 'schema' }, claims: [element] };
+  }
+
+  #labelOf(element: PageElement): string {
+    const label = element.id ? this.#dom.querySelector(`label${attributeSelector('for', element.id)}`) : null;
+    const texts = [label?.textContent, element.closest('label')?.textContent, element.getAttribute('aria-label')];
+    return texts.map((text) => text?.trim()).find(Boolean) ?? '';
+  }
+}

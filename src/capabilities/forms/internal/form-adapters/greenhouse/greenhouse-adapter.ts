@@ -1,0 +1,27 @@
+import type { FormAdapter } from '../form-adapter.ts';
+import { GENERIC_ACTIONS } from '../generic-actions.ts';
+import {
+  greenhouseReadOptions,
+  greenhouseReadValue,
+  greenhouseSelect,
+  greenhouseType,
+  greenhouseUpload,
+  greenhouseUploadTargets,
+} from './actions.ts';
+import { detectGreenhouse, fetchQuestions, type GreenhouseQuestion } from './embed-schema.ts';
+import { scanGreenhouse } from './scan.ts';
+
+export const greenhouseAdapter: FormAdapter<GreenhouseQuestion[]> = {
+  id: 'greenhouse',
+  detect: detectGreenhouse,
+  prepare: fetchQuestions,
+  async scan(page, questions) {
+    const controls = await page.controls();
+    const dom = await page.dom();
+    return dom ? scanGreenhouse({ controls, dom, questions }) : { fields: [], targets: new Map() };
+  },
+  actions: { ...GENERIC_ACTIONS, type: greenhouseType, select: greenhouseSelect, upload: greenhouseUpload },
+  readOptions: greenhouseReadOptions,
+  uploadTargets: greenhouseUploadTargets,
+  readValue: greenhouseReadValue,
+};

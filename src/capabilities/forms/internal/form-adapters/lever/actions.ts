@@ -1,0 +1,92 @@
+import { normalizeName } from '../../../../../shared/normalize-name.ts';
+import { instructionFor } from '../../fill-tools/fill-actions.ts';
+import { attributeSelector } from '../css-text.ts';
+import type { AdapterAction, FormAdapter } from '../form-adapter.ts';
+import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import {
+  clearFilterIfPresent,
+  focusSelectNode,
+  matchPlace,
+  placeSearches,
+  poll,
+  readChecked,
+  readFileName,
+  SELECT_ALL,
+} from '../widgets/index.ts';
+import {
+  clickLocationSuggestionNode,
+  findFileUploadTargetsNode,
+  readAnswerNode,
+  readGroupOptionNode,
+  readLocationNode,
+  readLocationSuggestionsNode,
+} from './actions.page.js';
+
+const VERIFY_TIMEOUT_MS = 1_000;
+
+/** The question for the location only takes a place that the page suggests, and it suggests to nothing but real keys. */
+export const leverSelect: AdapterAction = async (env, item, target) => {
+  if (target?.widget !== 'typeahead') return GENERIC_ACTIONS.select(env, item, target);
+  const { bridge, ctx, signal } = env;
+  const { label, css = '' } = target;
+  const name = JSON.stringify(label);
+  const id = target.backendId ?? item.backendId;
+  if (id === undefined) throw new Error(`Could not resolve the location control for ${name}`);
+  const suggestionsFor = async (text: string) => {
+    signal?.throwIfAborted();
+    await bridge.callOnRef(id, focusSelectNode);
+    await bridge.keyboardPress(SELECT_ALL);
+    await bridge.keyboardType(text);
+    const read = async () => ((await bridge.callOnRef(id, readLocationSuggestionsNode)) ?? []) as string[];
+    return poll(read, (now, last) => now.length > 0 && String(now) === String(last), { signal });
+  };
+  try {
+    let seen = 0;
+    for (const text of placeSearches(item.value)) {
+      const suggestions = await suggestionsFor(text);
+      seen += suggestions.length;
+      const index = matchPlace(suggestions, item.value);
+      if (index < 0) continue;
+      if (!(await bridge.callOnRef(id, clickLocationSuggestionNode, index))) {
+        throw new Error(`Could not select a suggestion for ${name}`);
+      }
+      const wanted = normalizeName(suggestions[index]!);
+      const read = async () => ((await bridge.callOnRef(id, readLocationNode)) ?? '') as string;
+      const isTaken = (text: string) => normalizeName(text) === wanted;
+      const actualValue = await poll(read, isTaken, { signal, limitMs: VERIFY_TIMEOUT_MS });
+      if (!isTaken(actualValue)) throw new Error(`Could not confirm the selected location for ${name}`);
+      ctx.instructions.push(instructionFor(label, { css, action: 'select', value: item.value, actualValue }));
+      return { actualValue };
+    }
+    const count = ` matched for ${name} (${seen} suggestions)`;
+    throw new Error(`No location suggestion${seen === 0 ? ` for ${name}` : count}`);
+  } catch (error) {
+    signal?.throwIfAborted();
+    await bridge.callOnRef(id, focusSelectNode);
+    await clearFilterIfPresent(bridge, id); // or it would pass for an answer
+    throw error;
+  }
+};
+
+export const leverReadOptions: FormAdapter['readOptions'] = async (bridge, target, label) =>
+  target?.widget === 'typeahead' ? [] : genericReadOptions(bridge, target, label);
+
+export const leverUploadTargets: FormAdapter['uploadTargets'] = async (bridge) => {
+  const inputs = ((await bridge.evaluate(findFileUploadTargetsNode)) ?? []) as { name: string; label: string }[];
+  return inputs
+    .filter(({ name }) => name !== '')
+    .map(({ name, label }) => ({ refId: name, label, css: `input${attributeSelector('name', name)}` }));
+};
+
+export const leverReadValue: NonNullable<FormAdapter['readValue']> = async (bridge, target) => {
+  const { role, css, backendId, optionTargets, widget } = target;
+  if (role === 'file') return css ? readFileName(bridge, css) : '';
+  if (optionTargets) {
+    const texts = await Promise.all([...optionTargets.values()].map((id) => bridge.callOnRef(id, readGroupOptionNode)));
+    return texts.filter(Boolean).join(', ');
+  }
+  if (backendId === undefined) return '';
+  if (role === 'checkbox') return String(await readChecked(bridge, backendId));
+  const read = widget === 'typeahead' ? readLocationNode : readAnswerNode;
+  return ((await bridge.callOnRef(backendId, read)) as string | undefined) ?? '';
+};

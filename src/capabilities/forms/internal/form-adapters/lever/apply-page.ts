@@ -1,0 +1,173 @@
+import { FORM_VENDORS } from '../../../../../platform/config/index.ts';
+import type { PageReader } from '../form-adapter.ts';
+import type { PageDocument, PageElement } from '../page-document.ts';
+import { asRecord, textOf } from '../page-state.ts';
+
+const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
+const NAME_INPUT = '[data-qa="name-input"]';
+export const SURVEY_LOCATION_SELECTOR = 'select.candidate-location[data-qa="candidate-location-select"]';
+
+const NAMED_KINDS = {
+  resume: 'resume',
+  name: 'name',
+  email: 'email',
+  phone: 'phone',
+  location: 'location',
+  org: 'org',
+  comments: 'comments',
+  pronouns: 'pronouns',
+  opportunityLocationId: 'opportunity-location',
+} as const;
+const PREFIXED_KINDS = { 'urls[': 'url', 'consent[': 'consent', 'eeo[': 'eeo' } as const;
+
+type StandardKind =
+  | (typeof NAMED_KINDS)[keyof typeof NAMED_KINDS]
+  | (typeof PREFIXED_KINDS)[keyof typeof PREFIXED_KINDS]
+  | 'survey-location';
+
+const CARD_FIELD_TYPES = [
+  'text',
+  'textarea',
+  'dropdown',
+  'multiple-choice',
+  'multiple-select',
+  'file',
+  'date',
+  'university',
+] as const;
+
+type CardFieldType = (typeof CARD_FIELD_TYPES)[number] | 'unknown';
+
+export interface LeverStandardField {
+  kind: StandardKind;
+  name: string;
+  label: string;
+  required: boolean;
+  options: string[];
+}
+
+/** A question of the company's own, or of a survey. */
+export interface LeverCardField {
+  name: string;
+  type: CardFieldType;
+  text: string;
+  required: boolean;
+  options: string[];
+}
+
+export interface LeverSchema {
+  standard: LeverStandardField[];
+  /** Those of surveys last. */
+  cards: LeverCardField[];
+}
+
+export function leverPosting(address: string): { org: string; postingId: string } | undefined {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined;
+  if (url.hostname !== FORM_VENDORS.lever.host) return undefined;
+  const [org = '', postingId = '', ...rest] = url.pathname.split('/').filter(Boolean);
+  return UUID.test(postingId) && ['', 'apply'].includes(rest.join('/')) ? { org, postingId } : undefined;
+}
+
+/** Companies also show the form on sites of their own. */
+export async function detectLever(page: PageReader): Promise<boolean> {
+  const form = leverPosting(page.url) ? 'form' : 'form#application-form';
+  return Boolean((await page.dom())?.querySelector(`${form} ${NAME_INPUT}`));
+}
+
+export function findFormRoot(dom: PageDocument): PageElement | null | undefined {
+  return dom.querySelector('form#application-form') ?? dom.querySelector(NAME_INPUT)?.closest('form');
+}
+
+/** The page holds the whole form, also the surveys that it hides until the applicant has told where they live. */
+export function parseLeverForm(dom: PageDocument): LeverSchema {
+  const schema: LeverSchema = { standard: [], cards: [] };
+  for (const block of dom.querySelectorAll('li.application-question, div.application-question')) {
+    const control = block.querySelector('input:not([type="hidden"]), select, textarea');
+    const isSurveyLocation = control?.matches(SURVEY_LOCATION_SELECTOR);
+    const name = isSurveyLocation ? 'candidate-location' : control?.getAttribute('name');
+    if (!control || !name) continue;
+    if (block.classList.contains('custom-question')) {
+      if (/^cards\[[^\]]+\]\[field\d+\]$/.test(name)) schema.cards.push(cardField(block, control, name));
+      continue;
+    }
+    const kind = isSurveyLocation ? 'survey-location' : standardKind(name);
+    if (kind) schema.standard.push(standardField(block, control, name, kind));
+  }
+  schema.cards.push(...[...dom.querySelectorAll('input[type="hidden"]')].flatMap(surveyFields));
+  return schema;
+}
+
+function standardKind(name: string): StandardKind | undefined {
+  if (Object.hasOwn(NAMED_KINDS, name)) return NAMED_KINDS[name as keyof typeof NAMED_KINDS];
+  return Object.entries(PREFIXED_KINDS).find(([prefix]) => name.startsWith(prefix))?.[1];
+}
+
+function standardField(block: PageElement, control: PageElement, name: string, kind: StandardKind): LeverStandardField {
+  const isPronouns = kind === 'pronouns';
+  return {
+    ...{ kind, name },
+    label: (kind === 'consent' ? consentLabel(control) : labelText(block)) || (/^urls\[(.*)\]$/.exec(name)?.[1] ?? ''),
+    required: !isPronouns && isRequired(block, control),
+    options: isPronouns ? [...groupOptions(block, name), 'Custom'] : selectOptions(control),
+  };
+}
+
+function cardField(block: PageElement, control: PageElement, name: string): LeverCardField {
+  return {
+    name,
+    type: cardFieldType(block),
+    text: labelText(block),
+    required: isRequired(block, control),
+    options: control.localName === 'select' ? selectOptions(control) : groupOptions(block, name),
+  };
+}
+
+function cardFieldType(block: PageElement): CardFieldType {
+  const classes = [...(block.querySelector('.application-label')?.classList ?? [])];
+  const type = classes.find((it) => it !== 'application-label' && it !== 'full-width');
+  return CARD_FIELD_TYPES.find((it) => it === type) ?? 'unknown';
+}
+
+function labelText(block: PageElement): string {
+  return (block.querySelector('.application-label')?.textContent ?? '').replaceAll('✱', '').trim();
+}
+
+/** Without the link to the policy behind it. */
+function consentLabel(control: PageElement): string {
+  const label = control.closest('label');
+  const linked = [...(label?.querySelectorAll('a') ?? [])].map((it) => it.textContent);
+  return linked.reduce((text, link) => text.replace(link, ''), label?.textContent ?? '').trim();
+}
+
+function isRequired(block: PageElement, control: PageElement): boolean {
+  return control.hasAttribute('required') || block.querySelector('.required') !== null;
+}
+
+function selectOptions(control: PageElement): string[] {
+  if (control.localName !== 'select') return [];
+  const options = [...control.querySelectorAll('option')].filter((option) => option.getAttribute('value'));
+  return options.map((option) => option.textContent.trim());
+}
+
+function groupOptions(block: PageElement, name: string): string[] {
+  const members = [...block.querySelectorAll('input[type="checkbox"], input[type="radio"]')];
+  return members.filter((it) => it.getAttribute('name') === name).flatMap((it) => it.getAttribute('value') || []);
+}
+
+/** Of the template that a survey keeps in a hidden input. */
+function surveyFields(input: PageElement): LeverCardField[] {
+  const survey = /^surveysResponses\[([^\]]+)\]\[baseTemplate\]$/.exec(input.getAttribute('name') ?? '')?.[1];
+  if (!survey) return [];
+  const { fields } = asRecord(JSON.parse(input.getAttribute('value') ?? '')) ?? {};
+  return (Array.isArray(fields) ? fields : []).map((value: unknown, at): LeverCardField => {
+    const { type, text, required, options } = asRecord(value) ?? {};
+    return {
+      name: `surveysResponses[${survey}][responses][field${at}]`,
+      type: CARD_FIELD_TYPES.find((it) => it === type) ?? 'unknown',
+      text: textOf(text),
+      required: required === true,
+      options: (Array.isArray(options) ? options : []).flatMap((it) => textOf(asRecord(it)?.text) || []),
+    };
+  });
+}

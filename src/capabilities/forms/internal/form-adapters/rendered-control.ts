@@ -1,0 +1,21 @@
+import type { FieldRole } from './form-adapter.ts';
+import type { Control } from './page-controls/control.ts';
+import type { PageElement } from './page-document.ts';
+
+const ROLES: Record<string, FieldRole> = { file: 'file', checkbox: 'checkbox', radio: 'radio' };
+
+/** The role of a control that the vendor's definition does not know. */
+export function roleForRenderedControl(element: PageElement): FieldRole {
+  if (element.localName === 'textarea') return 'textarea';
+  if (element.localName === 'select') return 'select';
+  return ROLES[element.getAttribute('type')?.toLowerCase() ?? ''] ?? 'text';
+}
+
+/** Gives the number by which the engine knows an element, as a member for a target. */
+export function backendIds(controls: readonly Control[]): (element: PageElement) => { backendId?: number } {
+  const known = new Map(controls.map(({ element, backendId }) => [element, backendId]));
+  return (element) => {
+    const backendId = known.get(element);
+    return backendId === undefined ? {} : { backendId };
+  };
+}
