@@ -1,25 +1,20 @@
-import { extname } from 'node:path';
 import { after, before, test } from 'node:test';
-import { build, type Rolldown } from 'vite';
 import { until } from '../../../../shell/chromium/testing/engine.ts';
+import { bundlePageScript } from '../../../../shell/chromium/testing/page-script.ts';
 import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
 import { DebuggerBridge } from './debugger-bridge.ts';
 import { acquireDebugger } from './transport.ts';
 
 const ROLES = ['combobox', 'textbox', 'button'];
-const TYPES: Record<string, string> = { '.js': 'text/javascript', '.css': 'text/css' };
 
 let shell: TestPages;
 let bridge: DebuggerBridge;
 
 before(async () => {
-  const files = await bundle('widgets.page.js');
-  const start = files.find((file) => file.type === 'chunk' && file.isEntry)!.fileName;
+  const script = await bundlePageScript(`${import.meta.dirname}/widgets.page.js`);
   shell = await startTestPages(({ url = '' }, response) => {
-    const file = files.find(({ fileName }) => url === `/${fileName}`);
-    response.setHeader('content-type', file ? (TYPES[extname(url)] ?? '') : 'text/html');
-    if (file) response.end(file.type === 'chunk' ? file.code : file.source);
-    else response.end(`<!doctype html><main></main><script type="module" src="/${start}"></script>`);
+    if (script.answer(url, response)) return;
+    response.setHeader('content-type', 'text/html').end(`<!doctype html><main></main>${script.tag}`);
   });
   const page = shell.openPage();
   bridge = new DebuggerBridge(await acquireDebugger(page), () => page.url);
@@ -29,22 +24,6 @@ after(async () => {
   await bridge?.close();
   await shell?.close();
 });
-
-/** In memory: the script with all that it imports. */
-async function bundle(script: string) {
-  const bundled = await build({
-    configFile: false,
-    logLevel: 'error',
-    define: { 'process.env.NODE_ENV': '"production"' },
-    build: {
-      write: false,
-      minify: false,
-      target: 'esnext',
-      rolldownOptions: { input: `${import.meta.dirname}/${script}` },
-    },
-  });
-  return (bundled as Rolldown.RolldownOutput).output;
-}
 
 async function open(widget: string, name = 'it'): Promise<number> {
   await bridge.navigate(`${shell.site}/${widget}`);
