@@ -3,7 +3,7 @@ export { Dropdown, fold } from './dropdown.ts';
 export { clearFilterIfPresent, readFilterValueNode } from './filter-input.ts';
 export { attach, readFileName } from './hidden-file-input.ts';
 export { blurControl, closeCountryDropdown, closeOpenOverlays, readPhoneDigits } from './phone-input.ts';
-export { matchPlace, placeSearches } from './places.ts';
+export { matchPlace, placeOfProfile, placeSearches } from './places.ts';
 export {
   clickSelectOptionNode,
   focusSelectNode,

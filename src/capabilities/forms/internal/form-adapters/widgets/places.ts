@@ -16,6 +16,8 @@ const NAMES = new Map(
   }),
 );
 
+const STATE_NAMES = new Set(NAMES.values());
+
 /** The city first, then what lies around it. */
 export function placeParts(place: string): string[] {
   return place
@@ -30,16 +32,36 @@ export function placeSearches(place: string): string[] {
   return region ? [city, `${city}, ${fullName(region)}`] : [city];
 }
 
-/** The index of the suggestion for a place such as "Portland, OR", or -1. A city of the same name elsewhere is none. */
+/** A city of the profile with what the profile knows of its surroundings: many have the same name. */
+export function placeOfProfile(place: string, { City, State, Country }: Readonly<Record<string, unknown>>): string {
+  if (typeof City !== 'string' || fullName(place) !== fullName(City)) return place;
+  return [City, State, Country].filter((part) => typeof part === 'string' && part.trim() !== '').join(', ');
+}
+
+/**
+ * The index of the suggestion for a place such as "Portland, OR", or -1. A city of the same name elsewhere is none. Either
+ * side may leave a part out, such as the country, and an address has numbers as well.
+ */
 export function matchPlace(suggestions: readonly string[], place: string): number {
-  const [city = '', ...around] = placeParts(place).map(fullName);
-  return suggestions.findIndex((suggestion) => {
-    const [first = '', ...rest] = placeParts(suggestion).map(fullName);
-    const isCity =
-      city !== '' && (first === city || (rest.length === 0 && first.startsWith(city) && hasWords(first, city)));
-    const region = rest.length > 0 ? rest.join(', ') : first.slice(city.length);
-    return isCity && around.every((part) => hasWords(region, part));
-  });
+  const [city = '', ...rest] = placeParts(place).map(fullName);
+  const around = rest.filter((part) => !/\d/.test(part));
+  const region = around.join(', ');
+  const offered = suggestions.map((suggestion) => partsBehind(city, placeParts(suggestion).map(fullName)));
+  const find = (fits: (parts: string[]) => boolean) => offered.findIndex((parts) => parts !== undefined && fits(parts));
+  const named = find((parts) => around.every((part) => hasWords(parts.join(', '), part)));
+  if (named >= 0) return named;
+  const shorter = find((parts) => parts.length > 0 && parts.every((part) => hasWords(region, part)));
+  if (shorter >= 0 || around.length < 2 || STATE_NAMES.has(around[0]!)) return shorter;
+  // Other regions have a name in each language. It does not matter where the country has one such city.
+  const isInCountry = (parts: string[] | undefined) => parts?.at(-1) === around.at(-1);
+  return offered.filter(isInCountry).length === 1 ? find(isInCountry) : -1;
+}
+
+/** What a suggestion says behind the city. Undefined for another city. */
+function partsBehind(city: string, [first = '', ...rest]: readonly string[]): string[] | undefined {
+  if (city === '') return undefined;
+  if (first === city) return rest;
+  return rest.length === 0 && first.startsWith(`${city} `) ? [first.slice(city.length + 1)] : undefined;
 }
 
 /** In one spelling, without accents. */
