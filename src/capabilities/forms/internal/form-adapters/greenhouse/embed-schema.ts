@@ -1,18 +1,12 @@
 import { FORM_VENDORS } from '../../../../../platform/config/index.ts';
 import type { PageReader } from '../form-adapter.ts';
-import { asRecord, recordsIn, SchemaParseError, sliceBalancedObject, textOf } from '../page-state.ts';
+import { asRecord, type Json, recordsIn, SchemaParseError, sliceBalancedObject, textOf } from '../page-state.ts';
 
 const { boardHost, embedHost } = FORM_VENDORS.greenhouse;
 const MARKER = 'window.__remixContext = ';
 const POSTING_PATH = ['state', 'loaderData', 'routes/embed.job_app', 'jobPost'];
-const FIELD_TYPES = [
-  'input_text',
-  'textarea',
-  'input_file',
-  'input_hidden',
-  'multi_value_single_select',
-  'multi_value_multi_select',
-];
+/** Hidden ones are the page's own. */
+const FIELD_TYPES = ['input_text', 'textarea', 'input_file', 'multi_value_single_select', 'multi_value_multi_select'];
 
 interface GreenhouseJobRef {
   board: string;
@@ -30,6 +24,7 @@ export interface GreenhouseQuestion {
   label: string;
   required: boolean;
   fields: GreenhouseSchemaField[];
+  section: 'application' | 'eeoc';
 }
 
 /** The job that the address of a job board names. */
@@ -69,8 +64,11 @@ export function parseEmbedSchema(html: string): GreenhouseQuestion[] {
   const posting = POSTING_PATH.reduce<unknown>((value, key) => asRecord(value)?.[key], state);
   const job = asRecord(posting);
   if (!job) throw new SchemaParseError('No jobPost in the Greenhouse page state');
-  const sections = [job, ...recordsIn(job.eeoc_sections)];
-  return sections.flatMap(({ questions }) => recordsIn(questions)).flatMap(questionOf);
+  const eeoc = recordsIn(job.eeoc_sections).flatMap(({ questions }) => recordsIn(questions));
+  return [
+    ...recordsIn(job.questions).flatMap((question) => questionOf(question, 'application')),
+    ...eeoc.flatMap((question) => questionOf(question, 'eeoc')),
+  ];
 }
 
 function parse(literal: string): unknown {
@@ -82,12 +80,12 @@ function parse(literal: string): unknown {
   }
 }
 
-function questionOf({ label, required, fields }: Record<string, unknown>): GreenhouseQuestion[] {
+function questionOf({ label, required, fields }: Json, section: GreenhouseQuestion['section']): GreenhouseQuestion[] {
   if (typeof label !== 'string') return [];
   const known = recordsIn(fields)
     .map(({ name, type, values }) => ({ name: textOf(name), type: textOf(type), options: optionsOf(values) }))
     .filter(({ name, type }) => name !== '' && FIELD_TYPES.includes(type));
-  return [{ label, required: required === true, fields: known }];
+  return [{ label, required: required === true, fields: known, section }];
 }
 
 function optionsOf(values: unknown): string[] {
