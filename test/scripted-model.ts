@@ -35,9 +35,7 @@ export function createEchoModelSource(inner: ModelSource): ModelSource {
 
 function reply({ messages }: Context): AssistantMessage {
   const start = messages.findLastIndex(({ role }) => role === 'user');
-  // A new profile answers a question with "false", so a model never sees that word of the user's.
-  const text = textOf(messages[start]!.content).replaceAll('__PII_REQUIRES_SPONSORSHIP__', 'false');
-  const calls = text.trim().split('\n');
+  const calls = textOf(messages[start]!.content).trim().split('\n');
   const results = messages.slice(start).filter(({ role }) => role === 'toolResult');
   const call = calls[results.length];
   if (call === undefined) return answer(results.map(({ content }) => textOf(content)).join('\n'));

@@ -1,8 +1,70 @@
 import { profileRepo } from '../../capabilities/profile/index.ts';
 import type { Connection } from '../../platform/db/index.ts';
+import type { ProfileField } from '../../shared/sdk/index.ts';
 
-/** Of each label in the user's profile, the value. */
-export function profileRecord(zivra: Connection): Record<string, unknown> {
-  const fields = profileRepo.getProfile(zivra)?.fields ?? [];
-  return Object.fromEntries(fields.map(({ label, value }) => [label, value]));
+/** The user's profile as forms ask for it: of each name, a text, which is empty where the user gave none. */
+export function profileRecord(zivra: Connection): Record<string, string> {
+  const texts = new Map<string, string>();
+  for (const [name, text] of (profileRepo.getProfile(zivra)?.fields ?? []).flatMap(textsOf)) {
+    let free = name; // a second address has a city, too
+    for (let count = 2; text && texts.get(free); count++) free = `${name} ${count}`;
+    texts.set(free, texts.get(free) || text);
+  }
+  // A switch that nobody has touched yet is no answer.
+  const isUntouched = !texts.get('Work Authorization') && texts.get('Requires Sponsorship') === 'No';
+  if (isUntouched) texts.set('Requires Sponsorship', '');
+  return Object.fromEntries(texts);
+}
+
+function textsOf({ label, fieldType, value }: ProfileField): [name: string, text: string][] {
+  switch (fieldType) {
+    case 'boolean':
+      return [[label, { true: 'Yes', false: 'No' }[String(value)] ?? '']];
+    case 'phone': {
+      const number = partOf(value, 'number');
+      return [
+        [label, number && joined(' ', partOf(value, 'countryCode'), number)],
+        [`${label} Number`, number],
+      ];
+    }
+    case 'address': {
+      const parts = ['city', 'state', 'postalCode', 'country'].map((part) => partOf(value, part));
+      const [city, state, postalCode, country] = parts as [string, string, string, string];
+      return [
+        ['City', city],
+        ['State', state],
+        ['Country', country],
+        ['Postal Code', postalCode],
+        [label, joined(', ', city, state, postalCode, country)],
+      ];
+    }
+    case 'education':
+      return [
+        [`${label} School`, partOf(first(value), 'school')],
+        [`${label} Degree`, partOf(first(value), 'degree')],
+        [`${label} Graduation Year`, partOf(first(value), 'endDate').slice(0, 4)],
+      ];
+    case 'experience':
+      return [
+        [`${label} Company`, partOf(first(value), 'company')],
+        [`${label} Title`, partOf(first(value), 'title')],
+        [`${label} Start Date`, partOf(first(value), 'startDate')],
+      ];
+    default:
+      return [[label, typeof value === 'string' ? value.trim() : '']];
+  }
+}
+
+function first(value: unknown): unknown {
+  return Array.isArray(value) ? value[0] : undefined;
+}
+
+/** Empty unless the value is a record that holds a text there. */
+function partOf(value: unknown, key: string): string {
+  const part = Object(value)[key];
+  return typeof part === 'string' ? part.trim() : '';
+}
+
+function joined(separator: string, ...parts: string[]): string {
+  return parts.filter(Boolean).join(separator);
 }

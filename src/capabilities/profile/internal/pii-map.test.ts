@@ -64,7 +64,12 @@ const cases = [
   },
   { name: 'letters of other scripts end a word', text: 'éAnn', redacted: 'é__PII_FIRST_NAME__' },
   { name: 'numbers are words, too', text: 'zip 94105, not 941050', redacted: 'zip __PII_POSTAL_CODE__, not 941050' },
-  { name: 'a plain word that is a value', text: 'It is false.', redacted: 'It is __PII_REQUIRES_SPONSORSHIP__.' },
+  { name: 'no answer that anybody may give', text: 'false or true, yes or no', redacted: 'false or true, yes or no' },
+  {
+    name: 'two letters only where they are no word',
+    text: 'In Gary, IN, we live in; Li, LI, li',
+    redacted: 'In Gary, __PII_REGION__, we live in; __PII_PEN_NAME__, __PII_PEN_NAME__, li',
+  },
   {
     name: 'a phone in other spellings',
     text: '+1 212 555 0142 or 212-555-0142',
@@ -126,6 +131,9 @@ for (const { name, text, redacted } of cases) {
       field('Alias', 'name', 'Zoe\u0308'),
       field('Korean', 'name', '김'),
       field('Writer', 'name', "Jean-Luc O'Neill"),
+      field('Region', 'location', 'IN'),
+      field('Pen name', 'name', 'Li'),
+      field('Veteran', 'demographic', 'No'),
     ];
     assert.equal(mapOf([...names, phone, city, isFalse, ...others]).redact(text), redacted);
   });
@@ -133,6 +141,7 @@ for (const { name, text, redacted } of cases) {
 
 const restored = [
   { name: 'every placeholder', text: '__PII_CITY___Office, __PII_FULL_NAME__', result: 'Berlin_Office, Ann Lee' },
+  { name: 'what older texts hid', text: '{"done":__PII_REQUIRES_SPONSORSHIP__}', result: '{"done":false}' },
   { name: 'the first of two addresses', text: '__PII_POSTAL_CODE__', result: '94105' },
   { name: 'no other placeholders', text: '__PII_ANSWER_1__ __pii_city__ __PII_CITY_', result: null },
   {
@@ -144,7 +153,7 @@ const restored = [
 for (const { name, text, result } of restored) {
   test(`restores ${name}`, () => {
     const second = field('Second', 'location', { city: 'Paris', postalCode: '75001' }, 'address');
-    assert.equal(mapOf([...names, city, second]).restore(text), result ?? text);
+    assert.equal(mapOf([...names, city, isFalse, second]).restore(text), result ?? text);
   });
 }
 

@@ -2,6 +2,7 @@ import type { Connection } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { PII_PREFIX } from '../../../shared/pii-token.ts';
 import { withPlainCharacters } from '../../../shared/plain-characters.ts';
+import { identifiesNobody, spellingsOf } from '../../../shared/private-values.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
 import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
@@ -22,6 +23,8 @@ export class PiiMap {
   /** With composed accents, the longest value first: a full name must go before the first name in it. */
   #ordered: PiiEntry[] = [];
   #values = new ValueSearch([]);
+  /** Of values that do not count in every spelling, by their place in the order. */
+  #spellings = new Map<number, string[]>();
   #hasSpaces = false;
   #phones = new PhoneSearch([]);
   #byValue = new Map<string, PiiEntry>();
@@ -32,9 +35,17 @@ export class PiiMap {
     this.#entries = new Map(hidden.map((it) => [it.label, it]));
     const entries = [...this.#entries.values()];
 
-    const sought = hidden.map((it) => ({ ...it, original: it.original.normalize() }));
+    const sought = hidden
+      .filter((it) => !identifiesNobody(it.original)) // their placeholders still stand in older texts
+      .map((it) => ({ ...it, original: it.original.normalize() }));
     this.#ordered = sought.toSorted((a, b) => b.original.length - a.original.length);
     this.#values = new ValueSearch(this.#ordered.map((it) => it.original));
+    this.#spellings = new Map(
+      this.#ordered.flatMap((it, index) => {
+        const spellings = spellingsOf(it.original);
+        return spellings ? [[index, spellings]] : [];
+      }),
+    );
     this.#hasSpaces = this.#ordered.some((it) => it.original.includes(' '));
     this.#phones = new PhoneSearch(this.#ordered.filter(isPhone));
     // Of entries with the same value or placeholder the first one counts.
@@ -83,7 +94,7 @@ export class PiiMap {
       return { result: text.replace(value, () => entry.replacement), changed: [entry] };
     }
 
-    const places = this.#values.find(text);
+    const places = this.#findValues(text);
     const spaced = this.#findSpaced(text, places);
     const { stretches: numbers, endings } = this.#phones.find(text);
     if (places.size === 0 && numbers.length === 0 && spaced.length === 0) return { result: text, changed: [] };
@@ -106,6 +117,16 @@ export class PiiMap {
     // Last, so that names of which each stands on a line of its own are not made one.
     for (const { entry, spans } of spaced) if (draft.replaceAtWordBoundaries(spans, entry)) others.add(entry);
     return { result: draft.toString(), changed: [...new Set(changed).union(others)] };
+  }
+
+  #findValues(text: string): Map<number, number[]> {
+    const places = this.#values.find(text);
+    for (const [index, spellings] of this.#spellings) {
+      const starts = places.get(index)?.filter((start) => spellings.some((it) => text.startsWith(it, start)));
+      if (starts?.length) places.set(index, starts);
+      else places.delete(index);
+    }
+    return places;
   }
 
   /** Values with line breaks or more spaces in them than in the profile, besides the places that are known. */

@@ -30,7 +30,7 @@ test('redacts by the profile as it is now, and reads it only after a change', ()
   assert.equal(pii.restore('__PII_FIRST_NAME__'), '__PII_FIRST_NAME__');
 
   ensureProfileExists(db);
-  assert.equal(pii.redact('Ann: false'), 'Ann: __PII_REQUIRES_SPONSORSHIP__');
+  assert.equal(pii.redact('Ann: false'), 'Ann: false');
   assert.deepEqual(stored(), ['false']);
   setFirstName('Ann');
   assert.equal(pii.redact('Ann'), '__PII_FIRST_NAME__');
@@ -51,7 +51,7 @@ test('a map that cannot be saved is not kept', () => {
   assert.throws(() => pii.redact('false'), /disk full/);
   assert.throws(() => pii.redact('false'), /disk full/);
   db.exec('DROP TRIGGER full');
-  assert.equal(pii.redact('false'), '__PII_REQUIRES_SPONSORSHIP__');
+  assert.equal(pii.redact('false'), 'false');
 });
 
 test('goes on after the database has closed, for what fails during the shutdown', () => {

@@ -1,7 +1,4 @@
-/**
- * What the model is told in every chat. The word for "not true" is avoided: it can be a value of the user's
- * profile, and the model would then read a placeholder in its place.
- */
+/** What the model is told in every chat. */
 const PARAGRAPHS: readonly (readonly string[])[] = [
   [
     'Apple Health: call `health_status` first to see which types the phone shares, then `health_daily` for the types you need.',

@@ -1,10 +1,18 @@
 import { capContracts } from '../../../shared/sdk/index.ts';
 
+/** In the results of the tools that fill forms, which have no contracts. */
+const FORM_NAMES = [
+  ...['ok', 'error', 'field', 'fields', 'id', 'label', 'role', 'required', 'options', 'text', 'optionsTruncated'],
+  ...['needsInput', 'maxLength', 'selectionMode', 'conditional', 'requiredAlternativeGroup', 'attributes', 'values'],
+  ...['adapter', 'coverage', 'schema', 'claimed', 'rendered', 'groupedOptions', 'unseen', 'unseenIds', 'snapshot'],
+  ...['field_addressing', 'kind', 'url', 'uploaded', 'skipped', 'reason', 'required_empty'],
+];
+
 let names: Set<string> | undefined;
 
 /** Whether the program itself gives this name to a member of results. Such a name says nothing about the user. */
 export function isFixedName(name: string): boolean {
-  names ??= propertyNames(capContracts).add('ok').add('error');
+  names ??= propertyNames(capContracts).union(new Set(FORM_NAMES));
   return names.has(name);
 }
 

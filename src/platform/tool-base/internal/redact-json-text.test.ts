@@ -42,7 +42,7 @@ const cases: { name: string; text: string; redacted?: string }[] = [
   {
     name: 'a plain text',
     text: 'Dear Avery, "false"',
-    redacted: 'Dear __PII_FIRST_NAME__, "__PII_REQUIRES_SPONSORSHIP__"',
+    redacted: 'Dear __PII_FIRST_NAME__, "false"',
   },
   {
     name: 'an address into which a form has written its fields',
@@ -87,6 +87,17 @@ for (const { name, text, redacted = text } of cases) {
     ),
   );
 }
+
+test('what the program itself writes into a snapshot stays, also for a user who is called Link', () => {
+  const link = testRedactor({ 'Last Name': 'Link' });
+  const snapshot = (name: string) => `- link "${name}" [expanded=true, ref=e1]
+  - checkbox "Ask ${name}" [required, checked=mixed, ref=e2]: ${name}
+- ${name} "${name}"`;
+  assert.equal(
+    redactJsonText(snapshot('Link'), (it) => link.redact(it)),
+    snapshot('__PII_LAST_NAME__'),
+  );
+});
 
 const contents = {
   JSON: '{\n  "by": "Bob \\"Bee\\" Ray",\n  "done": false\n}',

@@ -2,6 +2,7 @@ import { PII_PREFIX } from '../../../shared/pii-token.ts';
 import { isFixedName } from './fixed-names.ts';
 import { redactWithAddresses, restoreInAddresses } from './redact-addresses.ts';
 import { redactEscapes } from './redact-escapes.ts';
+import { redactWithSnapshots } from './redact-snapshots.ts';
 
 /** Shorter numbers are counts and versions, longer ones may be a phone number or a postal code. */
 const MIN_PRIVATE_DIGITS = 6;
@@ -41,7 +42,7 @@ export function redactJsonText(text: string, redact: (text: string) => string): 
 }
 
 function redactPlain(text: string, redact: (text: string) => string): string {
-  return redactWithAddresses(redactEscapes(text, redact), redact);
+  return redactWithSnapshots(text, (it) => redactWithAddresses(redactEscapes(it, redact), redact));
 }
 
 /** Of the content of a JSON file, or its beginning: the texts in which a value may not look like itself. */

@@ -32,25 +32,15 @@ test('the model learns all names, but only the values that identify nobody', () 
   const candidate = new CandidateProfile({
     'First Name': 'Ada',
     Email: '',
-    Phone: { countryCode: '+44', number: '20 7946 0000' },
-    Mobile: { countryCode: '+44', number: '' },
-    Address: { city: 'London', state: '', postalCode: 'N1 9GU' },
+    Phone: '+44 20 7946 0000',
     Languages: ['English', '', ' French '],
     work_authorization: true,
     Education: ['Mathematics', 2019],
     Pronouns: 'she',
-    Gender: null,
+    Gender: 'Female',
+    'Race/Ethnicity': null,
   });
-  const names = [
-    'First Name',
-    'Phone',
-    'Mobile',
-    'Address',
-    'Languages',
-    'work_authorization',
-    'Education',
-    'Pronouns',
-  ];
+  const names = ['First Name', 'Phone', 'Languages', 'work_authorization', 'Education', 'Pronouns', 'Gender'];
   assert.deepEqual(candidate.attributeNames(), [...names, 'Full Name']);
   const visible = { work_authorization: 'true', Education: 'Mathematics, 2019', Pronouns: 'she' };
   assert.deepEqual(candidate.visibleValues(), visible);
@@ -58,12 +48,10 @@ test('the model learns all names, but only the values that identify nobody', () 
     candidate.hiddenEntries().map(({ attribute, value }) => [attribute, value]),
     [
       ['First Name', 'Ada'],
-      ['Phone', '+4420 7946 0000'],
-      ['Phone Number', '20 7946 0000'],
-      ['city', 'London'],
-      ['postalCode', 'N1 9GU'],
+      ['Phone', '+44 20 7946 0000'],
       ['Languages', 'English'],
       ['Languages', 'French'],
+      ['Gender', 'Female'],
       ['Full Name', 'Ada'],
     ],
   );

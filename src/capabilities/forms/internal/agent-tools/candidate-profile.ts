@@ -2,7 +2,7 @@ import { synthesizeFullName } from '../mapper/full-name.ts';
 import { synthesizeWorkAuthorization } from '../mapper/work-authorization.ts';
 import { profileAttributeNames } from './read-form.ts';
 
-/** Of each attribute, such as "First Name" or `firstName`, what the user stored. */
+/** Of each attribute, such as "First Name" or `firstName`, the user's answer: a text, a number, a boolean or a list. */
 export type ProfileRecord = Record<string, unknown>;
 
 /** A text that must not reach the model, without white space around it. */
@@ -11,7 +11,10 @@ export interface HiddenEntry {
   value: string;
 }
 
-/** What the model may read. Nothing here identifies a person. */
+/**
+ * What the model may read. Nothing here identifies a person, and no answer about gender, race, age, service or health is
+ * here: the profile page promises that those are never sent. Forms get them by the names of their attributes.
+ */
 const VISIBLE_ATTRIBUTES = [
   'Work Authorization',
   'Requires Sponsorship',
@@ -31,12 +34,6 @@ const VISIBLE_ATTRIBUTES = [
   'AI/ML Experience',
   'AI Customer Tools Experience',
   'Pronouns',
-  'What is your age range?',
-  'Gender',
-  'Race/Ethnicity',
-  'Veteran Status',
-  'Disability',
-  'Are you Hispanic/Latino?',
 ];
 const VISIBLE_KEYS = new Set(VISIBLE_ATTRIBUTES.map(foldAttribute));
 
@@ -113,28 +110,13 @@ function displayText(value: unknown): string {
   return Array.isArray(value) ? value.map(textOf).filter(Boolean).join(', ') : textOf(value);
 }
 
-/** Pages show the elements of a list and the parts of an address one by one. */
+/** Pages show the elements of a list one by one. */
 function entriesOf(attribute: string, value: unknown): HiddenEntry[] {
-  if (Array.isArray(value)) return value.flatMap((element) => entriesOf(attribute, element));
-  if (isRecord(value)) {
-    if ('number' in value) return phoneEntries(attribute, textOf(value.countryCode), textOf(value.number));
-    return Object.entries(value).flatMap(([part, text]) => entriesOf(part, text));
-  }
-  const text = textOf(value).trim();
-  return text === '' ? [] : [{ attribute, value: text }];
-}
-
-/** With and without its country code, under the placeholders that the profile gives them elsewhere. */
-function phoneEntries(attribute: string, countryCode: string, number: string): HiddenEntry[] {
-  if (number.trim() === '') return [];
-  return [...entriesOf(attribute, countryCode + number), ...entriesOf(`${attribute} Number`, number)];
+  const texts = (Array.isArray(value) ? value : [value]).map((it) => textOf(it).trim());
+  return texts.filter(Boolean).map((text) => ({ attribute, value: text }));
 }
 
 /** Empty for a record, whose text form must not land in a form. */
 function textOf(value: unknown): string {
   return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : '';
-}
-
-function isRecord(value: unknown): value is ProfileRecord {
-  return typeof value === 'object' && value !== null;
 }

@@ -14,7 +14,7 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
   /** Stands between text nodes: markup may part a value at any place. */
   const GAP = '\u200b';
 
-  const needles = entries.map(({ value, token }) => ({ pattern: patternOf(value), token }));
+  const needles = entries.map(({ value, token, spellings }) => ({ pattern: patternOf(value), token, spellings }));
   const digitNeedles = entries.flatMap(({ value, token, digitVariants }) => {
     const variants = digitVariants?.length ? digitVariants : [value.replace(/\D/g, '')];
     return variants.filter((digits) => digits.length >= 7).map((digits) => ({ digits, token }));
@@ -41,13 +41,15 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
 
     finds(text) {
       const folded = fold(text);
-      return needles.flatMap(({ pattern, token }) =>
-        Array.from(folded.matchAll(pattern), ({ 0: { length }, index }) => ({
+      return needles.flatMap(({ pattern, token, spellings }) => {
+        const places = Array.from(folded.matchAll(pattern), ({ 0: { length }, index }) => ({
           start: index,
           end: index + length,
           token,
-        })),
-      );
+        }));
+        const isSpelled = ({ start, end }) => spellings.includes(text.slice(start, end).replace(/[^\p{L}]/gu, ''));
+        return spellings ? places.filter(isSpelled) : places;
+      });
     },
   };
 

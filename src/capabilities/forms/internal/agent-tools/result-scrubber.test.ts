@@ -18,6 +18,9 @@ const scrubber = new ResultScrubber([
   { attribute: 'Middle Initial', value: 'J' },
   { attribute: 'Nothing', value: '\u200b\u200b\u200b' },
   { attribute: 'Relocates', value: 'True' },
+  { attribute: 'Has a car', value: 'Yes' },
+  { attribute: 'State', value: 'IN' },
+  { attribute: 'Nickname', value: 'Li' },
 ]);
 
 const texts: { name: string; text: string; scrubbed: string }[] = [
@@ -48,7 +51,12 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
     text: 'Ma\u00adria, maria+jobs@ example.com, 415\u2011555\u20130137',
     scrubbed: '__PII_FIRST_NAME__\u00ad, __PII_EMAIL__, __PII_PHONE__',
   },
-  { name: 'short values and literals', text: 'J is true', scrubbed: 'J is true' },
+  { name: 'neither short values nor plain answers', text: 'J is true: yes', scrubbed: 'J is true: yes' },
+  {
+    name: 'two letters only where they are no word',
+    text: 'In Gary, IN, we live in; Li, LI, li',
+    scrubbed: 'In Gary, __PII_STATE__, we live in; __PII_NICKNAME__, __PII_NICKNAME__, li',
+  },
   { name: 'a number in another spelling', text: 'Call 415.555.0137 today', scrubbed: 'Call __PII_PHONE__ today' },
   { name: 'a number without its country code', text: '(415) 555-0137', scrubbed: '__PII_PHONE__' },
   { name: 'other numbers', text: '2019-2024, 12/05/2024, 555 0137', scrubbed: '2019-2024, 12/05/2024, 555 0137' },
@@ -79,6 +87,7 @@ test('what a page shows comes back from its placeholders', () => {
 test('pictures hide the same values', () => {
   const entries = scrubber.maskEntries();
   assert.equal(entries.length, scrubber.size());
+  assert.deepEqual(entries.at(-1), { value: 'li', token: '__PII_NICKNAME__', spellings: ['LI', 'Li'] });
   assert.deepEqual(entries.slice(0, 3), [
     { value: 'maria', token: '__PII_FIRST_NAME__' },
     { value: 'maria lopez', token: '__PII_FULL_NAME__' },

@@ -1,5 +1,6 @@
 import type { ToolResult } from '../../../../platform/tool-base/index.ts';
 import { PII_PREFIX, piiToken } from '../../../../shared/pii-token.ts';
+import { identifiesNobody, spellingsOf } from '../../../../shared/private-values.ts';
 import { CandidateProfile, type HiddenEntry, type ProfileRecord } from './candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */
@@ -10,10 +11,11 @@ export interface MaskEntry {
   token: string;
   /** The digits of a number, also without its country code. */
   digitVariants?: string[];
+  /** Where not every spelling counts. */
+  spellings?: string[];
 }
 
 const MIN_VALUE_LENGTH = 2;
-const JSON_LITERALS = ['true', 'false', 'null'];
 const UNNAMED_TOKEN = '__PII_REDACTED__';
 const MIN_DIGITS = 7;
 /** With this many digits a number may begin with a country code, which has at most three. */
@@ -38,6 +40,8 @@ export class ResultScrubber {
 
   readonly #tokenByValue = new Map<string, string>();
   readonly #tokenByCharacters = new Map<string, string>();
+  /** By their values, of those that do not count in every spelling. */
+  readonly #spellings = new Map<string, string[]>();
   readonly #digitNeedles: { variants: string[]; token: string }[] = [];
   readonly #hidden: RegExp | null;
 
@@ -47,8 +51,10 @@ export class ResultScrubber {
     for (const { attribute, value } of entries) {
       const seen = value.replace(GAPS, '').trim();
       const key = fold(seen);
-      if (key.length < MIN_VALUE_LENGTH || JSON_LITERALS.includes(key)) continue;
+      if (key.length < MIN_VALUE_LENGTH || key === 'null' || identifiesNobody(key)) continue;
       forms.add(key).add(seen);
+      const spellings = spellingsOf(seen);
+      if (spellings) this.#spellings.set(key, [...(this.#spellings.get(key) ?? []), ...spellings]);
       if (this.#tokenByValue.has(key)) continue;
       const token = tokenFor(attribute);
       this.#tokenByValue.set(key, token);
@@ -76,14 +82,17 @@ export class ResultScrubber {
   maskEntries(): MaskEntry[] {
     return Array.from(this.#tokenByValue, ([value, token]) => {
       const digitVariants = digitVariantsOf(value);
-      return { value, token, ...(digitVariants.length > 0 && { digitVariants }) };
+      const spellings = this.#spellings.get(value);
+      return { value, token, ...(digitVariants.length > 0 && { digitVariants }), ...(spellings && { spellings }) };
     });
   }
 
   #scrubText(text: string): string {
     const gaps = text.match(GAPS) ?? [];
     let scrubbed = text.replace(GAPS, GAP).replace(this.#hidden!, (match) => {
-      return (this.#tokenByCharacters.get(charactersOf(match)) ?? UNNAMED_TOKEN) + gapsIn(match);
+      const characters = charactersOf(match);
+      const isWord = this.#spellings.get(characters)?.includes(match.replaceAll(GAP, '')) === false;
+      return isWord ? match : (this.#tokenByCharacters.get(characters) ?? UNNAMED_TOKEN) + gapsIn(match);
     });
     if (this.#digitNeedles.length > 0) {
       for (const runs of DIGIT_RUNS) scrubbed = scrubbed.replace(runs, (run) => this.#scrubNumber(run));
