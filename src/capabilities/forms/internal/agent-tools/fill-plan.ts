@@ -6,7 +6,6 @@ import type { RowState } from '../../../../shared/fill-panel.ts';
 import type { FillActionEnv, FillPlanItem, FillResult } from '../fill-tools/fill-actions.ts';
 import type { FieldTarget } from '../form-adapters/form-adapter.ts';
 import { genericReadValue } from '../form-adapters/generic-actions.ts';
-import { hasWords } from '../form-adapters/widgets/index.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { FillRun } from './fill-run.ts';
 
@@ -78,14 +77,15 @@ async function keptValue(
   target: FieldTarget | undefined,
   actualValue: string,
 ): Promise<string> {
-  const read = target && adapter.readValue ? adapter.readValue(bridge, target) : genericReadValue(bridge, item);
+  const isOption = item.optionBackendId !== undefined; // others may be chosen beside it
+  const hasReader = target && adapter.readValue && !isOption;
+  const read = hasReader ? adapter.readValue!(bridge, target) : genericReadValue(bridge, item);
   const value = await read.catch((error: unknown) => {
     log.warn(`readValue failed (field=${item.field}): ${errorMessage(error)}`);
     return null;
   });
   const left = item.action === 'upload' ? basename(actualValue) : actualValue;
-  const isGroup = target?.optionTargets !== undefined;
-  if (value !== null && (isGroup ? hasWords(fold(value), fold(left)) : fold(value) === fold(left))) return value;
+  if (value !== null && (isOption ? value !== '' : fold(value) === fold(left))) return isOption ? left : value;
   throw new Error(`the page did not keep the answer for ${JSON.stringify(item.field)} — re-scan the form`);
 }
 

@@ -1,12 +1,12 @@
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { instructionFor } from '../../fill-tools/fill-actions.ts';
-import { attributeSelector } from '../css-text.ts';
 import type { AdapterAction, FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
 import {
   clearFilterIfPresent,
   focusSelectNode,
   matchPlace,
+  placeOfProfile,
   placeSearches,
   poll,
   readChecked,
@@ -21,6 +21,7 @@ import {
   readLocationNode,
   readLocationSuggestionsNode,
 } from './actions.page.js';
+import { controlSelector } from './apply-page.ts';
 
 const VERIFY_TIMEOUT_MS = 1_000;
 
@@ -32,20 +33,24 @@ export const leverSelect: AdapterAction = async (env, item, target) => {
   const name = JSON.stringify(label);
   const id = target.backendId ?? item.backendId;
   if (id === undefined) throw new Error(`Could not resolve the location control for ${name}`);
+  const place = placeOfProfile(item.value, ctx.profile ?? {});
+  const offered = async () => ((await bridge.callOnRef(id, readLocationSuggestionsNode)) ?? []) as string[];
   const suggestionsFor = async (text: string) => {
     signal?.throwIfAborted();
+    const old = String(await offered()); // they stay until the new ones come
     await bridge.callOnRef(id, focusSelectNode);
     await bridge.keyboardPress(SELECT_ALL);
     await bridge.keyboardType(text);
-    const read = async () => ((await bridge.callOnRef(id, readLocationSuggestionsNode)) ?? []) as string[];
-    return poll(read, (now, last) => now.length > 0 && String(now) === String(last), { signal });
+    const isNew = (now: string[], last?: string[]) =>
+      now.length > 0 && String(now) === String(last) && String(now) !== old;
+    return poll(offered, isNew, { signal });
   };
   try {
     let seen = 0;
-    for (const text of placeSearches(item.value)) {
+    for (const text of placeSearches(place)) {
       const suggestions = await suggestionsFor(text);
       seen += suggestions.length;
-      const index = matchPlace(suggestions, item.value);
+      const index = matchPlace(suggestions, place);
       if (index < 0) continue;
       if (!(await bridge.callOnRef(id, clickLocationSuggestionNode, index))) {
         throw new Error(`Could not select a suggestion for ${name}`);
@@ -75,7 +80,7 @@ export const leverUploadTargets: FormAdapter['uploadTargets'] = async (bridge) =
   const inputs = ((await bridge.evaluate(findFileUploadTargetsNode)) ?? []) as { name: string; label: string }[];
   return inputs
     .filter(({ name }) => name !== '')
-    .map(({ name, label }) => ({ refId: name, label, css: `input${attributeSelector('name', name)}` }));
+    .map(({ name, label }) => ({ refId: name, label, css: controlSelector(name) }));
 };
 
 export const leverReadValue: NonNullable<FormAdapter['readValue']> = async (bridge, target) => {

@@ -1,4 +1,5 @@
 import { FORM_VENDORS } from '../../../../../platform/config/index.ts';
+import { attributeSelector } from '../css-text.ts';
 import type { PageReader } from '../form-adapter.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
 import { asRecord, textOf } from '../page-state.ts';
@@ -6,6 +7,9 @@ import { asRecord, textOf } from '../page-state.ts';
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const NAME_INPUT = '[data-qa="name-input"]';
 export const SURVEY_LOCATION_SELECTOR = 'select.candidate-location[data-qa="candidate-location-select"]';
+
+/** It has no name of its own: it only shows the field for other pronouns. */
+const CUSTOM_PRONOUNS = 'customPronounsOption';
 
 const NAMED_KINDS = {
   resume: 'resume',
@@ -79,6 +83,11 @@ export function findFormRoot(dom: PageDocument): PageElement | null | undefined 
   return dom.querySelector('form#application-form') ?? dom.querySelector(NAME_INPUT)?.closest('form');
 }
 
+/** Some controls have a hidden one of the same name beside them. */
+export function controlSelector(name: string): string {
+  return `${attributeSelector('name', name)}:not([type='hidden'])`;
+}
+
 /** The page holds the whole form, also the surveys that it hides until the applicant has told where they live. */
 export function parseLeverForm(dom: PageDocument): LeverSchema {
   const schema: LeverSchema = { standard: [], cards: [] };
@@ -104,12 +113,11 @@ function standardKind(name: string): StandardKind | undefined {
 }
 
 function standardField(block: PageElement, control: PageElement, name: string, kind: StandardKind): LeverStandardField {
-  const isPronouns = kind === 'pronouns';
   return {
     ...{ kind, name },
     label: (kind === 'consent' ? consentLabel(control) : labelText(block)) || (/^urls\[(.*)\]$/.exec(name)?.[1] ?? ''),
-    required: !isPronouns && isRequired(block, control),
-    options: isPronouns ? [...groupOptions(block, name), 'Custom'] : selectOptions(control),
+    required: kind !== 'pronouns' && isRequired(block, control),
+    options: kind === 'consent' ? [] : optionsOf(block, control, name),
   };
 }
 
@@ -119,7 +127,7 @@ function cardField(block: PageElement, control: PageElement, name: string): Leve
     type: cardFieldType(block),
     text: labelText(block),
     required: isRequired(block, control),
-    options: control.localName === 'select' ? selectOptions(control) : groupOptions(block, name),
+    options: optionsOf(block, control, name),
   };
 }
 
@@ -129,7 +137,7 @@ function cardFieldType(block: PageElement): CardFieldType {
   return CARD_FIELD_TYPES.find((it) => it === type) ?? 'unknown';
 }
 
-function labelText(block: PageElement): string {
+export function labelText(block: PageElement): string {
   return (block.querySelector('.application-label')?.textContent ?? '').replaceAll('✱', '').trim();
 }
 
@@ -144,15 +152,23 @@ function isRequired(block: PageElement, control: PageElement): boolean {
   return control.hasAttribute('required') || block.querySelector('.required') !== null;
 }
 
-function selectOptions(control: PageElement): string[] {
-  if (control.localName !== 'select') return [];
+/** As people read them. */
+function optionsOf(block: PageElement, control: PageElement, name: string): string[] {
+  if (control.localName !== 'select') return groupMembers(block, name).map(optionText);
   const options = [...control.querySelectorAll('option')].filter((option) => option.getAttribute('value'));
   return options.map((option) => option.textContent.trim());
 }
 
-function groupOptions(block: PageElement, name: string): string[] {
-  const members = [...block.querySelectorAll('input[type="checkbox"], input[type="radio"]')];
-  return members.filter((it) => it.getAttribute('name') === name).flatMap((it) => it.getAttribute('value') || []);
+/** The checkboxes or radio buttons of a question. */
+export function groupMembers(root: Pick<PageElement, 'querySelectorAll'>, name: string): PageElement[] {
+  const members = [...root.querySelectorAll('input[type="checkbox"], input[type="radio"]')];
+  return members.filter((it) => it.getAttribute('name') === name || (name === 'pronouns' && it.id === CUSTOM_PRONOUNS));
+}
+
+export function optionText(member: PageElement): string {
+  const label = member.closest('label');
+  const text = (label?.querySelector('.application-answer-alternative') ?? label)?.textContent.trim();
+  return text || (member.id === CUSTOM_PRONOUNS ? 'Custom' : (member.getAttribute('value') ?? ''));
 }
 
 /** Of the template that a survey keeps in a hidden input. */

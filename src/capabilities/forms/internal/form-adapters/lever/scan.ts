@@ -13,29 +13,18 @@ import { type Control, clean } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
 import { backendIds, roleForRenderedControl } from '../rendered-control.ts';
 import {
+  controlSelector,
   findFormRoot,
+  groupMembers,
   type LeverCardField,
   type LeverStandardField,
+  labelText,
+  optionText,
   parseLeverForm,
   SURVEY_LOCATION_SELECTOR,
 } from './apply-page.ts';
 import exclusions from './exclusions.json' with { type: 'json' };
 
-const ROLE_FOR_STANDARD: Record<LeverStandardField['kind'], FieldRole> = {
-  resume: 'file',
-  name: 'text',
-  email: 'text',
-  phone: 'text',
-  location: 'text',
-  org: 'text',
-  url: 'text',
-  comments: 'textarea',
-  consent: 'checkbox',
-  eeo: 'select',
-  'opportunity-location': 'select',
-  'survey-location': 'select',
-  pronouns: 'checkbox-group',
-};
 const ROLE_FOR_CARD_TYPE: Record<LeverCardField['type'], FieldRole> = {
   text: 'text',
   date: 'text',
@@ -73,9 +62,11 @@ export function scanLever({ controls, dom }: { controls: readonly Control[]; dom
   const names = new Set([...standard, ...cards].map(({ name }) => name));
   const excluded = excludedElements(formRoot, [...exclusions, SURVEY_LOCATION_SELECTOR]);
   const rest = formControls(formRoot).filter((element) => {
-    return !excluded.has(element) && !names.has(element.getAttribute('name') || element.id);
+    const name = element.getAttribute('name') ?? '';
+    const [first = element] = groupMembers(dom, name);
+    return !excluded.has(element) && !names.has(name || element.id) && (first === element || name === '');
   });
-  const rendered = rest.map((element, at) => reader.rendered(element, at));
+  const rendered = rest.map((element) => reader.rendered(element));
 
   const targets = new Map(
     [...entries, ...rendered].flatMap(({ target }) => (target ? [[target.id, target] as const] : [])),
@@ -94,6 +85,7 @@ export function scanLever({ controls, dom }: { controls: readonly Control[]; dom
 class EntryReader {
   readonly #dom: PageDocument;
   readonly #idOf: (element: PageElement) => { backendId?: number };
+  #nameless = 0;
 
   constructor(dom: PageDocument, controls: readonly Control[]) {
     this.#dom = dom;
@@ -101,21 +93,15 @@ class EntryReader {
   }
 
   standard({ kind, name, label, required, options }: LeverStandardField): Entry {
-    const role = ROLE_FOR_STANDARD[kind];
-    const css = kind === 'survey-location' ? SURVEY_LOCATION_SELECTOR : attributeSelector('name', name);
+    const css = kind === 'survey-location' ? SURVEY_LOCATION_SELECTOR : controlSelector(name);
+    const role = kind === 'consent' ? 'checkbox' : roleOf(this.#dom.querySelector(css)!);
     const shared = { id: name, label, role, ...(required && { required }) };
-    if (kind === 'pronouns') return this.#group(shared, options);
+    if (isGroup(role)) return this.#group(shared, options);
     const entry = this.#single(shared, css, options);
     if (kind !== 'location') return entry;
     // People type it, and the page takes nothing but one of its own suggestions.
-    const target = {
-      ...entry.target!,
-      role: 'select',
-      action: 'select',
-      widget: 'typeahead',
-      optionsTruncated: true,
-    } as const;
-    return { ...entry, target };
+    const typeahead = { role: 'select', action: 'select', widget: 'typeahead', optionsTruncated: true } as const;
+    return { ...entry, target: { ...entry.target!, ...typeahead } };
   }
 
   customPronouns(): Entry[] {
@@ -126,28 +112,35 @@ class EntryReader {
   }
 
   card({ name, type, text, required, options }: LeverCardField): Entry {
-    const css = attributeSelector('name', name);
+    const css = controlSelector(name);
     const element = this.#dom.querySelector(css);
-    const role = ROLE_FOR_CARD_TYPE[type];
+    const role = element && type === 'unknown' ? roleOf(element) : ROLE_FOR_CARD_TYPE[type];
     const shared = { id: name, label: text, role, ...(required && { required }) };
-    if (element && isHidden(element)) return hiddenEntry({ ...shared, ...(options.length > 0 && { options }) });
-    if (role === 'radio-group' || role === 'checkbox-group') return this.#group(shared, options);
+    const entry = isGroup(role) ? this.#group(shared, options) : this.#single(shared, css, options);
+    if (!element || isHidden(element)) return hiddenEntry(entry.field);
     // A picker of its own stands beside the field, and only what is chosen there counts.
-    const siblings = [...(element?.parentElement?.children ?? [])];
+    const siblings = [...(element.parentElement?.children ?? [])];
     const isPicker =
-      /^(?:university|unknown)$/.test(type) && siblings.some((it) => it.classList.contains('dropdown-container'));
-    return this.#single({ ...shared, ...(isPicker && { needsInput: true }) }, css, options);
+      ['university', 'unknown'].includes(type) && siblings.some((it) => it.classList.contains('dropdown-container'));
+    if (!isPicker) return entry;
+    return { field: { ...entry.field, needsInput: true }, target: { ...entry.target!, needsInput: true } };
   }
 
   /** What neither the standard questions nor the cards explain. */
-  rendered(element: PageElement, at: number): Entry {
+  rendered(element: PageElement): Entry {
     const name = element.getAttribute('name');
     const id = name || element.id;
-    const label = clean(this.#labelOf(element));
+    const members = name ? groupMembers(this.#dom, name) : [];
+    if (name && (members.length > 1 || element.getAttribute('type') === 'radio')) {
+      const block = element.closest('.application-question, fieldset');
+      const shared = { id: name, label: block ? labelText(block) : '', role: roleOf(element) };
+      return this.#group(shared, members.map(optionText), 'rendered');
+    }
     const role = roleForRenderedControl(element);
-    const css = name ? attributeSelector('name', name) : id ? formatIdSelector(id) : undefined;
-    const shared = { id: id || `sweep-${at + 1}`, label, role, ...(!id && { needsInput: true }) };
-    const target = { ...shared, action: ACTION_FOR_ROLE[role], ...this.#idOf(element), ...(css && { css }) };
+    const css = name ? controlSelector(name) : id ? formatIdSelector(id) : placeSelector(element);
+    const label = clean(this.#labelOf(element));
+    const shared = { id: id || `sweep-${++this.#nameless}`, label, role, ...(!id && !label && { needsInput: true }) };
+    const target = { ...shared, action: ACTION_FOR_ROLE[role], ...this.#idOf(element), css };
     return { field: shared, target: { ...target, provenance: 'rendered' } };
   }
 
@@ -165,32 +158,51 @@ class EntryReader {
   }
 
   /** Options with the same text stay apart by their number. */
-  #group(shared: Omit<FormField, 'options'>, texts: readonly string[]): Entry {
-    const members = [...this.#dom.querySelectorAll(`input${attributeSelector('name', shared.id)}`)].filter(
-      (it) => it.id !== 'customPronounsTextField',
-    );
-    const custom = shared.id === 'pronouns' ? this.#dom.querySelector('#customPronounsOption') : null;
-    const options = texts.map((text, at) => {
-      const occurrence = texts.slice(0, at).filter((it) => normalizeName(it) === normalizeName(text)).length + 1;
-      const element = members[at] ?? custom;
+  #group(
+    shared: Omit<FormField, 'options'>,
+    texts: readonly string[],
+    provenance: FieldTarget['provenance'] = 'schema',
+  ): Entry {
+    const free = Map.groupBy(groupMembers(this.#dom, shared.id), (it) => normalizeName(optionText(it)));
+    const seen = new Map<string, number>();
+    const options = texts.map((text) => {
+      const key = normalizeName(text);
+      const occurrence = (seen.get(key) ?? 0) + 1;
+      seen.set(key, occurrence);
+      const element = free.get(key)?.shift();
       const { backendId } = element ? this.#idOf(element) : {};
       return { id: occurrence === 1 ? text : `${text} #${occurrence}`, text, backendId };
     });
     const field = { ...shared, options: options.map(({ id, text }) => ({ id, text })) };
+    const found = options.flatMap(({ id, backendId }) => (backendId === undefined ? [] : [[id, backendId] as const]));
     return {
       field,
       target: {
         ...shared,
         action: ACTION_FOR_ROLE[shared.role],
-        optionTargets: new Map(
-          options.flatMap(({ id, backendId }) => (backendId === undefined ? [] : [[id, backendId]])),
-        ),
+        optionTargets: new Map(found),
         optionTextToId: new Map(options.toReversed().map(({ id, text }) => [normalizeName(text), id])),
         options: texts,
-        provenance: 'schema',
+        provenance,
       },
     };
   }
+}
+
+function roleOf(element: PageElement): FieldRole {
+  const role = roleForRenderedControl(element);
+  return role === 'radio' || role === 'checkbox' ? `${role}-group` : role;
+}
+
+function isGroup(role: FieldRole): boolean {
+  return role === 'radio-group' || role === 'checkbox-group';
+}
+
+/** For an element that has neither a name nor an id. */
+function placeSelector(element: PageElement): string {
+  const parent = element.parentElement;
+  if (!parent) return element.localName;
+  return `${placeSelector(parent)} > :nth-child(${[...parent.children].indexOf(element) + 1})`;
 }
 
 function hiddenEntry(field: FormField): Entry {
