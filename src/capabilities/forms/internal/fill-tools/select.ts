@@ -5,13 +5,15 @@ import {
   Dropdown,
   focusSelectNode,
   fold,
+  hasWords,
+  isPlace,
   matchPlace,
   placeSearches,
-  readSelectCommittedNode,
+  readAnswer,
   readSelectOptionsNode,
   setNativeSelectNode,
 } from '../form-adapters/widgets/index.ts';
-import { isCountryCodeOptions, pickComboboxOption } from '../option-matching/option-matching.ts';
+import { isCountryCodeOptions, isFixedAnswer, pickComboboxOption } from '../option-matching/option-matching.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 
 export interface SelectParams {
@@ -46,10 +48,13 @@ export async function selectIn(
   const pick = (options: readonly string[]) => {
     seen.push(...options.filter((it) => !seen.includes(it)));
     const country = isCountryCodeOptions(options) ? countryIn(profile) : undefined;
-    return pickComboboxOption(options, country ?? value) ?? options[matchPlace(options, value)] ?? null;
+    const exact = options.find((it) => fold(it) === fold(value));
+    if (exact !== undefined) return exact;
+    const place = isPlace(value) ? options[matchPlace(options, value)] : undefined;
+    return place ?? pickComboboxOption(options, country ?? value);
   };
   const committed = isNative
-    ? await chooseNative(bridge, id, value, pick)
+    ? await chooseNative(bridge, id, pick)
     : await chooseListed(new Dropdown(bridge, id, signal), value, pick);
   if (!committed) {
     log.error(`select did not commit after option-match (field=${field})`);
@@ -63,30 +68,37 @@ export async function selectIn(
 
 type Pick = (options: readonly string[]) => string | null;
 
-async function chooseNative(bridge: BrowserBridge, id: number, value: string, pick: Pick): Promise<string> {
-  const options = ((await bridge.callOnRef(id, readSelectOptionsNode)) ?? []) as string[];
-  const option = options.find((it) => fold(it) === fold(value)) ?? pick(options);
+async function chooseNative(bridge: BrowserBridge, id: number, pick: Pick): Promise<string> {
+  const option = pick(((await bridge.callOnRef(id, readSelectOptionsNode)) ?? []) as string[]);
   if (option === null || !(await bridge.callOnRef(id, setNativeSelectNode, option))) return '';
   await sleep(NATIVE_MS);
-  const committed = ((await bridge.callOnRef(id, readSelectCommittedNode)) ?? '') as string;
-  return fold(committed) === fold(option) ? committed : '';
+  const committed = await readAnswer(bridge, id);
+  return hasWords(fold(committed), fold(option)) ? committed : '';
 }
 
 /** A list may show only a part of its options until one types. So what merely answers the value comes after a search. */
 async function chooseListed(dropdown: Dropdown, value: string, pick: Pick): Promise<string> {
-  if (fold(await dropdown.committed()) === fold(value)) return dropdown.committed();
-  const all = await dropdown.open();
-  let option = all.find((it) => fold(it) === fold(value)) ?? null;
-  for (const text of new Set([value, ...placeSearches(value)])) option ??= pick(await dropdown.search(text));
-  option ??= pick(await dropdown.open());
-  if (option === null) {
-    await dropdown.clear();
-    return '';
+  if (await dropdown.holds(value)) return value;
+  const first = await dropdown.open();
+  let option = first.find((it) => fold(it) === fold(value)) ?? (isFixedAnswer(value) ? pick(first) : null);
+  for (const text of option === null ? searchesFor(value) : []) {
+    const found = await dropdown.search(text, pick);
+    option = found && pick(found);
+    if (option !== null || !found) break;
   }
-  const committed = await dropdown.choose(option);
-  if (committed !== '') return committed;
-  await dropdown.open(); // it may have closed under the click
-  return dropdown.choose(option);
+  if (option === null) {
+    await dropdown.forget();
+    await dropdown.open();
+    option = pick(await dropdown.all());
+  }
+  const committed = option === null ? '' : await dropdown.choose(option);
+  await (committed === '' ? dropdown.forget() : dropdown.leave());
+  return committed;
+}
+
+/** A place is found by its city rather than as it stands. */
+function searchesFor(value: string): Set<string> {
+  return new Set(value.includes(',') ? [...placeSearches(value), value] : [value]);
 }
 
 /** What identifies an option that ends in a dialling code: several countries share one. */

@@ -1,5 +1,4 @@
 import { basename } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
@@ -10,21 +9,12 @@ import { typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
 import { probeHiddenFileInputs } from '../scan/file-inputs.ts';
 import type { ActionTable, FormAdapter } from './form-adapter.ts';
-import {
-  attach,
-  focusSelectNode,
-  pickOption,
-  readChecked,
-  readFileName,
-  readSelectCommittedNode,
-  readSelectOptionsNode,
-} from './widgets/index.ts';
+import { attach, pickOption, readAnswer, readChecked, readFileName, readOptions } from './widgets/index.ts';
 
 const CHECKABLE_ROLES = ['checkbox', 'radio'];
 const DROPDOWN_ROLES = ['combobox', 'listbox', 'menu'];
 const CHECKBOX_FALSEY = ['false', 'no', 'unchecked', 'off', '0', ''];
 const CHECKBOX_TRUTHY = ['true', 'yes', 'checked', 'on', '1'];
-const OPEN_MS = 200;
 
 const log = createLogger('fill-tools');
 
@@ -113,12 +103,7 @@ export const genericUploadTargets = probeHiddenFileInputs;
 async function readFieldOptions(bridge: BrowserBridge, label: string, backendId?: number): Promise<string[] | null> {
   const id = backendId ?? (await resolveDropdown(bridge, label));
   if (id === null) return null;
-  const isNative = (await bridge.callOnRef(id, focusSelectNode)) === 'SELECT';
-  if (!isNative) {
-    await bridge.keyboardPress('ArrowDown');
-    await sleep(OPEN_MS);
-  }
-  const options = ((await bridge.callOnRef(id, readSelectOptionsNode)) ?? []) as string[];
+  const options = await readOptions(bridge, id);
   return options.length > 0 ? options : null;
 }
 
@@ -136,7 +121,7 @@ export async function genericReadValue(bridge: BrowserBridge, item: FillPlanItem
   if (item.action === 'upload') return item.css ? readFileName(bridge, item.css) : basename(item.value);
   const id = await currentControl(bridge, item);
   if (id === null) return null;
-  if (item.action === 'select') return (await bridge.callOnRef(id, readSelectCommittedNode)) as string | null;
+  if (item.action === 'select') return readAnswer(bridge, id);
   if (item.action === 'type') return (await bridge.callOnRef(id, readInputValueNode)) as string | null;
   const isChecked = await readChecked(bridge, id);
   if (item.optionBackendId === undefined && checkedBy(item.value) !== undefined) return String(isChecked);

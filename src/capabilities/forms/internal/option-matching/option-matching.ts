@@ -59,6 +59,11 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   return found(null, `no match across ${options.length} options`);
 }
 
+/** Whether the value answers a question whose few options are all there at once: yes, no, or nothing. */
+export function isFixedAnswer(value: string): boolean {
+  return [...FALSE_WORDS, ...TRUE_WORDS].includes(fold(value)) || DECLINES.test(value);
+}
+
 /** Whether most options are a country and its dialling code, such as "Peru +51". */
 export function isCountryCodeOptions(options: readonly string[]): boolean {
   return options.length > 0 && options.filter((text) => countryOf(text) !== null).length * 2 >= options.length;

@@ -1,24 +1,46 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
-import { clearFilterIfPresent } from './filter-input.ts';
 import {
-  clickSelectOptionNode,
-  focusSelectNode,
-  readSelectCommittedNode,
-  readSelectOptionsNode,
-} from './select.page.js';
-import { poll } from './select-common.ts';
+  leaveDropdownNode,
+  listedOptionsNode,
+  pressControlNode,
+  readDropdownNode,
+  selectFilterNode,
+} from './dropdown.page.js';
+import { readFilterValueNode } from './filter-input.ts';
+import { focusSelectNode, readSelectOptionsNode } from './select.page.js';
+import { hasWords, poll, SELECT_ALL } from './select-common.ts';
 
-/** A list that is there comes at once. One that a server makes comes only to what is typed. */
-const OPEN_LIMIT_MS = 1_000;
-const SEARCH_LIMIT_MS = 4_000;
+/** A list that is there comes at once. */
+const OPEN_LIMIT_MS = 600;
+/** One that a server makes comes only to what is typed, and one that is there can lack it. */
+const SEARCH_LIMIT_MS = { server: 5_000, page: 1_500 };
+/** So long a list stays as it is before it counts as the whole answer to a search. */
+const REST_MS = 700;
 const COMMIT_LIMIT_MS = 1_000;
+const LOOK_MS = 40;
+const SCROLLED_LIMIT_MS = 150;
+const SCROLL_LIMIT_MS = 8_000;
+
+interface Answers {
+  answers: string[];
+  /** They stand in the input itself, where a text that was merely typed looks the same. */
+  isTyped: boolean;
+  isOpen: boolean;
+}
+
+interface Listed {
+  texts: string[];
+  isChosen: boolean;
+  isLong: boolean;
+}
 
 /** A dropdown that is no native select: it shows its options while it is open. Enter is never pressed, it could send the form. */
 export class Dropdown {
   readonly #bridge: BrowserBridge;
   readonly #id: number;
   readonly #signal: AbortSignal | undefined;
+  #hasOwnOptions = false;
+  #typed = '';
 
   constructor(bridge: BrowserBridge, id: number, signal?: AbortSignal) {
     this.#bridge = bridge;
@@ -31,58 +53,156 @@ export class Dropdown {
     throw new Error('field cannot be focused — re-scan the form');
   }
 
-  /** What it offers without a search. */
+  /** Whether this is chosen already. A text in the input may be one that somebody has typed and not chosen. */
+  async holds(text: string): Promise<boolean> {
+    const { answers, isTyped } = await this.#read();
+    return !isTyped && answers.some((it) => fold(it) === fold(text));
+  }
+
+  /** What it offers without a search: of a long list perhaps only the first options. */
   async open(): Promise<string[]> {
-    await this.clear();
-    if ((await this.#options()).length === 0) await this.#bridge.keyboardPress('ArrowDown');
-    return this.#stableOptions(OPEN_LIMIT_MS);
-  }
-
-  /** What it offers for a text. */
-  async search(text: string): Promise<string[]> {
-    await this.clear();
-    await this.#bridge.keyboardType(text);
-    return this.#stableOptions(SEARCH_LIMIT_MS);
-  }
-
-  /** Takes away what a search has left. */
-  async clear(): Promise<void> {
     await this.focus();
-    await clearFilterIfPresent(this.#bridge, this.#id, this.#signal);
+    await this.#bridge.callOnRef(this.#id, pressControlNode);
+    let texts = await this.#options(OPEN_LIMIT_MS);
+    if (texts.length === 0 && !(await this.#read()).isOpen) {
+      await this.#bridge.keyboardPress('ArrowDown');
+      texts = await this.#options(OPEN_LIMIT_MS);
+    }
+    this.#hasOwnOptions ||= texts.length > 0;
+    return texts;
   }
 
-  /** Clicks an option that is offered now, and gives what the page shows for it then: "" if it took nothing. */
+  /** Types into the open list, and waits for an option that will do. Null where one cannot type. */
+  async search(text: string, pick: (options: string[]) => string | null): Promise<string[] | null> {
+    if (!(await this.#bridge.callOnRef(this.#id, selectFilterNode))) return null;
+    this.#typed = text;
+    await this.#bridge.keyboardType(text); // over what is selected: to delete it could delete the answer
+    const limitMs = this.#hasOwnOptions ? SEARCH_LIMIT_MS.page : SEARCH_LIMIT_MS.server;
+    return this.#options(limitMs, (texts, forMs) => pick(texts) !== null || forMs >= REST_MS);
+  }
+
+  /** All that the open list offers, also what comes into it only when one scrolls. Stops at `last`, if it is given one. */
+  async all(last?: string): Promise<string[]> {
+    const { texts, isLong } = await this.#list();
+    if (!isLong) return texts;
+    const start = await this.#scrolled('start');
+    const end = await this.#scrolled('end');
+    if (start.every((it) => end.includes(it))) return end;
+    const found = new Set<string>();
+    let seen = await this.#scrolled('start');
+    for (const deadline = Date.now() + SCROLL_LIMIT_MS; Date.now() < deadline; ) {
+      this.#signal?.throwIfAborted();
+      for (const text of seen) found.add(text);
+      if (last !== undefined && seen.includes(last)) break;
+      const next = await this.#scrolled('next');
+      if (String(next) === String(seen)) break;
+      seen = next;
+    }
+    return [...found];
+  }
+
+  /** Chooses an option of the open list, and gives what the page shows then: "" if that is not the option. */
   async choose(option: string): Promise<string> {
-    const before = await this.committed();
-    if (!(await this.#bridge.callOnRef(this.#id, clickSelectOptionNode, option))) return '';
+    let { texts, isChosen } = await this.#list({ choose: option });
+    if (!isChosen) {
+      texts = await this.all(option);
+      ({ isChosen } = await this.#list({ choose: option }));
+    }
+    if (!isChosen) return '';
+    const shown = await this.#shown(option, texts);
+    if (shown !== '' || !(await this.#read()).isOpen) return shown;
+    // Some lists take no click but the user's.
+    return (await this.#bridge.clickComboboxOptionByText(option)) ? this.#shown(option, texts) : '';
+  }
+
+  /** Closes the list and takes away what a search has left, but never the answer. */
+  async leave(): Promise<void> {
+    await this.#bridge.callOnRef(this.#id, leaveDropdownNode);
+    if ((await this.#read()).isOpen) {
+      await this.#bridge.callOnRef(this.#id, focusSelectNode);
+      await this.#bridge.keyboardPress('Escape');
+    }
+  }
+
+  /** Takes away a text that was typed and not chosen, where the page would take it for an answer. */
+  async forget(): Promise<void> {
+    await this.leave();
+    if (this.#typed === '' || (await this.#bridge.callOnRef(this.#id, readFilterValueNode)) !== this.#typed) return;
+    await this.focus();
+    await this.#bridge.keyboardPress(SELECT_ALL);
+    await this.#bridge.keyboardPress('Backspace');
+    await this.leave();
+  }
+
+  async #shown(option: string, others: readonly string[]): Promise<string> {
+    const find = ({ answers, isTyped, isOpen }: Answers) =>
+      isTyped && isOpen ? undefined : answers.find((it) => isShownFor(it, option, others));
+    const read = await poll(
+      () => this.#read(),
+      (it) => find(it) !== undefined,
+      { signal: this.#signal, limitMs: COMMIT_LIMIT_MS, intervalMs: LOOK_MS },
+    );
+    return find(read) === undefined ? '' : read.answers.join(', ');
+  }
+
+  async #read(): Promise<Answers> {
+    const read = await this.#bridge.callOnRef(this.#id, readDropdownNode);
+    return (read as Answers | undefined) ?? { answers: [], isTyped: false, isOpen: false };
+  }
+
+  async #list(task: { choose?: string; scroll?: 'start' | 'next' | 'end' } = {}): Promise<Listed> {
+    const listed = await this.#bridge.callOnRef(this.#id, listedOptionsNode, task);
+    return (listed as Listed | undefined) ?? { texts: [], isChosen: false, isLong: false };
+  }
+
+  /** What is in the list once it has scrolled, if that changes it. */
+  async #scrolled(scroll: 'start' | 'next' | 'end'): Promise<string[]> {
+    const { texts } = await this.#list({ scroll });
     return poll(
-      () => this.committed(),
-      (text) => text !== '' && (text !== before || fold(text) === fold(option)),
-      { signal: this.#signal, limitMs: COMMIT_LIMIT_MS },
+      async () => (await this.#list()).texts,
+      (now) => String(now) !== String(texts),
+      { signal: this.#signal, limitMs: SCROLLED_LIMIT_MS, intervalMs: 10 },
     );
   }
 
-  async committed(): Promise<string> {
-    return ((await this.#bridge.callOnRef(this.#id, readSelectCommittedNode)) as string | undefined) ?? '';
-  }
-
-  async #options(): Promise<string[]> {
-    return ((await this.#bridge.callOnRef(this.#id, readSelectOptionsNode)) as string[] | undefined) ?? [];
-  }
-
-  /** A list can grow for a while, and be the one of the last search at first. */
-  #stableOptions(limitMs: number): Promise<string[]> {
-    const isSame = (options: string[], last: string[] | undefined) => String(options) === String(last);
-    return sleep(100).then(() =>
-      poll(
-        () => this.#options(),
-        (options, last) => options.length > 0 && isSame(options, last),
-        { signal: this.#signal, limitMs },
-      ),
+  /** A list can grow for a while, and be the one for a part of the text at first. */
+  async #options(limitMs: number, isEnough = (_texts: string[], _forMs: number) => true): Promise<string[]> {
+    let since = Date.now();
+    return poll(
+      async () => (await this.#list()).texts,
+      (texts, last) => {
+        if (String(texts) !== String(last)) since = Date.now();
+        else return texts.length > 0 && isEnough(texts, Date.now() - since);
+        return false;
+      },
+      { signal: this.#signal, limitMs, intervalMs: LOOK_MS },
     );
   }
 }
 
+/** What is chosen in a dropdown of any kind. */
+export async function readAnswer(bridge: BrowserBridge, id: number): Promise<string> {
+  const read = (await bridge.callOnRef(id, readDropdownNode)) as Answers | undefined;
+  return (read?.answers ?? []).join(', ');
+}
+
+/** All that a dropdown of any kind offers without a search. */
+export async function readOptions(bridge: BrowserBridge, id: number): Promise<string[]> {
+  if ((await bridge.tagName(id)) === 'SELECT') return (await bridge.callOnRef(id, readSelectOptionsNode)) as string[];
+  const dropdown = new Dropdown(bridge, id);
+  await dropdown.open();
+  const options = await dropdown.all();
+  await dropdown.leave();
+  return options;
+}
+
 export function fold(text: string): string {
   return text.trim().replace(/\s+/g, ' ').toLowerCase();
+}
+
+/** Pages shorten an answer, such as "Peru +51" to "+51". It may not be another option, which stood there before. */
+function isShownFor(shown: string, option: string, others: readonly string[]): boolean {
+  if (fold(shown) === fold(option)) return true;
+  const isOther = others.some((it) => fold(it) === fold(shown));
+  return !isOther && (hasWords(fold(option), fold(shown)) || hasWords(fold(shown), fold(option)));
 }

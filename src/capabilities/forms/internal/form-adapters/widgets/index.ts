@@ -1,15 +1,12 @@
 export { pickOption, readChecked } from './checkable-group.ts';
-export { Dropdown, fold } from './dropdown.ts';
+export { Dropdown, fold, readAnswer, readOptions } from './dropdown.ts';
 export { clearFilterIfPresent, readFilterValueNode } from './filter-input.ts';
 export { attach, readFileName } from './hidden-file-input.ts';
 export { blurControl, closeCountryDropdown, closeOpenOverlays, readPhoneDigits } from './phone-input.ts';
-export { matchPlace, placeOfProfile, placeSearches } from './places.ts';
+export { isPlace, matchPlace, placeOfProfile, placeSearches } from './places.ts';
 export {
-  clickSelectOptionNode,
   focusSelectNode,
-  readSelectCommittedNode,
   readSelectOptionsNode,
   setNativeSelectNode,
 } from './select.page.js';
 export { hasWords, MENU_TIMEOUT_MS, matchOption, POLL_INTERVAL_MS, poll, SELECT_ALL } from './select-common.ts';
-export { clickTypeaheadOption, readTypeaheadOptions, readTypeaheadValue } from './typeahead.ts';

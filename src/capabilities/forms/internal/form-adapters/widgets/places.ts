@@ -26,6 +26,11 @@ export function placeParts(place: string): string[] {
     .filter(Boolean);
 }
 
+/** Whether a value can name one: a city and what lies around it, or the letters of a state. */
+export function isPlace(value: string): boolean {
+  return value.includes(',') || NAMES.has(normalizeName(value));
+}
+
 /** What to look for: the city alone, and where too many have its name, with its region. */
 export function placeSearches(place: string): string[] {
   const [city = '', region] = placeParts(place);

@@ -32,7 +32,11 @@ export function hasWords(text: string, words: string): boolean {
 export async function poll<Answer>(
   read: () => Promise<Answer>,
   isEnough: (answer: Answer, last: Answer | undefined) => boolean,
-  { signal, limitMs = MENU_TIMEOUT_MS }: { signal?: AbortSignal | undefined; limitMs?: number } = {},
+  {
+    signal,
+    limitMs = MENU_TIMEOUT_MS,
+    intervalMs = POLL_INTERVAL_MS,
+  }: { signal?: AbortSignal | undefined; limitMs?: number; intervalMs?: number } = {},
 ): Promise<Answer> {
   const deadline = Date.now() + limitMs;
   let last: Answer | undefined;
@@ -41,6 +45,6 @@ export async function poll<Answer>(
     const answer = await read();
     if (isEnough(answer, last) || Date.now() >= deadline) return answer;
     last = answer;
-    await sleep(POLL_INTERVAL_MS);
+    await sleep(intervalMs);
   }
 }

@@ -1,0 +1,70 @@
+// Shows the dropdowns that the page's address describes, each with a name.
+import Autocomplete from '@mui/material/Autocomplete';
+import MenuItem from '@mui/material/MenuItem';
+import TextField from '@mui/material/TextField';
+import AntdSelect from 'antd/es/select';
+import $ from 'jquery';
+import { createElement } from 'react';
+import { createRoot } from 'react-dom/client';
+import ReactSelect from 'react-select';
+import AsyncSelect from 'react-select/async';
+import addSelect2 from 'select2';
+import 'select2/dist/css/select2.css';
+
+addSelect2(window, $);
+
+const asItems = (texts) => texts.map((value) => ({ value, label: value }));
+const style = { width: 300 };
+
+/** Each gives a component and its properties. `held`: what is chosen at first. */
+const components = {
+  'react-select': ({ name, options, held, isMulti }) => [
+    ReactSelect,
+    { 'aria-label': name, options: asItems(options), defaultValue: asItems(held), isMulti, isClearable: true },
+  ],
+  'async react-select': ({ name, options }) => {
+    const find = (text) => asItems(options.filter((it) => it.toLowerCase().startsWith(text.toLowerCase())));
+    const loadOptions = (text, take) => setTimeout(() => take(text.length > 2 ? find(text) : []), 700);
+    return [AsyncSelect, { 'aria-label': name, loadOptions }];
+  },
+  antd: ({ name, options, held, isMulti, showSearch = true }) => [
+    AntdSelect,
+    {
+      ...{ 'aria-label': name, options: asItems(options), defaultValue: held, style },
+      ...{ showSearch, allowClear: true, mode: isMulti ? 'multiple' : undefined },
+    },
+  ],
+  'antd without a search': (dropdown) => components.antd({ ...dropdown, showSearch: false }),
+  'mui autocomplete': ({ name, options, held, isMulti }) => [
+    Autocomplete,
+    {
+      ...{ options, defaultValue: isMulti ? held : (held[0] ?? null), multiple: isMulti },
+      renderInput: (props) => createElement(TextField, { ...props, label: name }),
+    },
+  ],
+  'mui select': ({ name, options, held, isMulti }) => [
+    TextField,
+    {
+      ...{ select: true, id: name, label: name, sx: style, defaultValue: isMulti ? held : (held[0] ?? '') },
+      slotProps: { select: { multiple: isMulti } },
+    },
+    options.map((value) => createElement(MenuItem, { value, key: value }, value)),
+  ],
+};
+
+function showSelect(place, { widget, name, options, held, isMulti }) {
+  const select = document.createElement('select');
+  Object.assign(select, { multiple: isMulti, ariaLabel: name });
+  if (!isMulti) select.append(new Option('Choose', ''));
+  select.append(...options.map((it) => new Option(it, it, held.includes(it), held.includes(it))));
+  place.append(select);
+  if (widget === 'select2') $(select).select2({ placeholder: name, width: 300 });
+}
+
+for (const dropdown of JSON.parse(decodeURIComponent(location.search.slice(1)))) {
+  const place = document.createElement('p');
+  document.querySelector('form').append(place);
+  const component = components[dropdown.widget]?.(dropdown);
+  if (component) createRoot(place).render(createElement(...component));
+  else showSelect(place, dropdown);
+}

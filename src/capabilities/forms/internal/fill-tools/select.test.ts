@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { until } from '../../../../shell/chromium/testing/engine.ts';
+import { bundlePageScript } from '../../../../shell/chromium/testing/page-script.ts';
+import { evaluate, startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import type { Page } from '../../../../shell/types.ts';
+import { openTestBridge } from '../../../browser/testing.ts';
+import { readAnswer, readOptions } from '../form-adapters/widgets/index.ts';
+import { selectIn } from './select.ts';
+
+interface Shown {
+  widget: string;
+  options: string[];
+  held?: string[];
+  isMulti?: boolean;
+}
+
+const COUNTRIES = ['Chile', 'France', 'Peru', 'Portugal'];
+const LONG = Array.from({ length: 300 }, (_, at) => `Town ${at}`);
+
+let shell: TestPages;
+let page: Page;
+let bridge: Awaited<ReturnType<typeof openTestBridge>>;
+
+before(async () => {
+  const script = await bundlePageScript(`${import.meta.dirname}/dropdowns.page.js`);
+  shell = await startTestPages(({ url = '' }, response) => {
+    if (script.answer(url, response)) return;
+    const form = '<form onsubmit="document.title = `sent`; return false"><input type="submit"></form>';
+    response.setHeader('content-type', 'text/html').end(`<!doctype html>${form}${script.tag}`);
+  });
+  page = shell.openPage();
+  bridge = await openTestBridge(page);
+});
+after(async () => {
+  await bridge?.close();
+  await shell?.close();
+});
+
+/** Shows the dropdowns and gives their controls. */
+async function show(...dropdowns: Shown[]): Promise<number[]> {
+  const described = dropdowns.map((it, at) => ({ held: [], isMulti: false, name: `dropdown ${at}`, ...it }));
+  await bridge.navigate(`${shell.site}/?${encodeURIComponent(JSON.stringify(described))}`);
+  let ids: number[] = [];
+  await until(async () => {
+    const nodes = await bridge.getAXTree();
+    const controls = nodes.filter(({ role }) => ['combobox', 'listbox'].includes(String(role?.value)));
+    ids = controls.map((it) => it.backendDOMNodeId!);
+    return ids.length >= dropdowns.length;
+  });
+  return ids;
+}
+
+function select(ref: number, value: string, profile = {}): Promise<string> {
+  return selectIn(bridge, { instructions: [], profile }, { field: 'it', value, ref });
+}
+
+for (const widget of [
+  ...['native', 'select2', 'react-select', 'antd', 'antd without a search', 'mui autocomplete', 'mui select'],
+]) {
+  test(`${widget}: replaces an answer, and keeps it for a value that is no option`, async () => {
+    const [id = 0] = await show({ widget, options: COUNTRIES, held: ['Chile'] });
+    assert.deepEqual(await readOptions(bridge, id), COUNTRIES);
+    for (const value of ['peru', 'Peru']) assert.equal(await select(id, value), 'Peru');
+    await assert.rejects(select(id, 'Spain'), /did not commit\. Options seen: \["Chile","France","Peru","Portugal"\]/);
+    assert.equal(await readAnswer(bridge, id), 'Peru');
+    assert.equal(await evaluate(page, 'document.title'), '', 'the form was not sent');
+  });
+
+  test(`${widget}: finds an option far down a long list`, async () => {
+    const [id = 0] = await show({ widget, options: LONG });
+    assert.deepEqual(await readOptions(bridge, id), LONG);
+    assert.equal(await select(id, 'Town 250'), 'Town 250');
+    assert.equal(await readAnswer(bridge, id), 'Town 250');
+  });
+
+  if (widget === 'antd without a search') continue;
+  test(`${widget}: adds to the answers where it takes several`, async () => {
+    const [id = 0] = await show({ widget, options: COUNTRIES, held: ['Chile'], isMulti: true });
+    for (const value of ['Peru', 'Peru']) await select(id, value);
+    assert.equal(await readAnswer(bridge, id), 'Chile, Peru');
+  });
+}
+
+test('a list that comes only to what is typed, and late', async () => {
+  const options = ['Maine', 'Oregon'].map((state) => `Portland, ${state}, United States`);
+  const [id = 0] = await show({ widget: 'async react-select', options });
+  assert.equal(await select(id, 'Portland, OR'), 'Portland, Oregon, United States');
+});
+
+for (const widget of ['select2', 'react-select', 'antd', 'mui autocomplete', 'mui select']) {
+  test(`${widget}: two with the same options are told apart`, async () => {
+    const [first = 0, second = 0] = await show({ widget, options: COUNTRIES }, { widget, options: COUNTRIES });
+    await select(first, 'Peru');
+    await select(second, 'France');
+    assert.deepEqual([await readAnswer(bridge, first), await readAnswer(bridge, second)], ['Peru', 'France']);
+  });
+}

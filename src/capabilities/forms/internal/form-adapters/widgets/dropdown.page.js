@@ -1,0 +1,155 @@
+// @ts-nocheck: runs in pages, which have what the type checker does not know here
+// Each function runs in a page with nothing of the program beside it. Its receiver is the control of a dropdown: the
+// input, or the element that shows the answer.
+
+/** `answers`: what is chosen. `isTyped`: it stands in the input, where a text that was merely typed looks the same. */
+export function readDropdownNode() {
+  const textOf = (element) => {
+    const read = (node) => {
+      if (node.nodeType === Node.TEXT_NODE) return node.data;
+      if (node.nodeType !== Node.ELEMENT_NODE || node.ariaHidden === 'true' || node.localName === 'button') return '';
+      const { display } = getComputedStyle(node);
+      const text = [...node.childNodes].map(read).join('');
+      return display === 'none' ? '' : display.startsWith('inline') ? text : ` ${text} `;
+    };
+    return [...element.childNodes]
+      .map(read)
+      .join('')
+      .replace(/[\s\u200b]+/g, ' ')
+      .trim();
+  };
+  const isOpen = this.ariaExpanded === 'true';
+  const answer = (texts, isTyped = false) => ({ answers: texts.filter(Boolean), isTyped, isOpen });
+  if (!this.isConnected) return answer([]);
+  if (this.localName === 'select') {
+    return answer([...this.selectedOptions].map((it) => (it.disabled || it.value === '' ? '' : it.text.trim())));
+  }
+
+  const CHOSEN = [
+    ...['[class*="singleValue"]', '[class*="single-value"]', '[class*="multiValue"]', '[class*="multi-value__label"]'],
+    ...['[class*="select-selection-item"]', '[class*="select-content-has-value"]'],
+    ...['.select2-selection__choice__display', '.MuiChip-label'],
+  ].join();
+  const CONTROLS = 'input:not([type="hidden"], [aria-hidden="true"]), select, textarea, [role="combobox"]';
+  const isOthers = (box) => [...box.querySelectorAll(CONTROLS)].some((it) => it !== this && !this.contains(it));
+  const isInput = this.matches('input, textarea');
+  for (let box = this, level = isInput ? 5 : 1; box && level > 0 && !isOthers(box); box = box.parentElement, level--) {
+    const chosen = [...box.querySelectorAll(CHOSEN)];
+    const inner = chosen.filter((it) => !chosen.some((other) => other !== it && it.contains(other)));
+    if (inner.length > 0) return answer(inner.map(textOf));
+  }
+  if (isInput) {
+    // There the input only filters the list.
+    const isFilter = this.closest(
+      '[class*="select__control"], [class*="css-"][class*="-control"], .ant-select:not(.ant-select-auto-complete)',
+    );
+    return answer(isFilter ? [] : [this.value.trim()], true);
+  }
+  const isPrompt = this.matches('[data-placeholder]') || this.querySelector('[class*="placeholder"]');
+  const text = textOf(this);
+  return answer(isPrompt || /^(please )?(select|choose)( (an?|one|your) .*)?( ?(\.{3}|…))?$/i.test(text) ? [] : [text]);
+}
+
+/** Opens the list, as a press of the mouse would that reaches the control whatever lies over it. */
+export function pressControlNode() {
+  if (this.ariaExpanded === 'true') return;
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
+    const Kind = type.startsWith('pointer') ? PointerEvent : MouseEvent;
+    this.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true, composed: true, pointerType: 'mouse' }));
+  }
+}
+
+/**
+ * The options that the control offers now, in a list of its own or, where it names none, in one that no other control
+ * names. `choose` clicks the one with this text, `scroll` shows the next ones of a list that holds only those in sight.
+ */
+export function listedOptionsNode({ choose, scroll } = {}) {
+  const textOf = (element) => {
+    const read = (node) => {
+      if (node.nodeType === Node.TEXT_NODE) return node.data;
+      if (node.nodeType !== Node.ELEMENT_NODE || node.ariaHidden === 'true') return '';
+      const { display } = getComputedStyle(node);
+      const text = [...node.childNodes].map(read).join('');
+      return display === 'none' ? '' : display.startsWith('inline') ? text : ` ${text} `;
+    };
+    return [...element.childNodes]
+      .map(read)
+      .join('')
+      .replace(/[\s\u200b]+/g, ' ')
+      .trim();
+  };
+  const STATUS =
+    /^(loading|searching|start typing|type to search|no (options?|results?|match(es)?|data)\b|nothing found)/i;
+  const OPTIONS = '[role="option"], [class*="select__option"], [class*="select-item-option"]';
+  const isPart = (it) => it.role !== 'option' && /select-item-option-(content|state)/.test(it.className);
+  const isSeen = (it) => {
+    const list = it.closest('[role="listbox"]');
+    return (
+      it.getClientRects().length > 0 && it.checkVisibility({ visibilityProperty: true }) && list?.offsetHeight !== 0
+    );
+  };
+  const seenIn = (place) => [...place.querySelectorAll(OPTIONS)].filter((it) => !isPart(it) && isSeen(it));
+  const find = () => {
+    const root = this.getRootNode();
+    const named = [this.getAttribute('aria-controls'), this.getAttribute('aria-owns')].join(' ').split(/\s+/);
+    const ids = named.filter((id) => id && !this.contains(root.getElementById(id)));
+    for (const id of ids) {
+      // The list that it names may be one for screen readers, beside the one that people see.
+      let place = root.getElementById(id) ?? document.getElementById(id);
+      const rows = [...(place?.children ?? [])].filter(isSeen);
+      for (; place && place !== document.body && !place.contains(this); place = place.parentElement) {
+        const options = seenIn(place);
+        if (options.length > 0) return options;
+      }
+      if (rows.length > 0) return rows;
+    }
+    if (ids.length > 0) return [];
+    const isOthers = ({ id }) => {
+      const name = CSS.escape(id);
+      const owner = id && document.querySelector(`[aria-controls~="${name}"], [aria-owns~="${name}"]`);
+      return owner && owner !== this;
+    };
+    return seenIn(document).filter((it) => {
+      const list = it.closest('[role="listbox"]');
+      return !list || !isOthers(list);
+    });
+  };
+  const fold = (text) => text.replace(/\s+/g, ' ').trim().toLowerCase();
+  const options = find()
+    .map((element) => ({ element, text: textOf(element) }))
+    .filter(({ element, text }) => element.ariaDisabled !== 'true' && text !== '' && !STATUS.test(text));
+
+  const chosen = choose !== undefined && options.find(({ text }) => fold(text) === fold(choose));
+  if (chosen) {
+    chosen.element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
+    for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
+      const Kind = type.startsWith('pointer') ? PointerEvent : MouseEvent;
+      chosen.element.dispatchEvent(
+        new Kind(type, { bubbles: true, cancelable: true, composed: true, pointerType: 'mouse' }),
+      );
+    }
+  }
+  let box = options[0]?.element.parentElement;
+  while (box && (box.scrollHeight <= box.clientHeight + 1 || getComputedStyle(box).overflowY === 'visible')) {
+    box = box.parentElement;
+  }
+  const isLong = Boolean(box) && box !== document.documentElement && box !== document.body && !box.contains(this);
+  if (isLong && scroll) {
+    box.scrollTop = { start: 0, end: box.scrollHeight, next: box.scrollTop + box.clientHeight * 0.9 }[scroll];
+  }
+  return { texts: [...new Set(options.map(({ text }) => text))], isChosen: Boolean(chosen), isLong };
+}
+
+/** Selects what is typed in the field that filters the list, which can be one of the list's own. False if there is none. */
+export function selectFilterNode() {
+  let field = document.activeElement;
+  while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement;
+  if (!field?.matches('input, textarea') || field.readOnly || field.disabled) return false;
+  field.select();
+  return true;
+}
+
+/** Most lists forget a search when they are left. Gives what is left of it all the same. */
+export function leaveDropdownNode() {
+  document.activeElement?.blur();
+}
