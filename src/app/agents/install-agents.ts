@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { buildBrowserBridge, type InstalledBrowser } from '../../capabilities/browser/index.ts';
-import { listGeneratedFiles } from '../../capabilities/documents/index.ts';
+import { listGeneratedFiles, soleFiles } from '../../capabilities/documents/index.ts';
 import { AppExecutionService, executionEntries } from '../../capabilities/harness/index.ts';
 import { CHAT_APP_ID, type ChatService } from '../../platform/chat/index.ts';
 import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
@@ -57,6 +57,7 @@ export function installAgents(
   const { composition, databases, entries, shell } = program;
   const redact = (text: string) => redactor.redact(text);
   const lateChat: Late<ChatService> = {};
+  const generatedRoot = process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated');
   const phoneChat = new PhoneChat({
     ...deps,
     access,
@@ -65,9 +66,8 @@ export function installAgents(
     redact,
     tabs: browser.tabs,
     buildBridge: (page) => buildBrowserBridge({ page, holds: browser.holds }),
-    profile: () => profileRecord(databases.zivra),
-    generatedFiles: () =>
-      listGeneratedFiles(process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated')),
+    profile: () => ({ ...profileRecord(databases.zivra), ...soleFiles(generatedRoot) }),
+    generatedFiles: () => listGeneratedFiles(generatedRoot),
     preview: (key, resourceId) => previews.current?.contents(key, resourceId),
   });
   const reads = new ShellReadSlot(access, runs);

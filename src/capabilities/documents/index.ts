@@ -1,2 +1,2 @@
 export { FILES_CONNECTION, FILES_CONNECTOR } from './connector.ts';
-export { listGeneratedFiles } from './internal/generated-files.ts';
+export { listGeneratedFiles, soleFiles } from './internal/generated-files.ts';

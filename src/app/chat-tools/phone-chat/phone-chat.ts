@@ -79,6 +79,7 @@ interface RunIdentity {
 export class PhoneChat {
   readonly #deps: PhoneChatDeps;
   readonly #records: ChatRecords;
+  readonly #scannedForms = new Set<string>();
   readonly #images = new WorkThread<typeof imageJobs>('step image', IMAGE_THREAD);
 
   constructor(deps: PhoneChatDeps) {
@@ -116,7 +117,12 @@ export class PhoneChat {
     }
     const workspaceKey = chatWorkspaceKey(conversationId);
     const browser = new PhoneChatBrowser(workspaceKey, this.#deps);
-    const { fill, privacy } = createTabFillRun({ source: browser, profile: this.#deps.profile(), signal });
+    const { fill, privacy } = createTabFillRun({
+      source: browser,
+      profile: this.#deps.profile(),
+      signal,
+      scannedForms: this.#scannedForms,
+    });
     const phoneChat: ChatRun = { runId, workspaceKey, browser, privacy };
     return [
       this.#deps.appControl.runRequest(workspaceKey, this.privacy(), signal, runId),

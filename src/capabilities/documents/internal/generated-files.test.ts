@@ -3,9 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { listGeneratedFiles } from './generated-files.ts';
+import { listGeneratedFiles, soleFiles } from './generated-files.ts';
 
-test('jobs are listed with the kinds of their files, and no file by its name', async (t) => {
+test('jobs are listed with the kinds of their files, and applications get the only file of a kind', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'zivra-generated-'));
   t.after(() => rmSync(root, { recursive: true }));
   for (const path of [
@@ -23,5 +23,7 @@ test('jobs are listed with the kinds of their files, and no file by its name', a
     { jobId: 'b', kinds: ['resume'] },
     { jobId: 'both', kinds: ['cover_letter', 'resume'] },
   ]);
+  assert.deepEqual(soleFiles(root), { coverLetterPath: join(root, 'both/Ada_Cover_Letter.pdf') });
   assert.deepEqual(await listGeneratedFiles(join(root, 'none')), []);
+  assert.deepEqual(soleFiles(join(root, 'none')), {});
 });

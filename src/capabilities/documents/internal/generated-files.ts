@@ -1,3 +1,4 @@
+import { globSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -19,6 +20,16 @@ export async function listGeneratedFiles(root: string): Promise<GeneratedFiles[]
     }),
   );
   return jobs.filter(({ kinds }) => kinds.length > 0);
+}
+
+/** What an application may be given: the only file of its kind. Each of several was made for another job. */
+export function soleFiles(root: string): { resumePath?: string; coverLetterPath?: string } {
+  const soleOf = (ending: string) => {
+    const [path, ...others] = globSync(`*/*${ending}`, { cwd: root });
+    return path && others.length === 0 ? join(root, path) : undefined;
+  };
+  const [resumePath, coverLetterPath] = [soleOf(ENDINGS.resume), soleOf(ENDINGS.cover_letter)];
+  return { ...(resumePath && { resumePath }), ...(coverLetterPath && { coverLetterPath }) };
 }
 
 async function namesIn(folder: string): Promise<string[]> {

@@ -8,9 +8,13 @@ import { fetchFor, scanPage } from '../form-adapters/scan-page.ts';
 interface FieldIndexOptions {
   bridge: BrowserBridge;
   signal: AbortSignal;
+  scannedForms?: ScannedForms;
   chain?: readonly FormAdapter[];
   fetcher?: PageFetch;
 }
+
+/** The documents whose fields a model was told of, also in earlier runs: it still knows their ids. */
+export type ScannedForms = Set<string>;
 
 /** `label`: of the field, or else the handle itself. */
 export type BuiltItem = { label: string } & ({ item: FillPlanItem } | { error: string });
@@ -34,10 +38,16 @@ export class FieldIndex {
   #document: string | null = null;
   #hasLeft = false;
 
-  constructor({ bridge, signal, chain = FORM_ADAPTERS, fetcher = fetchFor(signal) }: FieldIndexOptions) {
+  constructor({
+    bridge,
+    signal,
+    scannedForms = new Set(),
+    chain = FORM_ADAPTERS,
+    fetcher = fetchFor(signal),
+  }: FieldIndexOptions) {
     const last = chain.at(-1);
     if (!last) throw new Error('form adapter chain is empty');
-    this.#options = { bridge, signal, chain, fetcher };
+    this.#options = { bridge, signal, scannedForms, chain, fetcher };
     this.#adapter = last;
   }
 
@@ -46,31 +56,28 @@ export class FieldIndex {
     return this.#adapter;
   }
 
+  /** For a model, which learns the ids of the fields. */
   async scan(): Promise<{ adapter: string } & Pick<AdapterScanResult, 'fields' | 'coverage'>> {
-    this.#document = await this.#currentDocument();
-    const { fields, targets, adapter, coverage } = await scanPage({ ...this.#options, schemas: this.#schemas });
-    this.#hasLeft = false;
-    this.#adapter = this.#options.chain.find(({ id }) => id === adapter)!;
-    this.#targets = targets;
-    const byLabel = [...targets.values()].reverse().map((it) => [normalizeName(it.label), it] as const);
-    this.#targetByLabel = new Map(adapter === 'legacy' ? byLabel : []);
-    this.#conditional = new Set(fields.filter((it) => it.conditional && !targets.has(it.id)).map(({ id }) => id));
-    return { fields, adapter, ...(coverage && { coverage }) };
+    const found = await this.#read();
+    if (found.fields.length > 0) this.#options.scannedForms.add(this.#document!);
+    return found;
   }
 
-  /** Scans the page unless that was done before. */
+  /** Reads the page unless that was done before. The ids of a form that no model was told of stay unknown. */
   async ensure(): Promise<void> {
-    if (this.#document === null) await this.scan();
-    else await this.check();
+    if (this.#document !== null) return this.check();
+    await this.#read();
+    if (!this.#options.scannedForms.has(this.#document!)) this.#forget();
   }
 
   /** Forgets the fields once the tab shows another document. */
   async check(): Promise<void> {
-    if (this.#document === null || this.#document === (await this.#currentDocument())) return;
-    this.#hasLeft = true;
-    this.#targets = new Map();
-    this.#targetByLabel = new Map();
-    this.#conditional = new Set();
+    if (this.#document !== null && this.#document !== (await this.#currentDocument())) this.#forget();
+  }
+
+  /** Whether a model was told of the fields that the tab shows now. */
+  async isScanned(): Promise<boolean> {
+    return this.#options.scannedForms.has(await this.#currentDocument());
   }
 
   target(handle: string): FieldTarget | undefined {
@@ -101,6 +108,25 @@ export class FieldIndex {
     }
     const action = this.#targetByLabel.get(normalizeName(handle))?.action ?? 'type';
     return { label: handle, item: { field: handle, action, value } };
+  }
+
+  async #read() {
+    this.#document = await this.#currentDocument();
+    const { fields, targets, adapter, coverage } = await scanPage({ ...this.#options, schemas: this.#schemas });
+    this.#hasLeft = false;
+    this.#adapter = this.#options.chain.find(({ id }) => id === adapter)!;
+    this.#targets = targets;
+    const byLabel = [...targets.values()].reverse().map((it) => [normalizeName(it.label), it] as const);
+    this.#targetByLabel = new Map(adapter === 'legacy' ? byLabel : []);
+    this.#conditional = new Set(fields.filter((it) => it.conditional && !targets.has(it.id)).map(({ id }) => id));
+    return { fields, adapter, ...(coverage && { coverage }) };
+  }
+
+  #forget(): void {
+    this.#hasLeft = true;
+    this.#targets = new Map();
+    this.#targetByLabel = new Map();
+    this.#conditional = new Set();
   }
 
   async #currentDocument(): Promise<string> {

@@ -1,20 +1,26 @@
 // @ts-nocheck: runs in pages, which have what the type checker does not know here
-// Each function runs in a page with nothing of the program beside it.
+// Each function runs in a page with nothing of the program beside it. Its receiver is a button.
 
-/** How many fields the button stands for: those of its form, or without one, those before it. Its receiver is the button. */
-export function countFieldsNode() {
+/** How many fields the button stands for: those of its form, or without one, the most that any form has before it. */
+export function fieldsOfButtonNode() {
   const FIELDS = 'input:not([type=hidden], [type=submit], [type=button], [type=reset], [type=image]), select, textarea';
   const form = this.form ?? this.closest('form');
-  if (form) return form.querySelectorAll(FIELDS).length;
   const isBefore = (it) => it.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING;
-  return [...document.querySelectorAll(FIELDS)].filter((it) => !it.form && isBefore(it)).length;
+  const before = form ? [] : [...this.getRootNode().querySelectorAll(FIELDS)].filter(isBefore);
+  const counts = [...Map.groupBy(before, (it) => it.form).values()].map((fields) => fields.length);
+  return { isOwn: form !== null, count: form ? form.querySelectorAll(FIELDS).length : Math.max(0, ...counts) };
 }
 
-/** Whether Enter would send a form now. */
-export function isEnterSendingNode() {
-  const focused = document.activeElement;
-  const form = focused?.form ?? null;
-  if (focused?.matches('button, input[type=submit], input[type=image]'))
-    return focused.type !== 'button' && form !== null;
-  return focused?.localName === 'input' && form !== null;
+/** Whether a click on what shows this text could press the button. */
+export function showsTextNode(text) {
+  return [this.textContent, this.value ?? ''].some((it) => it.trim().toLowerCase().includes(text));
+}
+
+/** Whether the key would press the button now. In a field of its form Enter does. */
+export function isPressedByNode(key) {
+  let focused = this.ownerDocument.activeElement;
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  if (focused === this || this.contains(focused)) return true;
+  const form = this.form ?? this.closest('form');
+  return key.endsWith('Enter') && focused?.localName === 'input' && (form === null || focused.form === form);
 }

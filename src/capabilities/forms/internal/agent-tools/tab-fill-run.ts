@@ -1,6 +1,6 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { CandidateProfile, type ProfileRecord } from './candidate-profile.ts';
-import { FieldIndex } from './field-index.ts';
+import { FieldIndex, type ScannedForms } from './field-index.ts';
 import { createFillRun, type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
 import { forwardingBridge } from './forwarding-bridge.ts';
 import { PageChangedError, PrivacyShutter } from './privacy-shutter.ts';
@@ -22,10 +22,17 @@ interface TabFillRunOptions {
   /** As it is now: later changes do not reach the run. */
   profile: Readonly<ProfileRecord>;
   signal: AbortSignal;
+  /** Shared by the runs of a chat. */
+  scannedForms?: ScannedForms;
 }
 
 /** A run on tabs that may take turns. Each tool call works on one of them. */
-export function createTabFillRun({ source, profile, signal }: TabFillRunOptions): PrivateFillRun {
+export function createTabFillRun({
+  source,
+  profile,
+  signal,
+  scannedForms = new Set(),
+}: TabFillRunOptions): PrivateFillRun {
   const candidate = new CandidateProfile(profile);
   const scrubber = ResultScrubber.fromProfile(candidate);
   const maskEntries = scrubber.maskEntries();
@@ -45,7 +52,8 @@ export function createTabFillRun({ source, profile, signal }: TabFillRunOptions)
   const indexes = new WeakMap<BrowserBridge, FieldIndex>();
   const indexOf = async (tab: () => Promise<DrivenTab>) => {
     const { bridge } = await tab();
-    const known = indexes.get(bridge) ?? new FieldIndex({ bridge: forwardingBridge(async () => bridge), signal });
+    const ready = forwardingBridge(async () => bridge);
+    const known = indexes.get(bridge) ?? new FieldIndex({ bridge: ready, signal, scannedForms });
     indexes.set(bridge, known);
     return known;
   };

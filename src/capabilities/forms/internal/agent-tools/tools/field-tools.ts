@@ -213,12 +213,13 @@ function attributeValue({ candidate }: FillRun, attribute: string, target: Field
   return isOwnLabel && !hasAttribute(attribute, record) ? '' : resolveProfileValue(attribute, record);
 }
 
-/** Only what the profile has for employers may leave the computer. */
+/** Only the run's own files may leave the computer, and their paths belong nowhere else. */
 function refuseFile({ candidate }: FillRun, index: FieldIndex, handle: string, value: string) {
   const built = index.buildItem(handle, value);
+  if ('error' in built) return built;
   const { resumePath, coverLetterPath } = candidate.enriched();
-  const isOther = 'item' in built && built.item.action === 'upload' && ![resumePath, coverLetterPath].includes(value);
-  return isOther ? { label: built.label, error: 'files go by upload_files' } : built;
+  const isOwn = [resumePath, coverLetterPath].includes(value);
+  return isOwn === (built.item.action === 'upload') ? built : { label: built.label, error: 'files go by upload_files' };
 }
 
 async function fillAlone(fill: FillRun, item: FillPlanItem, signal: AbortSignal, failure: string) {

@@ -5,7 +5,7 @@ import { errorMessage } from '../../../../../shared/error-message.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { type FillRun, scrubText } from '../fill-run.ts';
-import { isEnterSendingNode } from '../nav-action.page.js';
+import { isPressedByNode, showsTextNode } from '../nav-action.page.js';
 import { findGuardedButton } from '../nav-action.ts';
 import { ResultScrubber } from '../result-scrubber.ts';
 import { NoParams, PageTool } from './page-tool.ts';
@@ -16,6 +16,9 @@ const OTHER_ROLES = ['slider', 'switch', 'menuitemcheckbox', 'menuitemradio', 'o
 
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
+
+/** With or without Control and the like. */
+const PRESSING_KEY = /(?:Enter|Space| )$/;
 
 /** The user is asked before a form is sent. */
 const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';
@@ -67,24 +70,26 @@ export class ClickTool extends PageTool<typeof ClickParams> {
 
   protected act({ target }: Static<typeof ClickParams>, fill: FillRun) {
     return attempt(fill, `click: ${target}`, async () => {
-      const button = await findGuardedButton(fill);
-      if (button?.label.toLowerCase().includes(target.trim().toLowerCase())) throw new Error(SENDS_FORM);
-      await clickAnything(fill, target);
+      await clickAnything(fill.bridge, target, await findGuardedButton(fill));
     });
   }
 }
 
-async function clickAnything({ bridge }: FillRun, target: string): Promise<void> {
+async function clickAnything(bridge: BrowserBridge, target: string, guarded: number | null): Promise<void> {
+  const named = await bridge.resolveByName(target, CLICK_ROLES).catch(() => null);
+  if (named !== null && named === guarded) throw new Error(SENDS_FORM);
   try {
-    return await bridge.click(await bridge.resolveByName(target, CLICK_ROLES));
+    if (named !== null) return await bridge.click(named);
   } catch {
     // Its text may still tell it from others.
   }
+  const isRefused = guarded !== null && (await bridge.callOnRef(guarded, showsTextNode, target.trim().toLowerCase()));
+  if (isRefused) throw new Error(SENDS_FORM);
   try {
     await bridge.clickByText(target);
   } catch (error) {
     if (await bridge.clickComboboxOptionByText(target).catch(orGone)) return;
-    if (await clickByNewName(bridge, target).catch(orGone)) return;
+    if (await clickByNewName(bridge, target, guarded).catch(orGone)) return;
     throw new Error(`${errorMessage(error)}; no visible dropdown option matched either`, { cause: error });
   }
 }
@@ -96,9 +101,10 @@ function orGone(error: unknown): false {
 }
 
 /** For what shows no text, such as an icon or a star of a rating, also if it has just appeared. */
-async function clickByNewName(bridge: BrowserBridge, target: string): Promise<boolean> {
+async function clickByNewName(bridge: BrowserBridge, target: string, guarded: number | null): Promise<boolean> {
   await bridge.refreshAddressIndex();
   const id = await bridge.resolveByName(target, [...CLICK_ROLES, ...SCROLL_ROLES, ...OTHER_ROLES]);
+  if (id === guarded) return false;
   const wanted = await bridge.callOnRef(id, stateAfterClick);
   // What the user sees of these inputs may lie elsewhere, and a click there would choose the next star.
   if (typeof wanted === 'boolean') return (await bridge.checkByBackendId(id, wanted)) !== 'failed';
@@ -122,8 +128,8 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
 
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
     return attempt(fill, `press_key: ${key}`, async () => {
-      const isSending = /^(?:Enter|Space)$/.test(key) && (await fill.bridge.evaluate(isEnterSendingNode));
-      if (isSending && (await findGuardedButton(fill))) throw new Error(SENDS_FORM);
+      const guarded = PRESSING_KEY.test(key) ? await findGuardedButton(fill) : null;
+      if (guarded !== null && (await fill.bridge.callOnRef(guarded, isPressedByNode, key))) throw new Error(SENDS_FORM);
       await fill.bridge.keyboardPress(key);
     });
   }

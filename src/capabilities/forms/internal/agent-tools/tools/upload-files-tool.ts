@@ -1,7 +1,12 @@
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
+import type { BrowserBridge } from '../../browser-bridge.port.ts';
+import { poll } from '../../form-adapters/widgets/index.ts';
 import type { FillRun } from '../fill-run.ts';
+import { isReadingResumeNode } from '../profile-upload.page.js';
 import { uploadProfileFiles } from '../profile-upload.ts';
 import { NoParams, PageTool } from './page-tool.ts';
+
+const READING_LIMIT_MS = 20_000;
 
 export class UploadFilesTool extends PageTool<typeof NoParams> {
   readonly name = 'upload_files';
@@ -15,6 +20,14 @@ export class UploadFilesTool extends PageTool<typeof NoParams> {
     const index = await fill.index();
     await index.ensure();
     const targets = await index.adapter.uploadTargets(fill.bridge);
-    return toolText(await uploadProfileFiles(fill, index, targets, signal));
+    const summary = await uploadProfileFiles(fill, index, targets, signal);
+    if (summary.uploaded.length > 0) await untilRead(fill.bridge, signal);
+    return toolText(summary);
   }
+}
+
+/** A page that reads the resume writes over the fields meanwhile. It may begin a moment after it got the file. */
+async function untilRead(bridge: BrowserBridge, signal: AbortSignal): Promise<void> {
+  const isReading = () => bridge.evaluate(isReadingResumeNode);
+  await poll(isReading, (now, before) => !now && before === false, { signal, limitMs: READING_LIMIT_MS });
 }

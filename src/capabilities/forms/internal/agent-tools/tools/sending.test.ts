@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
+import { openTestBridge } from '../../../../browser/testing.ts';
+import type { PrivateFillRun } from '../fill-run.ts';
+import { createTabFillRun } from '../tab-fill-run.ts';
+import { answerOf } from '../testing-calls.ts';
+
+const REFUSAL = 'This would send the form. Call submit for that, once the user has asked for it.';
+
+/** A page notes in its title what was pressed. */
+const FIELDS = '<label>Name <input id="name"></label> <label>City <input></label>';
+const button = (name: string, rest = '') => `<button onclick="note('${name}')" ${rest}>${name}</button>`;
+const form = (content: string) => `<form onsubmit="note('sent'); return false">${content}</form>`;
+
+let engine: TestPages;
+let tab: { tabId: string; bridge: Awaited<ReturnType<typeof openTestBridge>> };
+let body = '';
+const scannedForms = new Set<string>();
+const folder = mkdtempSync(join(tmpdir(), 'zivra-sending-'));
+
+before(async () => {
+  engine = await startTestPages((_request, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html><title>-</title>
+      <script>const note = (step) => { document.title += ' ' + step; };</script>${body}`);
+  });
+  tab = { tabId: 'tab', bridge: await openTestBridge(engine.openPage()) };
+});
+after(async () => {
+  await tab.bridge.close();
+  await engine.close();
+  rmSync(folder, { recursive: true });
+});
+
+function startRun(profile = {}): PrivateFillRun {
+  const signal = new AbortController().signal;
+  return createTabFillRun({ source: { current: async () => tab }, profile, signal, scannedForms });
+}
+
+async function show(content: string, host = '127.0.0.1'): Promise<void> {
+  body = content;
+  await tab.bridge.navigate(engine.site.replace('127.0.0.1', host));
+}
+
+const notes = async () => String(await tab.bridge.evaluate('document.title')).replace(/^- ?/, '');
+
+const search = form(`<input aria-label="Search"> ${button('Apply filter')}`);
+const pages = [
+  { name: 'an "Apply" above the form only leads there', content: button('Apply') + form(FIELDS + button('Submit')) },
+  { name: 'the form goes before a search', content: search + form(FIELDS + button('Submit')) },
+  {
+    name: 'a form that goes on goes before an "Apply" above it',
+    content: button('Apply') + form(FIELDS + button('Next')),
+  },
+  { name: 'sending goes before going on', content: FIELDS + button('Next') + button('Submit') },
+  { name: 'a button may stand below its form', content: button('Apply') + form(FIELDS) + button('Submit') },
+  {
+    name: 'a box beside the button has its name',
+    content: form(`${FIELDS}<input type="checkbox" name="a">${button('Submit', 'name="a"')}`),
+  },
+];
+for (const { name, content } of pages) {
+  test(`submit presses the form's own button: ${name}`, async () => {
+    await show(content);
+    assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: true });
+    assert.match(await notes(), /^(?:Submit|Next)\b/);
+  });
+}
+
+const application =
+  search + form(FIELDS + button('Save', 'type="button"') + button('Submit application', 'aria-label="Apply now"'));
+test('only submit sends a form that was scanned, also in a later run', async () => {
+  await show(application);
+  assert.deepEqual(await answerOf(startRun(), 'click', { target: 'Apply now' }), { ok: true });
+  assert.equal(await notes(), 'Submit application sent');
+
+  await show(application);
+  await answerOf(startRun(), 'scan_form');
+  const run = startRun();
+  const refused = { ok: false, error: REFUSAL };
+  for (const target of ['apply now', 'submit application', 'Submit']) {
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
+  }
+  for (const [selector, key] of [
+    ['#name', 'Enter'],
+    ['[aria-label="Apply now"]', 'Space'],
+  ]) {
+    await tab.bridge.evaluate(`document.querySelector('${selector}').focus()`);
+    assert.deepEqual(await answerOf(run, 'press_key', { key }), refused, key);
+  }
+  assert.equal(await notes(), '');
+  for (const target of ['Save', 'Apply filter'])
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
+  assert.equal(await notes(), 'Save Apply filter sent');
+});
+
+test('the ids of a scan mean nothing on another site, where the engine gives them anew', async () => {
+  await show(form(FIELDS));
+  const run = startRun({ City: 'Lisbon' });
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
+  const { id } = fields.find(({ label }) => label === 'City')!;
+  const answer = { id, attribute: 'City' };
+  assert.deepEqual(await answerOf(startRun({ City: 'Lisbon' }), 'fill_field', answer), { ok: true, field: 'City' });
+
+  await show(form(`<label>Employer <input></label> ${FIELDS}`), 'localhost');
+  for (const later of [run, startRun({ City: 'Lisbon' })]) {
+    const error = 'the page has changed since the scan — re-scan the form';
+    assert.deepEqual(await answerOf(later, 'fill_field', answer), { ok: false, field: id, error });
+  }
+  assert.equal(await tab.bridge.evaluate('[...document.querySelectorAll("input")].map((it) => it.value).join("")'), '');
+});
+
+test('a form gets the files of the run and no others, and is left alone while it reads them', async () => {
+  const resumePath = join(folder, 'Resume.pdf');
+  writeFileSync(resumePath, 'a resume');
+  await show(`<label>Resume <input type="file" id="cv" onchange="out.textContent = 'Analyzing resume...';
+      setTimeout(() => { out.textContent = ''; note('read'); }, 1500)"></label> <p id="out"></p>
+    <label>Photo <input type="file" id="photo"></label> ${FIELDS}`);
+  const run = startRun({ resumePath });
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
+  assert.deepEqual(await answerOf(run, 'upload_files'), {
+    uploaded: [{ field: 'Resume', kind: 'resume' }],
+    skipped: [{ field: 'Photo', reason: 'no matching profile file' }],
+  });
+  assert.equal(await notes(), 'read');
+  const idOf = (label: string) => fields.find((it) => it.label === label)!.id;
+  for (const answer of [
+    { id: idOf('Photo'), value: '/etc/hostname' },
+    { id: idOf('Name'), attribute: 'resumePath' },
+  ]) {
+    const { error } = (await answerOf(run, 'fill_field', answer)) as { error: string };
+    assert.equal(error, 'files go by upload_files');
+  }
+});

@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startApp } from './driver/index.ts';
+
+const LIMIT_MS = 60_000;
+
+const FORM = `<!doctype html><title>Backend engineer</title>
+  <h1>Backend engineer</h1> <button onclick="document.title = 'pressed the wrong one'">Apply</button>
+  <form method="post" enctype="multipart/form-data">
+    <p><label>Resume <input type="file" name="resume"></label></p>
+    <p><label>First name <input name="first" required></label></p>
+    <p><label>Last name <input name="last" required></label></p>
+    <p><label>Email <input type="email" name="email" required></label></p>
+    <p><label>Website <input type="url" name="site"></label></p>
+    <p><label>Gender <select name="gender">
+      <option value="">Select...</option> <option>Male</option> <option>Female</option> <option>Prefer not to say</option>
+    </select></label></p>
+    <fieldset><legend>Do you need a visa?</legend>
+      <label><input type="radio" name="visa" value="yes"> Yes</label>
+      <label><input type="radio" name="visa" value="no"> No</label>
+    </fieldset>
+    <p><label>Why do you want to work here? <textarea name="why"></textarea></label></p>
+    <p><label><input type="checkbox" name="terms" required> I have read the terms</label></p>
+    <button>Submit application</button>
+  </form>`;
+
+/** By an applicant who does not exist, as everywhere in test mode. */
+const ANSWERS = {
+  resume: 'Avery_Lindgrove_Resume.pdf',
+  first: 'Avery',
+  last: 'Lindgrove',
+  email: 'avery.lindgrove@example.com',
+  site: 'https://avery-lindgrove.example.com',
+  gender: 'Prefer not to say',
+  visa: 'no',
+  why: 'I like small teams.',
+  terms: 'on',
+};
+
+test('the chat fills a form from the profile and sends it once the user agrees, and learns nothing private', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'zivra-forms-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  mkdirSync(join(folder, 'job'));
+  writeFileSync(join(folder, 'job', ANSWERS.resume), 'a resume');
+
+  const sent: Record<string, string>[] = [];
+  const site = createServer(async (request, response) => {
+    response.setHeader('content-type', 'text/html');
+    if (request.method === 'POST') {
+      sent.push(await fieldsOf(request));
+      response.end('<title>Thank you</title>We have your application.');
+    } else response.end(FORM);
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => site.close());
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+
+  const log = join(folder, 'model.log');
+  const env = {
+    ZIVRA_DEMO: '1', // with its made-up profile
+    ZIVRA_GENERATED_ROOT: folder,
+    SCRIPTED_MODEL_LOG: log,
+    NODE_OPTIONS: `--import=${join(import.meta.dirname, 'scripted-model.ts')}`,
+  };
+  await using app = await startApp({ mode: 'demo', env });
+  const ui = await app.view('http://localhost:');
+  const calls = [
+    ['open_page', { url }],
+    ['scan_form'],
+    ['upload_files'],
+    ['snapshot', { interactive_only: false }],
+    ['fill_field', { id: '{First name}', attribute: 'First Name' }],
+    ['fill_field', { id: '{Last name}', attribute: 'Last Name' }],
+    ['fill_field', { id: '{Email}', attribute: 'Email' }],
+    ['fill_field', { id: '{Website}', attribute: 'Portfolio URL' }],
+    ['fill_field', { id: '{Gender}', attribute: 'Gender' }],
+    ['choose', { field_id: '{Do you need a visa?}', option: 'No' }],
+    ['fill_field', { id: '{Why do you want to work here?}', value: ANSWERS.why }],
+    ['choose', { field_id: '{I have read the terms}', option: 'Yes' }],
+    ['click', { target: 'Submit application' }],
+    ['submit'],
+  ];
+  await ui.click('textarea');
+  await ui.send('Input.insertText', {
+    text: calls.map(([name, args]) => `${name} ${JSON.stringify(args ?? {})}`).join('\n'),
+  });
+  await ui.press('Enter');
+
+  const question = await ui.waitFor<string>('document.querySelector(".request")?.innerText', LIMIT_MS);
+  assert.match(question, /Submit form|submit control only after you approve/);
+  assert.deepEqual(sent, []);
+  await ui.click('.request button', 'Allow once');
+  await ui.waitFor('document.querySelector(".message:last-child .answer")', LIMIT_MS);
+  assert.deepEqual(sent, [ANSWERS]);
+
+  const seen = readFileSync(log, 'utf8');
+  for (const value of [ANSWERS.first, ANSWERS.last, ANSWERS.email, ANSWERS.site, ANSWERS.resume]) {
+    assert.ok(!seen.toLowerCase().includes(value.toLowerCase()), value);
+  }
+});
+
+/** Of a file, its name. */
+async function fieldsOf(request: AsyncIterable<Buffer> & { headers: NodeJS.Dict<string | string[]> }) {
+  const body: Buffer[] = [];
+  for await (const piece of request) body.push(piece);
+  const headers = { 'content-type': String(request.headers['content-type']) };
+  const form = await new Response(Buffer.concat(body), { headers }).formData();
+  return Object.fromEntries([...form].map(([name, value]) => [name, typeof value === 'string' ? value : value.name]));
+}
