@@ -1,22 +1,7 @@
 import assert from 'node:assert/strict';
-import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
-import Database from 'better-sqlite3-multiple-ciphers';
-import { profileRepo } from '../../capabilities/profile/index.ts';
-import { PROFILE_SCHEMA } from '../../capabilities/profile/schema.ts';
 import type { ProfileField } from '../../shared/sdk/index.ts';
-import { profileRecord } from './profile-record.ts';
-
-/** What forms get of a new profile with these answers, without what is empty. */
-function recordOf(answers: Record<string, unknown>, ...more: Partial<ProfileField>[]): Record<string, string> {
-  const db = new Database(':memory:').exec(PROFILE_SCHEMA);
-  const profile = profileRepo.ensureProfileExists(db);
-  const fields = profile.fields.map((it) => ({ ...it, value: answers[it.label] ?? it.value }));
-  for (const field of more) fields.push({ ...fields[0]!, id: randomUUID(), ...field } as ProfileField);
-  const edit = { profile: { ...profile, fields }, expectedVersion: 0, requestKey: randomUUID() };
-  profileRepo.updateProfile(db, edit, new Date());
-  return Object.fromEntries(Object.entries(profileRecord(db)).filter(([, text]) => text !== ''));
-}
+import { recordOf } from './testing-record.ts';
 
 const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; record: Record<string, string> }[] = [
   { name: 'nothing of a new profile', answers: {}, record: {} },
@@ -71,6 +56,9 @@ const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; re
   },
 ];
 
-for (const { name, answers, more = [], record } of cases) {
-  test(`forms get ${name}`, () => assert.deepEqual(recordOf({ ...answers }, ...more), record));
+for (const { name, answers, more, record } of cases) {
+  test(`forms get ${name}`, () => {
+    const given = Object.entries(recordOf({ ...answers }, more)).filter(([, text]) => text !== '');
+    assert.deepEqual(Object.fromEntries(given), record);
+  });
 }

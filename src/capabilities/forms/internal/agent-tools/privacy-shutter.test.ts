@@ -17,6 +17,7 @@ const PLAN = new ResultScrubber([
   { attribute: 'Email', value: 'maria@example.com' },
   { attribute: 'Phone', value: '+1 415 555 0137' },
   { attribute: 'City', value: 'İzmir' },
+  { attribute: 'State', value: 'IN' },
 ]).maskEntries();
 
 /** Private things are pink, all others green. */
@@ -86,6 +87,10 @@ const masked: { name: string; html: string; script?: string }[] = [
       <b>MARIA</b> <b>maria@<wbr>example.com</b> <b>+1 (415) <u>555</u>-0137</b> <b>Maria</b><b>Lopez</b> İİİİ <b>İzmir</b>
       <style>[title]::after { content: attr(title) }</style> <b title="Maria"></b>
       <div style="width: 90px"><b>maria\n lopez maria\n lopez</b></div>`,
+  },
+  {
+    name: 'two letters only where they are no word',
+    html: '<b>IN</b> <b>IN</b> <b>I</b><b>N</b> <i>in In in In in In</i>',
   },
   {
     name: 'controls that are filled or show a private text',
