@@ -2,7 +2,7 @@ import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { AXNode } from '../../../../shared/web/ax-tree.ts';
 import type { PageFetch, PageReader } from './form-adapter.ts';
-import { domControlNodes } from './page-controls/dom-nodes.ts';
+import { listedNodes } from './page-controls/dom-nodes.ts';
 import { joinPageControls } from './page-controls/join.ts';
 import { parsePage } from './page-document.ts';
 
@@ -25,10 +25,16 @@ const log = createLogger('form-adapters');
 
 /** `url`: the page's address at the beginning. */
 export function createPageReader(url: string, source: PageSource): PageReader {
-  const axNodes = once(async () => (await source.axTrees()).flatMap(nodesOfTree));
+  // All at once: the page may change between two answers.
+  const answers = once(async () => {
+    const asked = { axTrees: source.axTrees(), html: source.html(), nodes: source.nodes() };
+    await Promise.allSettled(Object.values(asked));
+    return asked;
+  });
+  const axNodes = once(async () => (await (await answers()).axTrees).flatMap(nodesOfTree));
   const domHtml = once(async () => {
     try {
-      const { result, exceptionDetails } = parse(await source.html());
+      const { result, exceptionDetails } = parse(await (await answers()).html);
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value as string;
     } catch (error) {
@@ -41,8 +47,8 @@ export function createPageReader(url: string, source: PageSource): PageReader {
     return html ? parsePage(html) : undefined;
   });
   const domNodes = async () => {
-    const text = await source.nodes().catch(() => null); // controls are found by their names as well
-    return text ? domControlNodes(parse(text).node) : [];
+    const text = await (await answers()).nodes.catch(() => null); // controls are found by their names as well
+    return text ? listedNodes(parse(text).node) : [];
   };
   const controls = once(async () =>
     joinPageControls({ axNodes: await axNodes(), page: await dom(), domNodes: await domNodes() }),

@@ -11,7 +11,7 @@ const FETCH_LIMIT_MS = 8_000;
 
 const thread = new WorkThread<typeof scanJobs>('form scan', join(import.meta.dirname, 'scan-thread.ts'));
 
-interface PageScanOptions {
+export interface PageScanOptions {
   bridge: BrowserBridge;
   chain: readonly FormAdapter[];
   /** What adapters have prepared, by adapter and address, for this scan and later ones. */

@@ -7,14 +7,19 @@ const QUALIFIER = /\s*\((?:optional|required)\)$/i;
 const EMPTY_VALUE =
   /\s*(?:please select|select\.{3}|mm\/dd\/yyyy|(?:please )?select (?:(?:an?|one|your)\s*)?\w+(?: \w+)?)$/i;
 
+/** What the engine takes for a name where the markup ties no label to the control. */
+const HINT_SOURCE = /^(?:placeholder|aria-placeholder|title)$/;
+
 /** What people read beside a control. It identifies nothing. */
 export function bestLabel({ signals, options }: Control): string {
-  const { axName, ariaLabel, labelFor, wrappingLabel, placeholder, derivedLabel, contextualLabel } = signals;
-  let label = clean([axName, ariaLabel, labelFor, wrappingLabel, placeholder, derivedLabel].find(Boolean));
+  const { axName, axNameSource = '', ariaLabel, labelFor, wrappingLabel, contextualLabel } = signals;
+  const caption = clean(labelFor || wrappingLabel);
+  const read = HINT_SOURCE.test(axNameSource) && (caption || contextualLabel);
+  const names = [read, axName, ariaLabel, caption, signals.placeholder, signals.derivedLabel];
+  let label = clean(names.find(Boolean) || '');
   if (contextualLabel && (label === '' || PROMPT.test(label))) label = contextualLabel;
   // An accessible name can go on with what the widget holds.
-  const caption = clean(labelFor || wrappingLabel);
-  if (caption && signals.axNameSource === 'aria-labelledby' && fold(label).startsWith(fold(caption))) label = caption;
+  if (caption && beginsWith(label, caption)) label = caption;
   return withoutValue(label.replace(QUALIFIER, '').trim(), options);
 }
 
@@ -27,6 +32,8 @@ function withoutValue(label: string, options: readonly string[] = []): string {
   return text.replace(EMPTY_VALUE, '').trim() || text;
 }
 
-function fold(text: string): string {
-  return text.toLowerCase();
+/** As whole words. */
+function beginsWith(text: string, start: string): boolean {
+  const isStart = text.toLowerCase().startsWith(start.toLowerCase());
+  return isStart && !/^[\p{L}\p{N}]/u.test(text.slice(start.length));
 }

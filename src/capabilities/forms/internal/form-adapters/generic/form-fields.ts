@@ -33,7 +33,7 @@ interface Entry {
 
 /** One field for each control, and one for each group of toggles, in the order of the page. */
 export function toFormFields(controls: readonly Control[]): AdapterScanResult {
-  const fillable = controls.filter(isFillable).toSorted((a, b) => orderOf(a) - orderOf(b));
+  const fillable = inPageOrder(controls).filter(isFillable);
   const groups = Map.groupBy(fillable, (control) => (isGrouped(control) ? groupOf(control) : control));
   const entries = [...groups.values()].flatMap((members) =>
     members.length > 1 ? groupedEntry(members) : (singleEntry(members[0]!) ?? []),
@@ -49,9 +49,14 @@ export function isFillable({ context, role, state, groupKey }: Control): boolean
   return role === 'button' ? groupKey !== undefined : role in SINGLE_ROLE;
 }
 
-/** A control that only the accessibility tree has stands among the others by its number. */
-function orderOf({ domOrder, backendId }: Control): number {
-  return domOrder ?? backendId ?? 0;
+/** A control that only the accessibility tree has stands behind the one before it there. */
+function inPageOrder(controls: readonly Control[]): Control[] {
+  let place = -1;
+  const places = controls.map((control) => {
+    place = control.domOrder ?? place;
+    return { control, place };
+  });
+  return places.toSorted((a, b) => a.place - b.place).map(({ control }) => control);
 }
 
 function isGrouped({ role, groupKey }: Control): boolean {

@@ -5,7 +5,8 @@ import { type ControlRole, type ControlState, clean, OPTIONS_CAP, PLACEHOLDER_OP
 export interface AxControlFact {
   nodeId: string;
   backendId?: number;
-  frameId?: string;
+  /** "f0" is the page itself, and each frame has the next number. */
+  frameKey: string;
   axRole: string;
   role: ControlRole;
   axName: string;
@@ -44,8 +45,11 @@ const LANDMARK_ROLES = new Set(['banner', 'navigation', 'contentinfo', 'search',
 const DIALOG_ROLES = new Set(['dialog', 'alertdialog']);
 const TEXTUAL_ROLES = new Set(['StaticText', 'LabelText', 'heading', 'legend']);
 
+/** Several of these may answer one question. */
+const OPTION_ROLES: ControlRole[] = ['checkbox', 'radio', 'switch', 'button', 'tab'];
+
 interface Surroundings {
-  frameId?: string;
+  frameKey: string;
   legendPath: readonly string[];
   landmark?: string;
   inDialog: boolean;
@@ -54,30 +58,37 @@ interface Surroundings {
   control?: AxControlFact;
 }
 
-const NOTHING_AROUND: Surroundings = { legendPath: [], inDialog: false, inAxForm: false };
+const NOTHING_AROUND: Surroundings = { frameKey: 'f0', legendPath: [], inDialog: false, inAxForm: false };
 
-/** The controls in the order of the tree. */
+/** The controls in the order of the tree, which begins with the page itself. */
 export function axControlFacts(nodes: readonly AXNode[]): AxControlFact[] {
   const facts: AxControlFact[] = [];
-  const texts: string[] = [];
+  const texts = new RecentTexts();
+  const frames = [nodes[0]?.frameId];
   const roles = new Map(nodes.map(({ nodeId, role }) => [nodeId, role?.value]));
   const isNativeSelect = ({ childIds = [] }: AXNode) => childIds.some((id) => roles.get(id) === 'MenuListPopup');
 
   walkAXTree(nodes, NOTHING_AROUND, (node, above) => {
     const role = roleOf(node);
     // The engine names a frame only at its root.
-    const around = node.frameId === undefined ? above : { ...above, frameId: node.frameId };
+    const around = node.frameId === undefined ? above : { ...above, frameKey: `f${numberIn(frames, node.frameId)}` };
     if (around.control) {
       if (CHOICE_ROLES.has(role)) addOption(around.control, nameOf(node));
       return around;
     }
-    if (TEXTUAL_ROLES.has(role)) remember(texts, nameOf(node));
+    if (TEXTUAL_ROLES.has(role)) texts.add(nameOf(node));
     if (!CONTROL_ROLES.has(role)) return surroundingsIn(node, role, around);
-    const control = factOf(node, normalizeRole(node, isNativeSelect(node)), around, texts);
-    facts.push(control);
+    const control = factOf(node, normalizeRole(node, isNativeSelect(node)), around);
+    const nearbyText = texts.before(control);
+    facts.push(nearbyText.length > 0 ? Object.assign(control, { nearbyText }) : control);
     return { ...around, control };
   });
   return facts;
+}
+
+function numberIn(frames: (string | undefined)[], frameId: string): number {
+  const known = frames.indexOf(frameId);
+  return known === -1 ? frames.push(frameId) - 1 : known;
 }
 
 export function normalizeRole(node: AXNode, hasMenuListPopup: boolean): ControlRole {
@@ -98,7 +109,7 @@ function surroundingsIn(node: AXNode, role: string, above: Surroundings): Surrou
   return DIALOG_ROLES.has(role) ? { ...above, inDialog: true } : above;
 }
 
-function factOf(node: AXNode, role: ControlRole, around: Surroundings, texts: readonly string[]): AxControlFact {
+function factOf(node: AXNode, role: ControlRole, around: Surroundings): AxControlFact {
   const axName = nameOf(node);
   const axNameSource = nameSourceOf(node);
   return {
@@ -110,7 +121,6 @@ function factOf(node: AXNode, role: ControlRole, around: Surroundings, texts: re
     axName,
     ...(axNameSource && { axNameSource }),
     state: stateOf(node),
-    ...(texts.length > 0 && { nearbyText: texts.filter((text) => text !== axName) }),
   };
 }
 
@@ -137,8 +147,9 @@ function isTrue(value: unknown): boolean {
   return value === true || value === 'true';
 }
 
+/** The engine also lists the sources that gave nothing. */
 function nameSourceOf({ name }: AXNode): string | undefined {
-  const source = name?.sources?.find((it) => !it.superseded && (it.attribute || it.type !== 'implicit'));
+  const source = name?.sources?.find((it) => it.value && !it.superseded);
   return source?.attribute ?? source?.type;
 }
 
@@ -151,9 +162,22 @@ function addOption(control: AxControlFact, name: string): void {
   else control.optionsTruncated = true;
 }
 
-function remember(texts: string[], name: string): void {
-  const text = clean(name).slice(0, NEARBY_MAX_LEN);
-  if (text === '' || text === texts.at(-1)) return;
-  texts.push(text);
-  if (texts.length > NEARBY_WINDOW) texts.shift();
+/** What the page says before a control, without the labels of others: the question stands before all of its options. */
+class RecentTexts {
+  #texts: string[] = [];
+  #label = '';
+
+  add(name: string): void {
+    const text = clean(name).slice(0, NEARBY_MAX_LEN);
+    if (text === '' || text === this.#texts.at(-1) || text === this.#label) return;
+    this.#texts = [...this.#texts, text].slice(-NEARBY_WINDOW);
+  }
+
+  before({ axName, role }: AxControlFact): string[] {
+    this.#label = clean(axName).slice(0, NEARBY_MAX_LEN);
+    this.#texts = this.#texts.filter((text) => text !== this.#label);
+    const texts = this.#texts;
+    if (!OPTION_ROLES.includes(role)) this.#texts = []; // they led to this field
+    return texts;
+  }
 }

@@ -8,7 +8,7 @@ import {
   OPTIONS_CAP,
   PLACEHOLDER_OPTION,
 } from './control.ts';
-import type { DomControlNode } from './dom-nodes.ts';
+import type { ListedNode } from './dom-nodes.ts';
 
 /** A control of the markup. */
 export interface DomControlFact {
@@ -17,6 +17,8 @@ export interface DomControlFact {
   domOrder: number;
   /** Where the engine's own list of the page's controls is the same as that of the markup. */
   backendId?: number;
+  /** The same of its label. */
+  labelId?: number;
   role: ControlRole;
   /** What the accessible name should be. It only serves to find the same control in the accessibility tree. */
   name: string;
@@ -61,35 +63,33 @@ const FIELD_BOXES = '.form-group, .field, .field-wrapper, .form-field, .input-wr
 const HEADED_BOXES = '.ashby-application-form-field-entry, [class*="fieldEntry"]';
 const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], .ashby-application-form-question-title';
 
+const MAX_TEXT_AROUND = 80;
+
 const HIDING_STYLE = /display:\s*none|visibility:\s*hidden/i;
 const HIDING_RULE = /display\s*:\s*none|visibility\s*:\s*hidden/i;
 
-/** Whether an element of this kind is a control. Both readers of a page's markup ask it, so that their lists agree. */
-export function isControlElement(localName: string, attribute: (name: string) => string | null): boolean {
-  if (CONTROL_TAGS.includes(localName)) return true;
+/** Whether an element is a control or a label. Both readers of a page's markup ask it, so that their lists agree. */
+export function isListedElement(localName: string, attribute: (name: string) => string | null): boolean {
+  if (localName === 'label' || CONTROL_TAGS.includes(localName)) return true;
   return /^(true)?$/.test(attribute('contenteditable') ?? 'no') || CONTROL_ROLES.includes(attribute('role') ?? '');
 }
 
-/** In the order of the markup. `nodes`: the same controls as the engine lists them. */
-export function extractDomFacts(page: PageDocument, nodes: readonly DomControlNode[] = []): DomControlFact[] {
-  const controls = [...page.querySelectorAll('input, select, textarea, [contenteditable], [role]')].filter(
+/** In the order of the markup. `nodes`: the same controls and labels as the engine lists them. */
+export function extractDomFacts(page: PageDocument, nodes: readonly ListedNode[] = []): DomControlFact[] {
+  const listed = [...page.querySelectorAll('label, input, select, textarea, [contenteditable], [role]')].filter(
     (element) =>
-      isControlElement(element.localName, (name) => element.getAttribute(name)) &&
-      !element.closest('template, noscript'), // neither is a part of the page
+      isListedElement(element.localName, (name) => element.getAttribute(name)) &&
+      !element.closest('template, noscript, iframe'), // what stands in these is no part of the page
   );
-  const isSame = controls.length === nodes.length && controls.every((control, at) => isNodeOf(control, nodes[at]!));
-  const reader = new FactReader(page);
-  return controls
-    .map((element, at) => ({ element, backendId: isSame ? nodes[at]!.backendId : undefined }))
-    .filter(({ element }) => !(element.localName === 'input' && SKIPPED_INPUT_TYPES.includes(typeOf(element))))
-    .map(({ element, backendId }, domOrder) => ({
-      ...{ element, domOrder },
-      ...(backendId !== undefined && { backendId }),
-      ...reader.read(element),
-    }));
+  const isSame = listed.length === nodes.length && listed.every((element, at) => isNodeOf(element, nodes[at]!));
+  const reader = new FactReader(page, new Map(isSame ? listed.map((it, at) => [it, nodes[at]!.backendId]) : []));
+  return listed
+    .filter(({ localName }) => localName !== 'label')
+    .filter((element) => !(element.localName === 'input' && SKIPPED_INPUT_TYPES.includes(typeOf(element))))
+    .map((element, domOrder) => ({ element, domOrder, ...reader.read(element) }));
 }
 
-function isNodeOf(element: PageElement, { localName, idAttr, nameAttr }: DomControlNode): boolean {
+function isNodeOf(element: PageElement, { localName, idAttr, nameAttr }: ListedNode): boolean {
   return (
     element.localName === localName &&
     (element.getAttribute('id') ?? '') === idAttr &&
@@ -100,25 +100,31 @@ function isNodeOf(element: PageElement, { localName, idAttr, nameAttr }: DomCont
 /** What it looks up for every control is read from the page once. */
 class FactReader {
   readonly #forms: PageElement[];
-  readonly #labels = new Map<string, PageElement>();
-  readonly #byId = new Map<string, PageElement>();
+  readonly #labels: Map<string | null, PageElement[]>;
+  readonly #byId: Map<string | null, PageElement[]>;
   readonly #hidingClasses: Set<string>;
+  readonly #backendIds: ReadonlyMap<PageElement | null | undefined, number>;
 
-  constructor(page: PageDocument) {
+  constructor(page: PageDocument, backendIds: ReadonlyMap<PageElement | null | undefined, number>) {
+    this.#backendIds = backendIds;
     this.#forms = [...page.querySelectorAll('form')];
-    for (const label of page.querySelectorAll('label[for]')) addFirst(this.#labels, label.getAttribute('for')!, label);
-    for (const element of page.querySelectorAll('[id]')) addFirst(this.#byId, element.getAttribute('id')!, element);
+    this.#labels = Map.groupBy(page.querySelectorAll('label[for]'), (label) => label.getAttribute('for'));
+    this.#byId = Map.groupBy(page.querySelectorAll('[id]'), (element) => element.getAttribute('id'));
     this.#hidingClasses = hidingClassesOf([...page.querySelectorAll('style')].map((it) => it.textContent).join('\n'));
   }
 
-  read(element: PageElement): Omit<DomControlFact, 'element' | 'domOrder' | 'backendId'> {
+  read(element: PageElement): Omit<DomControlFact, 'element' | 'domOrder'> {
     const role = roleOf(element);
     const signals = this.#signalsOf(element);
     const { ariaLabel, labelFor, wrappingLabel, placeholder, nameAttr, idAttr } = signals;
     const form = element.closest('form');
     const options = element.localName === 'select' ? optionsOf(element) : [];
     const cssHint = cssHintOf(element.localName, { idAttr, nameAttr, ariaLabel });
+    const backendId = this.#backendIds.get(element);
+    const labelId = this.#backendIds.get(this.#labelFor(element) ?? element.closest('label'));
     return {
+      ...(backendId !== undefined && { backendId }),
+      ...(labelId !== undefined && { labelId }),
       role,
       name: ariaLabel || this.#labelledBy(element) || labelFor || wrappingLabel || placeholder || '',
       signals,
@@ -133,7 +139,7 @@ class FactReader {
 
   #signalsOf(element: PageElement): ControlSignals {
     const attribute = (name: string) => element.getAttribute(name);
-    const label = this.#labels.get(attribute('id') || '\0');
+    const label = this.#labelFor(element);
     const wrapping = element.closest('label');
     const legendPath = this.#legendsAround(element);
     const maxLength = /^\d+$/.test(attribute('maxlength') ?? '') ? Number(attribute('maxlength')) : undefined;
@@ -149,7 +155,7 @@ class FactReader {
       ariaLabel: clean(attribute('aria-label')),
       labelFor: (label && this.#displayText(label)) || siblingLabelOf(element),
       wrappingLabel: wrapping ? this.#displayText(wrapping) : '',
-      contextualLabel: this.#headingOf(element),
+      contextualLabel: this.#headingOf(element) || (typeOf(element) === 'file' ? textAround(element) : ''),
       ...(Number.isSafeInteger(maxLength) && { maxLength }),
       ...(isMultiple && { multiple: true }),
       ...(legendPath.length > 0 && { legendPath }),
@@ -157,9 +163,15 @@ class FactReader {
     return Object.fromEntries(Object.entries(signals).filter(([, value]) => value !== ''));
   }
 
+  /** Pages give one id to several controls, each with a label of its own. */
+  #labelFor(element: PageElement): PageElement | undefined {
+    const id = element.getAttribute('id') || null;
+    return this.#labels.get(id)?.[this.#byId.get(id)?.indexOf(element) ?? 0];
+  }
+
   #labelledBy(element: PageElement): string {
     const ids = clean(element.getAttribute('aria-labelledby')).split(' ');
-    return clean(ids.map((id) => this.#textOf(this.#byId.get(id || '\0'))).join(' '));
+    return clean(ids.map((id) => this.#textOf(this.#byId.get(id)?.[0])).join(' '));
   }
 
   #legendsAround(element: PageElement): string[] {
@@ -198,10 +210,6 @@ class FactReader {
   #isHidden(element: PageElement): boolean {
     return isHiddenItself(element) || [...element.classList].some((name) => this.#hidingClasses.has(name));
   }
-}
-
-function addFirst(map: Map<string, PageElement>, key: string, element: PageElement): void {
-  if (!map.has(key)) map.set(key, element);
 }
 
 function typeOf(input: PageElement): string {
@@ -250,11 +258,20 @@ function cssHintOf(tag: string, { idAttr, nameAttr, ariaLabel }: ControlSignals)
   return ariaLabel && tag + attributeSelector('aria-label', ariaLabel);
 }
 
+/** What stands beside a control in a box of its own, such as the button that opens it. */
+function textAround(element: PageElement): string {
+  for (let box = element.parentElement; box && box.querySelectorAll(FIELDS).length === 1; box = box.parentElement) {
+    const text = clean(box.textContent);
+    if (text) return text.length <= MAX_TEXT_AROUND ? text : '';
+  }
+  return '';
+}
+
 /** Of a label that names no control and stands before this one, or alone with it in a box. */
 function siblingLabelOf(element: PageElement): string {
   for (let it = element.previousElementSibling; it; it = it.previousElementSibling) {
+    if (CONTROL_TAGS.includes(it.localName) || it.querySelector(FIELDS)) break; // what stands before is that one's
     if (it.localName === 'label' && !it.hasAttribute('for')) return ownTextOf(it);
-    if (CONTROL_TAGS.includes(it.localName)) break;
   }
   const box = element.closest(FIELD_BOXES);
   const label = box?.querySelector('label');

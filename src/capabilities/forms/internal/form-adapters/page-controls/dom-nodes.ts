@@ -1,4 +1,4 @@
-import { isControlElement } from './dom-facts.ts';
+import { isListedElement } from './dom-facts.ts';
 
 /** As the engine describes an element of a page. */
 interface DomNode {
@@ -9,22 +9,22 @@ interface DomNode {
   children?: DomNode[];
 }
 
-/** A control of the markup, with the number by which the engine knows it. */
-export interface DomControlNode {
+/** A control or label of the markup, with the number by which the engine knows it. */
+export interface ListedNode {
   localName: string;
   idAttr: string;
   nameAttr: string;
   backendId: number;
 }
 
-/** The controls of the page itself, without its frames and shadow trees, in the order of the markup. */
-export function domControlNodes(root: DomNode): DomControlNode[] {
-  const found: DomControlNode[] = [];
+/** The controls and labels of the page itself, without its frames and shadow trees, in the order of the markup. */
+export function listedNodes(root: DomNode): ListedNode[] {
+  const found: ListedNode[] = [];
   const waiting = [root];
   for (let node = waiting.pop(); node; node = waiting.pop()) {
     const attributes = attributesOf(node);
     const { localName, backendNodeId: backendId } = node;
-    if (isControlElement(localName, (name) => attributes.get(name) ?? null)) {
+    if (isListedElement(localName, (name) => attributes.get(name) ?? null)) {
       found.push({
         localName,
         idAttr: attributes.get('id') ?? '',

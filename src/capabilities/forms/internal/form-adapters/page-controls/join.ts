@@ -3,7 +3,7 @@ import type { PageDocument } from '../page-document.ts';
 import { type AxControlFact, axControlFacts } from './ax-facts.ts';
 import type { Control, ControlRole } from './control.ts';
 import { type DomControlFact, extractDomFacts } from './dom-facts.ts';
-import type { DomControlNode } from './dom-nodes.ts';
+import type { ListedNode } from './dom-nodes.ts';
 
 /** What a control of the accessibility tree may be in the markup. */
 const COMPAT: Record<ControlRole, readonly ControlRole[]> = {
@@ -30,25 +30,35 @@ const MIN_CONTAINMENT_LEN = 3;
 interface PageViews {
   axNodes?: readonly AXNode[];
   page?: PageDocument | undefined;
-  domNodes?: readonly DomControlNode[];
+  domNodes?: readonly ListedNode[];
 }
 
 /** Every control of the page, each once. */
 export function joinPageControls({ axNodes = [], page, domNodes }: PageViews): Control[] {
-  return joinControlFacts(axControlFacts(axNodes), page ? extractDomFacts(page, domNodes) : []);
+  const labels = axNodes.filter(({ role, ignored }) => role?.value === 'LabelText' && !ignored);
+  const shownLabels = new Set(labels.map(({ backendDOMNodeId }) => backendDOMNodeId));
+  return joinControlFacts(axControlFacts(axNodes), page ? extractDomFacts(page, domNodes) : [], shownLabels);
 }
 
-/** Those of the accessibility tree first, then those that only the markup has. */
-export function joinControlFacts(axFacts: readonly AxControlFact[], domFacts: readonly DomControlFact[]): Control[] {
-  const frames = [...new Set(axFacts.map(({ frameId }) => frameId))];
+/**
+ * Those of the accessibility tree first, then those that only the markup has. The tree has all that people see, so the
+ * rest is hidden, by whatever style. Of a checkbox or radio button that may be the box alone, and its label is pressed.
+ */
+export function joinControlFacts(
+  axFacts: readonly AxControlFact[],
+  domFacts: readonly DomControlFact[],
+  shownLabels: ReadonlySet<number | undefined> = new Set(),
+): Control[] {
+  const isShown = ({ role, labelId }: DomControlFact) =>
+    (role === 'checkbox' || role === 'radio') && labelId !== undefined && shownLabels.has(labelId);
   const joined = matchFacts(
-    axFacts.filter(({ frameId }) => frameId === frames[0]),
+    axFacts.filter(({ frameKey }) => frameKey === 'f0'),
     domFacts,
   );
   const taken = new Set(joined.values());
   return [
-    ...axFacts.map((fact) => controlOf(fact, `f${frames.indexOf(fact.frameId)}`, joined.get(fact))),
-    ...domFacts.filter((fact) => !taken.has(fact)).map(domOnlyControl),
+    ...axFacts.map((fact) => controlOf(fact, joined.get(fact))),
+    ...domFacts.filter((fact) => !taken.has(fact)).map((fact) => domOnlyControl(fact, isShown(fact))),
   ];
 }
 
@@ -113,7 +123,8 @@ function norm(name: string): string {
   return text.replace(/[ *✱·:]+$/, '').trimStart();
 }
 
-function controlOf(ax: AxControlFact, frameKey: string, dom: DomControlFact | undefined): Control {
+function controlOf(ax: AxControlFact, dom: DomControlFact | undefined): Control {
+  const { frameKey } = ax;
   const id = ax.backendId ?? `ax-${ax.nodeId}`;
   const legendPath = ax.legendPath.length > 0 ? ax.legendPath : dom?.signals.legendPath;
   const richer = (dom?.options?.length ?? 0) >= (ax.options?.length ?? 0) ? dom : ax;
@@ -143,14 +154,16 @@ function controlOf(ax: AxControlFact, frameKey: string, dom: DomControlFact | un
   };
 }
 
-function domOnlyControl(dom: DomControlFact): Control {
+function domOnlyControl(dom: DomControlFact, isShown: boolean): Control {
+  const { hidden: _, ...state } = dom.state;
   return {
-    censusId: `f0:dom-${dom.domOrder}`,
+    censusId: `f0:${dom.backendId ?? `dom-${dom.domOrder}`}`,
+    ...(dom.backendId !== undefined && { backendId: dom.backendId }),
     frameKey: 'f0',
     source: 'dom',
     role: dom.role,
     signals: dom.signals,
-    state: dom.state,
+    state: isShown ? state : { ...state, hidden: true },
     context: 'unknown',
     ...placeOf(dom),
     ...optionsOf(dom),

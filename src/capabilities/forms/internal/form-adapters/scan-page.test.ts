@@ -1,0 +1,162 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { evaluate, startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import type { Page } from '../../../../shell/types.ts';
+import { openTestBridge } from '../../../browser/testing.ts';
+import type { FormField } from './form-adapter.ts';
+import { FORM_ADAPTERS } from './registry.ts';
+import { type PageScanOptions, scanPage } from './scan-page.ts';
+
+const NEVER = new AbortController().signal;
+
+let engine: TestPages;
+let page: Page;
+let bridge: Awaited<ReturnType<typeof openTestBridge>>;
+let html: string;
+
+before(async () => {
+  engine = await startTestPages(({ url }, response) => {
+    const inFrame = '<form><label>Referee <input required></label></form>';
+    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' });
+    response.end(`<!doctype html><title>Apply</title>${url === '/frame' ? inFrame : html}`);
+  });
+  page = engine.openPage();
+  bridge = await openTestBridge(page);
+});
+after(async () => {
+  await bridge.close();
+  await engine.close();
+});
+
+async function scan(options: Partial<PageScanOptions> = {}) {
+  const fetcher = () => Promise.reject(new Error('nothing to fetch'));
+  return scanPage({ bridge, chain: FORM_ADAPTERS, schemas: new Map(), fetcher, signal: NEVER, ...options });
+}
+
+async function scanOf(content: string) {
+  html = content;
+  await bridge.navigate(engine.site);
+  return scan();
+}
+
+/** Such as `radio-group Gender*: Male | Female`. */
+function asRead({ role, label, required, needsInput, options = [] }: FormField): string {
+  const texts = options.map((option) => (typeof option === 'string' ? option : option.text));
+  const marks = `${required ? '*' : ''}${needsInput ? ' (by hand)' : ''}`;
+  return `${role} ${label}${marks}${texts.length > 0 ? `: ${texts.join(' | ')}` : ''}`;
+}
+
+const cases: { name: string; html: string; fields: string[] }[] = [
+  {
+    name: 'labels of every kind, and the marks of required fields',
+    html: `<label for="a">First name <i aria-hidden="true">*</i></label><input id="a" required>
+      <label>Last name (optional) <input aria-required="true"></label>
+      <div class="field"><label>Email</label><input type="email" placeholder="you@example.com"></div>
+      <input placeholder="Nickname"> <input name="yearsOfExperience" type="number"> <input>
+      <label for="b">Start</label><input type="date" id="b" required>
+      <p id="c">Notes</p><div contenteditable aria-labelledby="c"></div>`,
+    fields: [
+      'text First name*',
+      'text Last name*',
+      'text Email',
+      'text Nickname',
+      'number Years of experience',
+      'text Start*',
+      'textarea Notes',
+    ],
+  },
+  {
+    name: 'options and the questions they answer',
+    html: `<label>Country <select required><option>Select...<option>Chad<option>Peru</select></label>
+      <fieldset><legend>Work permit?</legend><label><input type="radio" name="p" required> Yes</label>
+        <label><input type="radio" name="p"> No</label></fieldset>
+      <p>Are you of full age?</p><button type="button">Yes</button><button type="button">No</button>
+      <p>How did you hear of us?</p><label><input type="checkbox" name="x"> Friend</label>
+        <label><input type="checkbox" name="y"> Web</label> <label><input type="checkbox" name="w"> Fair</label>
+        <label><input type="checkbox" name="v"> Press</label> <label><input type="checkbox" name="u"> Other</label>
+      <label>Skills <select multiple><option>Go<option>Rust</select></label>
+      <label><input type="checkbox" name="z" required> I agree</label>`,
+    fields: [
+      'select Country*: Chad | Peru',
+      'radio-group Work permit?*: Yes | No',
+      'radio-group Are you of full age?: Yes | No',
+      'checkbox-group How did you hear of us?: Friend | Web | Fair | Press | Other',
+      'select Skills (by hand): Go | Rust',
+      'checkbox I agree*',
+    ],
+  },
+  {
+    name: 'files, seen or behind a button',
+    html: `<label>Resume <input type="file" required></label>
+      <div><button type="button">Attach a letter</button><input type="file" style="display: none"></div>`,
+    fields: ['file Resume*', 'file Attach a letter'],
+  },
+  {
+    name: 'boxes that only their labels show, but no traps and nothing around the page',
+    html: `<style>.off, .boxes input { display: none }</style>
+      <nav><label>Site <input></label></nav> <input name="q" aria-label="Jobs">
+      <fieldset class="boxes"><legend>Licence?</legend><input type="radio" name="l" id="y"><label for="y">Yes</label>
+        <input type="radio" name="l" id="n"><label for="n">No</label></fieldset>
+      <fieldset class="boxes off"><legend>Which?</legend><input type="radio" name="w" id="v"><label for="v">A</label>
+        <input type="radio" name="w" id="u"><label for="u">B</label></fieldset>
+      <input name="website" class="off"> <label class="off">Company <input name="company"></label>
+      <template><label>Template <input></label></template> <noscript><label>Old <input></label></noscript>`,
+    fields: ['radio-group Licence?: Yes | No'],
+  },
+  {
+    name: 'controls that share an id, or have one that needs care',
+    html: `<label for="e">Email</label><input id="e"> <label for="e">Email again</label><input id="e">
+      <label for="it's \\ &quot;]">Odd</label><input id="it's \\ &quot;]">`,
+    fields: ['text Email', 'text Email again', 'text Odd'],
+  },
+  {
+    name: 'a shadow tree where it stands',
+    html: `<label>First <input></label>
+      <div><template shadowrootmode="open"><label>Inner <input required></label></template></div>
+      <label>Last <input></label>`,
+    fields: ['text First', 'text Inner*', 'text Last'],
+  },
+  {
+    name: 'a page that is nested deeply',
+    html: `<script>document.write('<div>'.repeat(400) + '<label>Deep <input required></label>')</script>`,
+    fields: ['text Deep*'],
+  },
+];
+
+for (const { name, html: content, fields } of cases) {
+  test(`reads ${name}`, async () => {
+    const result = await scanOf(`<form>${content}</form>`);
+    assert.deepEqual(result.fields.map(asRead), fields);
+  });
+}
+
+test('keeps the controls of a frame apart from those of a page that shows none itself', async () => {
+  const { fields } = await scanOf(`<input name="referee" hidden><iframe src="/frame"></iframe>`);
+  assert.deepEqual(fields.map(asRead), ['text Referee*']);
+  assert.match(fields[0]!.id, /^f1:/);
+});
+
+test('each number is that of the control that was read, also on a page that changes meanwhile', async () => {
+  const rows = Array.from({ length: 40 }, (_, at) => `<label>Row ${at} <input name="row${at}"></label>`).join('');
+  html = `<form>${rows}</form>`;
+  await bridge.navigate(engine.site);
+  await evaluate(
+    page,
+    `void setInterval(() => {
+      const form = document.forms[0];
+      form.prepend(form.lastElementChild);
+      form.insertAdjacentHTML('afterbegin', '<input class="new">');
+      form.querySelectorAll('.new')[3]?.remove();
+    }, 1)`,
+  );
+  for (let round = 0; round < 5; round++) {
+    const { fields, targets } = await scan();
+    assert.equal(fields.length, 40);
+    for (const { id, label } of fields) {
+      const name = await bridge.callOnRef(targets.get(id)!.backendId!, function (this: { name: string }) {
+        return this.name;
+      });
+      assert.equal(name, label.replace('Row ', 'row'));
+    }
+  }
+});
