@@ -1,6 +1,7 @@
 import { FORM_VENDORS } from '../../../../../platform/config/index.ts';
 import { attributeSelector } from '../css-text.ts';
 import type { PageReader } from '../form-adapter.ts';
+import { clean } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
 import { asRecord, textOf } from '../page-state.ts';
 
@@ -138,14 +139,19 @@ function cardFieldType(block: PageElement): CardFieldType {
 }
 
 export function labelText(block: PageElement): string {
-  return (block.querySelector('.application-label')?.textContent ?? '').replaceAll('✱', '').trim();
+  return withoutMark(block.querySelector('.application-label')?.textContent);
+}
+
+/** The mark of what is required. */
+function withoutMark(text: string | undefined): string {
+  return clean(text?.replaceAll('✱', ''));
 }
 
 /** Without the link to the policy behind it. */
 function consentLabel(control: PageElement): string {
   const label = control.closest('label');
   const linked = [...(label?.querySelectorAll('a') ?? [])].map((it) => it.textContent);
-  return linked.reduce((text, link) => text.replace(link, ''), label?.textContent ?? '').trim();
+  return withoutMark(linked.reduce((text, link) => text?.replace(link, ''), label?.textContent));
 }
 
 function isRequired(block: PageElement, control: PageElement): boolean {
@@ -156,7 +162,7 @@ function isRequired(block: PageElement, control: PageElement): boolean {
 function optionsOf(block: PageElement, control: PageElement, name: string): string[] {
   if (control.localName !== 'select') return groupMembers(block, name).map(optionText);
   const options = [...control.querySelectorAll('option')].filter((option) => option.getAttribute('value'));
-  return options.map((option) => option.textContent.trim());
+  return options.map((option) => clean(option.textContent));
 }
 
 /** The checkboxes or radio buttons of a question. */
@@ -167,7 +173,7 @@ export function groupMembers(root: Pick<PageElement, 'querySelectorAll'>, name: 
 
 export function optionText(member: PageElement): string {
   const label = member.closest('label');
-  const text = (label?.querySelector('.application-answer-alternative') ?? label)?.textContent.trim();
+  const text = clean((label?.querySelector('.application-answer-alternative') ?? label)?.textContent);
   return text || (member.id === CUSTOM_PRONOUNS ? 'Custom' : (member.getAttribute('value') ?? ''));
 }
 

@@ -60,14 +60,14 @@ const questions: { name: string; html: string; field: object; options?: Record<s
     name: 'a consent goes without the link behind it',
     html: question(
       '',
-      '<input type="hidden" name="consent[store]"><label><input type="checkbox" name="consent[store]" required> I agree. <a>Policy</a></label>',
+      '<input type="hidden" name="consent[store]"><label><input type="checkbox" name="consent[store]" required> I\n agree.✱ <a>Policy</a></label>',
     ),
     field: { id: 'consent[store]', label: 'I agree.', role: 'checkbox', required: true },
   },
   {
     name: 'a link without a label has its name',
-    html: question(' ', '<input name="urls[GitHub]">'),
-    field: { id: 'urls[GitHub]', label: 'GitHub', role: 'text' },
+    html: question(' ', `<input name="urls[Pat's]">`),
+    field: { id: "urls[Pat's]", label: "Pat's", role: 'text' },
   },
   {
     name: 'a picker of the page is left to the user',
