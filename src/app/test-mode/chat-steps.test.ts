@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Context, ToolResultMessage } from '@earendil-works/pi-ai';
+import { askUserStep, browserToolStep, submitStep } from './browser-steps.ts';
 import { phoneChatStep, platformStep } from './chat-steps.ts';
 import type { StepAnswer } from './scripted-turns.ts';
 
@@ -10,12 +11,12 @@ type Answer = (name: string) => unknown;
 function play(text: string, step: (context: Context) => StepAnswer | null, answer: Answer = () => ({})): string[] {
   const context: Context = { messages: [{ role: 'user', content: text, timestamp: 0 }] };
   const played: string[] = [];
-  while (played.length < 20) {
+  while (played.length < 70) {
     const next = step(context);
     if (!next) return ['(echoed)'];
     const part = next.content.at(-1)!;
     if (part.type !== 'toolCall') return [...played, part.type === 'text' ? part.text : ''];
-    assert.match(part.id, new RegExp(`^(platform|phone-chat|website)-${played.length}$`));
+    assert.match(part.id, new RegExp(`^(platform|phone-chat|website|chat-(?:browser|submit|ask))-${played.length}$`));
     played.push(part.name);
     const given = answer(part.name);
     const isError = given instanceof Error;
@@ -104,10 +105,57 @@ for (const { text, answer, played } of [
       'Raw browser command succeeded after the wait.',
     ],
   },
+  {
+    text: `Open ${page} and read the form.`,
+    answer: () => ({ fields: [{}, {}] }),
+    played: ['open_page', 'scan_form', 'Read the form: 2 fields.'],
+  },
+  {
+    text: `Open ${page} and keep reading it.`,
+    answer: () => ({}),
+    played: ['open_page', ...Array(59).fill('scan_form'), 'Done reading.'],
+  },
   { text: `Open a raw browser session for ${page}more`, answer: () => ({}), played: ['(echoed)'] },
   { text: 'create a virtual mini app.', answer: () => ({}), played: ['(echoed)'] },
 ]) {
   test(`"${text}" ends with "${played.at(-1)}"`, () => assert.deepEqual(play(text, phoneChatStep, answer), played));
+}
+
+const form = {
+  fields: [
+    { id: 'f0:1', label: 'Preferred name' },
+    { id: 'f0:2', label: 'Email *' },
+  ],
+  attributes: ['Email'],
+};
+const onForm = (answers: Record<string, unknown>) => (name: string) => answers[name] ?? { ...form, ok: true };
+for (const { step, text, answers, played } of [
+  {
+    step: browserToolStep,
+    text: 'Fill only my email using your browser tools.',
+    answers: { done: new Error('Tool done not found') },
+    played: ['scan_form', 'fill_field', 'done', 'Email filled directly in chat.'],
+  },
+  {
+    step: submitStep,
+    text: 'Submit it.',
+    answers: { submit: { ok: false, error: 'no button' } },
+    played: ['submit', 'Submit failed: no button'],
+  },
+  {
+    step: askUserStep,
+    text: 'Ask me for my preferred name, then fill it.',
+    answers: { ask_user: { state: 'answered', answer: 'Ada', pii: true } },
+    played: ['ask_user', 'scan_form', 'fill_field', 'Preferred name filled.'],
+  },
+  {
+    step: askUserStep,
+    text: 'Ask me for my preferred name, then fill it.',
+    answers: { ask_user: new Error('cancelled') },
+    played: ['ask_user', 'No answer; left Preferred name blank.'],
+  },
+]) {
+  test(`"${text}" ends with "${played.at(-1)}"`, () => assert.deepEqual(play(text, step, onForm(answers)), played));
 }
 
 test('a question that stays open does not keep the profile from being read', () => {

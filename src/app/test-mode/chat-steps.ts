@@ -158,7 +158,24 @@ const TURNS: Turn[] = [
     },
   ],
   ['Show the first Shopping item on the desktop.', failed, showShoppingItem],
+  [
+    /^Open (\S+) and read the form\.$/,
+    failed,
+    function* (url) {
+      yield { name: 'open_page', args: { url } };
+      const { json } = yield { name: 'scan_form' };
+      return `Read the form: ${json.fields.length} fields.`;
+    },
+  ],
+  [/^Open (\S+) and keep reading it\.$/, failed, keepReading],
 ];
+
+/** So that the agent uses the page for a while, or until the user stops it. */
+function* keepReading(url: string): Script {
+  yield { name: 'open_page', args: { url } };
+  for (let scans = 0; scans < 59; scans++) yield { name: 'scan_form' };
+  return 'Done reading.';
+}
 
 function* citePrice(price: string): Script {
   const url = new URL('/fixtures/chat-citation.html', process.env.ZIVRA_UI_URL ?? UI_URL).href;

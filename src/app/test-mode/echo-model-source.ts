@@ -10,6 +10,7 @@ import {
 import type { ModelSource } from '../../capabilities/harness/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
 import { answeredBy } from './answered-by.ts';
+import { askUserStep, browserToolStep, submitStep } from './browser-steps.ts';
 import { phoneChatStep, platformStep } from './chat-steps.ts';
 import { lastUserMessage } from './last-user-message.ts';
 
@@ -22,6 +23,8 @@ export interface EchoKnobs {
   fail: boolean;
   /** The text that asks a question and saves a profile note is answered with those tool calls. */
   platformTools?: boolean;
+  /** The texts that fill and send the form of the chat's page are answered with those tool calls. */
+  browserTools?: boolean;
   /** The texts that drive the chat's tools are answered with their calls. */
   phoneChatTools?: boolean;
   /** A reply starts with a thinking part. */
@@ -61,7 +64,7 @@ function echoStream(model: Model<Api>, answer: Promise<AssistantMessage>): Assis
 async function echo(
   model: Model<Api>,
   context: Context,
-  { delayMs, fail, thinking, platformTools, phoneChatTools }: EchoKnobs,
+  { delayMs, fail, thinking, platformTools, browserTools, phoneChatTools }: EchoKnobs,
   signal?: AbortSignal,
 ): Promise<AssistantMessage> {
   const reply = replyTo(context);
@@ -69,7 +72,10 @@ async function echo(
   if (signal?.aborted) return message(model, reply.slice(0, Math.ceil(reply.length / 2)), 'aborted');
   if (fail) return failure(model, ECHO_FAILURE_MESSAGE);
   try {
-    const step = (platformTools && platformStep(context)) || (phoneChatTools && phoneChatStep(context));
+    const step =
+      (platformTools && platformStep(context)) ||
+      (browserTools && (browserToolStep(context) ?? submitStep(context) ?? askUserStep(context))) ||
+      (phoneChatTools && phoneChatStep(context));
     if (step) return { ...message(model, '', 'stop'), ...step };
   } catch (error) {
     return failure(model, errorMessage(error)); // a tool's result was not what its step reads
