@@ -95,6 +95,10 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
   const question = await ui.waitFor<string>('document.querySelector(".request")?.innerText', LIMIT_MS);
   assert.match(question, /Submit form|submit control only after you approve/);
   assert.deepEqual(sent, []);
+  // The calls stay open until the answer, and the question is in view below them.
+  assert.match(await ui.evaluate('document.querySelector(".tool-list").innerText'), /Could not click\s*$/);
+  await ui.waitFor(`document.querySelector('.request').getBoundingClientRect().bottom
+    <= document.querySelector('.thread').getBoundingClientRect().bottom`);
   await ui.click('.request button', 'Allow once');
   await ui.waitFor('document.querySelector(".message:last-child .answer")', LIMIT_MS);
   assert.deepEqual(sent, [ANSWERS]);

@@ -66,7 +66,7 @@ function Answer({ message, conversationId, pending, working, changes }: ChatMess
           </p>
         </details>
       )}
-      <ToolCalls {...{ message, conversationId, changes }} />
+      <ToolCalls {...{ message, conversationId, changes }} goOn={working && !text} />
       {text && (
         <div className={working ? 'answer answer-growing' : 'answer'}>
           <TinyMarkdown
@@ -94,11 +94,14 @@ function ToolCalls({
   message: { id, tools, images = [] },
   conversationId,
   changes,
-}: Pick<ChatMessageProps, 'message' | 'conversationId' | 'changes'>) {
+  goOn,
+}: Pick<ChatMessageProps, 'message' | 'conversationId' | 'changes'> & { goOn: boolean }) {
   const [choice, setChoice] = useState<boolean | null>(null);
   if (tools.length === 0) return null;
   const isFolding = tools.length > TOOL_ROW_COLLAPSE_COUNT;
-  const isOpen = !isFolding || (choice ?? tools.some(({ state }) => state === 'running' || state === 'waiting'));
+  // Between two calls none is running: the list must not close and open again each time.
+  const isBusy = goOn || tools.some(({ state }) => state === 'running' || state === 'waiting');
+  const isOpen = !isFolding || (choice ?? isBusy);
   // Always the same elements, or an opened call would close as soon as there are enough to fold.
   return (
     <details

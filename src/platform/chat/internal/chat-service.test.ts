@@ -97,10 +97,13 @@ test('an answer grows with its run and stays as the run ended', async () => {
   );
 
   runs.tools.emit({ ...call, phase: 'end', output: 'sent' });
+  runs.tools.emit({ ...call, toolCallId: 'b', phase: 'start', input: '{}' });
+  runs.tools.emit({ ...call, toolCallId: 'b', phase: 'end', output: '{"ok":false,"error":"no button"}' });
   runs.set(runId, { state: 'completed', output: 'Done', pendingInteractions: [] });
   runs.runs.clear();
   assert.equal(chat.get(conversationId).state, 'idle');
-  assert.deepEqual([answer().text, answer().tools[0]?.state, answer().error], ['Done', 'done', null]);
+  const states = answer().tools.map(({ state }) => state);
+  assert.deepEqual([answer().text, states, answer().error], ['Done', ['done', 'failed'], null]);
 });
 
 for (const { name, lose } of [

@@ -103,6 +103,13 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     'Submit a form only when the owner asks for it. The owner approves each submit.',
   ],
   [
+    'To fill a form, call `scan_form`, then `upload_files` before anything else: some pages read the resume and write over the fields.',
+    'Answer each field with `fill_field` and the name of the profile attribute that fits, and use `choose` for consent and the like.',
+    'Never guess a fact about the owner: call `ask_user` for what the profile lacks.',
+    'Scan again after answers that change the page, since they can bring up new questions.',
+    'Then tell the owner which fields are open, and call `submit` only if the owner asked for it. Read the page afterwards: it may show errors or a next step.',
+  ],
+  [
     'To try a mini app from its source, call `fs_stat` on its directory, then `apps_open_preview` with the path, the revision and the name of a view.',
     'Use `snapshot`, `screenshot`, `click` and `press_key` on the preview. Its screenshots are masked like those of web pages.',
   ],

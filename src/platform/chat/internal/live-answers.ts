@@ -27,6 +27,9 @@ export interface LiveAnswer extends Answer {
   thinking: string;
 }
 
+/** So begins the result of a tool that could not do what it was asked for, but left the model to try another way. */
+const REFUSAL = /^\{\s*"ok":\s*false\b/;
+
 interface LiveAnswersDeps {
   store: ChatStore;
   runs: ChatRunsPort;
@@ -137,7 +140,7 @@ export class LiveAnswers {
     } else {
       const call = calls.find(({ callId }) => callId === toolCallId);
       if (call) {
-        call.state = isError ? 'failed' : 'done';
+        call.state = isError || (output && REFUSAL.test(output)) ? 'failed' : 'done';
         if (output !== undefined) call.output = output;
         if (call.startedAt !== undefined) call.elapsedMs = Math.max(0, time - call.startedAt);
       }

@@ -24,3 +24,15 @@ export function isPressedByNode(key) {
   const form = this.form ?? this.closest('form');
   return key.endsWith('Enter') && focused?.localName === 'input' && (form === null || focused.form === form);
 }
+
+/** Notes from now on which fields keep the browser from sending the form. */
+export function watchInvalidNode() {
+  const names = [];
+  const note = ({ target }) => names.push((target.labels?.[0]?.textContent || target.name).trim());
+  this.form?.addEventListener('invalid', note, true);
+  this[Symbol.for('zivra invalid fields')] = names;
+}
+
+export function readInvalidNode() {
+  return this[Symbol.for('zivra invalid fields')];
+}

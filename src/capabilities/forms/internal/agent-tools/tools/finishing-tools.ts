@@ -6,6 +6,7 @@ import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import type { FieldIndex } from '../field-index.ts';
 import type { FillRun } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
+import { readInvalidNode, watchInvalidNode } from '../nav-action.page.js';
 import { findNavAction } from '../nav-action.ts';
 import { NoParams, PageTool } from './page-tool.ts';
 
@@ -63,8 +64,13 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     const { type, backendId } = fill.lastNav;
     const answers = fill.recordSubmission ? await readAnswers(fill) : []; // the page may be gone afterwards
     try {
+      await fill.bridge.callOnRef(backendId, watchInvalidNode);
       await fill.bridge.click(backendId);
       log.info(`submit: clicked ${type} nav`);
+      const invalid = await fill.bridge.callOnRef(backendId, readInvalidNode).catch(() => null); // the page has gone on
+      if (Array.isArray(invalid) && invalid.length > 0) {
+        return refuse(`not sent: the page wants another answer for ${JSON.stringify(invalid)}`);
+      }
     } catch (error) {
       log.warn(`submit: click failed: ${errorMessage(error)}`);
       return refuse(errorMessage(error));

@@ -97,6 +97,13 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   assert.equal(await notes(), 'Save Apply filter sent');
 });
 
+test('a form that the browser does not send, since an answer is missing, is not reported as sent', async () => {
+  await show(form(`<label>Email <input type="email" required></label> ${button('Submit')}`));
+  const error = 'not sent: the page wants another answer for ["Email"]';
+  assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: false, error });
+  assert.equal(await notes(), 'Submit');
+});
+
 test('the ids of a scan mean nothing on another site, where the engine gives them anew', async () => {
   await show(form(FIELDS));
   const run = startRun({ City: 'Lisbon' });
