@@ -4,6 +4,8 @@ import type { FillPlanItem } from '../fill-tools/fill-actions.ts';
 import type { AdapterScanResult, FieldTarget, FormAdapter, PageFetch } from '../form-adapters/form-adapter.ts';
 import { FORM_ADAPTERS } from '../form-adapters/registry.ts';
 import { fetchFor, scanPage } from '../form-adapters/scan-page.ts';
+import type { PageScan } from '../form-adapters/scan-thread.ts';
+import { successorsOf } from './renewed-targets.ts';
 
 interface FieldIndexOptions {
   bridge: BrowserBridge;
@@ -19,6 +21,8 @@ export type ScannedForms = Set<string>;
 /** `label`: of the field, or else the handle itself. */
 export type BuiltItem = { label: string } & ({ item: FillPlanItem } | { error: string });
 
+const HAS_LEFT = 'the page has changed since the scan — re-scan the form';
+
 /** Ids of elements and refs of snapshots. Fields that a vendor names have other ids. */
 const ELEMENT_ID = /^(?:g:)?f?\d*[:@]|^@?e\d+$/;
 
@@ -33,6 +37,8 @@ export class FieldIndex {
   /** Only for a form that was read by its labels. */
   #targetByLabel = new Map<string, FieldTarget>();
   #conditional = new Set<string>();
+  /** The elements that the page has put in the place of others since the scan. */
+  #successors = new Map<number, number>();
   #adapter: FormAdapter;
   /** The document that was scanned, or null before the first scan. */
   #document: string | null = null;
@@ -80,6 +86,25 @@ export class FieldIndex {
     return this.#options.scannedForms.has(await this.#currentDocument());
   }
 
+  /** Fails once the tab shows another document, where the numbers of elements mean others. */
+  async requireDocument(): Promise<void> {
+    await this.check();
+    if (this.#hasLeft) throw new Error(HAS_LEFT);
+  }
+
+  /**
+   * The element that stands now for one of the scan: some pages build their form anew after each answer. Null when the
+   * page has none any more.
+   */
+  async currentElement(backendId: number): Promise<number | null> {
+    const known = this.#successors.get(backendId) ?? backendId;
+    const isAttached = await this.#options.bridge.callOnRef(known, isAttachedNode).catch(() => false); // it is forgotten
+    if (isAttached || !this.targets().some((it) => elementsOf(it).includes(backendId))) return known;
+    const { targets } = await this.#scan();
+    this.#successors = successorsOf(this.targets(), [...targets.values()]);
+    return this.#successors.get(backendId) ?? null;
+  }
+
   target(handle: string): FieldTarget | undefined {
     return this.#targets.get(handle);
   }
@@ -96,7 +121,7 @@ export class FieldIndex {
 
   #itemByLabel(handle: string, value: string): BuiltItem {
     const refuse = (error: string) => ({ label: handle, error });
-    if (this.#hasLeft) return refuse('the page has changed since the scan — re-scan the form');
+    if (this.#hasLeft) return refuse(HAS_LEFT);
     if (this.#conditional.has(handle)) {
       return refuse('field is conditional and not rendered yet; answer the question it depends on, then re-scan');
     }
@@ -112,14 +137,19 @@ export class FieldIndex {
 
   async #read() {
     this.#document = await this.#currentDocument();
-    const { fields, targets, adapter, coverage } = await scanPage({ ...this.#options, schemas: this.#schemas });
+    const { fields, targets, adapter, coverage } = await this.#scan();
     this.#hasLeft = false;
+    this.#successors = new Map();
     this.#adapter = this.#options.chain.find(({ id }) => id === adapter)!;
     this.#targets = targets;
     const byLabel = [...targets.values()].reverse().map((it) => [normalizeName(it.label), it] as const);
     this.#targetByLabel = new Map(adapter === 'legacy' ? byLabel : []);
     this.#conditional = new Set(fields.filter((it) => it.conditional && !targets.has(it.id)).map(({ id }) => id));
     return { fields, adapter, ...(coverage && { coverage }) };
+  }
+
+  #scan(): Promise<PageScan> {
+    return scanPage({ ...this.#options, schemas: this.#schemas });
   }
 
   #forget(): void {
@@ -150,4 +180,13 @@ function itemFor(target: FieldTarget, value: string): BuiltItem {
   const optionBackendId = optionTargets.get(optionTextToId.get(normalizeName(value)) ?? '');
   if (optionBackendId !== undefined) return { label, item: { ...item, optionBackendId } };
   return { label, error: `value matches none of the ${optionTargets.size} options for this field` };
+}
+
+function elementsOf({ backendId, optionTargets }: FieldTarget): (number | undefined)[] {
+  return [backendId, ...(optionTargets?.values() ?? [])];
+}
+
+/** Runs in the page. A frame that has gone on leaves its old elements behind. */
+function isAttachedNode(this: { isConnected: boolean; ownerDocument: { defaultView: unknown } }): boolean {
+  return this.isConnected && this.ownerDocument.defaultView !== null;
 }

@@ -3,14 +3,21 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { RowState } from '../../../../shared/fill-panel.ts';
+import { normalizeName } from '../../../../shared/normalize-name.ts';
+import type { BrowserBridge } from '../browser-bridge.port.ts';
+import { isSameText } from '../fill-tools/field-text.ts';
 import type { FillActionEnv, FillPlanItem, FillResult } from '../fill-tools/fill-actions.ts';
+import { unhighlightFieldNode } from '../fill-tools/type.page.js';
 import type { FieldTarget } from '../form-adapters/form-adapter.ts';
 import { genericReadValue } from '../form-adapters/generic-actions.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { FillRun } from './fill-run.ts';
+import { heldPage } from './held-page.ts';
 
 const DWELL_MS = 450;
 const SETTLE_MS = 350;
+/** A page that hangs keeps its marks. */
+const CLEAN_UP_MS = 1_000;
 
 const log = createLogger('fill');
 
@@ -25,73 +32,121 @@ export async function executeFillPlan(
   signal: AbortSignal,
 ): Promise<FillResult[]> {
   const dwell = dwellMs();
+  const plan = {
+    fill,
+    index,
+    signal,
+    page: heldPage(fill.bridge, index, signal),
+    settleMs: Math.min(SETTLE_MS, dwell),
+  };
   const results: FillResult[] = [];
   for (const item of items) {
+    signal.throwIfAborted();
     report(fill, item, 'active');
-    await sleep(dwell, undefined, { signal });
-    const result = await fillOne(fill, index, item, signal, Math.min(SETTLE_MS, dwell));
-    results.push(result);
-    reportResult(fill, index, item, result);
+    await pause(dwell, signal);
+    results.push(await fillOne(plan, item));
+    reportResult(fill, index, item, results.at(-1)!);
   }
+  if (items.length > 1) await lookAgain(plan, items, results);
   return results;
 }
 
-async function fillOne(
-  fill: FillRun,
-  index: FieldIndex,
-  item: FillPlanItem,
-  signal: AbortSignal,
-  settleMs: number,
-): Promise<FillResult> {
-  const { field, action, value } = item;
-  const { bridge, candidate, instructions } = fill;
-  const { adapter } = index;
-  const settle = () => (adapter.settle ? adapter.settle(bridge) : sleep(settleMs, undefined, { signal }));
-  const env: FillActionEnv = {
-    ...{ bridge, signal, toolCallId: 'fill-plan' },
-    ctx: { instructions, profile: candidate.enriched() },
-  };
+interface Plan {
+  fill: FillRun;
+  index: FieldIndex;
+  signal: AbortSignal;
+  /** As the actions work on it. */
+  page: BrowserBridge;
+  settleMs: number;
+}
+
+async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
+  const { fill, index, signal } = plan;
+  const { field, action } = item;
   try {
-    await index.check(); // the user may have gone on meanwhile
-    const target = item.id === undefined ? undefined : index.target(item.id);
-    if (item.id !== undefined && !target) throw new Error('the page has changed since the scan — re-scan the form');
-    const { actualValue = value } = await adapter.actions[action](env, item, target);
-    await settle();
-    signal.throwIfAborted();
-    const kept = await keptValue(fill, index, item, target, actualValue);
-    return { field, action, ok: true, actualValue: kept };
+    const answer = await act(plan, item).finally(() => settle(plan));
+    await index.requireDocument();
+    const actualValue = await keptValue(plan, item, answer);
+    if (actualValue !== null) return { field, action, ok: true, actualValue };
+    throw new Error(notKept(item));
   } catch (error) {
     signal.throwIfAborted();
     const message = errorMessage(error);
     log.warn(`fill item failed (field=${field}, action=${action}): ${message}`);
-    await settle();
     return { field, action, ok: false, error: message };
+  } finally {
+    if (action === 'type') await Promise.race([unhighlight(fill.bridge, item), sleep(CLEAN_UP_MS)]);
   }
 }
 
-/** Many pages build a form anew after each answer, and some then put back what it held before. */
-async function keptValue(
-  { bridge }: FillRun,
-  { adapter }: FieldIndex,
-  item: FillPlanItem,
-  target: FieldTarget | undefined,
-  actualValue: string,
-): Promise<string> {
-  const isOption = item.optionBackendId !== undefined; // others may be chosen beside it
-  const hasReader = target && adapter.readValue && !isOption;
-  const read = hasReader ? adapter.readValue!(bridge, target) : genericReadValue(bridge, item);
-  const value = await read.catch((error: unknown) => {
-    log.warn(`readValue failed (field=${item.field}): ${errorMessage(error)}`);
-    return null;
-  });
-  const left = item.action === 'upload' ? basename(actualValue) : actualValue;
-  if (value !== null && (isOption ? value !== '' : fold(value) === fold(left))) return isOption ? left : value;
-  throw new Error(`the page did not keep the answer for ${JSON.stringify(item.field)} — re-scan the form`);
+/** Gives the answer that the page should hold then. */
+async function act({ fill, index, signal, page }: Plan, item: FillPlanItem): Promise<string> {
+  await index.requireDocument(); // the user may have gone on meanwhile
+  const { instructions, candidate } = fill;
+  const ctx = { instructions, profile: candidate.enriched() };
+  const env: FillActionEnv = { bridge: page, signal, toolCallId: 'fill-plan', ctx };
+  const { actualValue = item.value } = await index.adapter.actions[item.action](env, item, targetOf(index, item));
+  return actualValue;
 }
 
-/** Widgets put spaces and marks into what they are given. */
-function fold(text: string): string {
-  return text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
+/** Many pages build a form anew after each answer, and some then put back what it held before. */
+async function settle({ index, signal, page, settleMs }: Plan): Promise<void> {
+  if (!index.adapter.settle) await pause(settleMs, signal);
+  else await index.adapter.settle(page).catch((error: unknown) => log.warn(`settle failed: ${errorMessage(error)}`));
+}
+
+/** The answer as the page shows it, or null when it holds another one. */
+async function keptValue({ index, page }: Plan, item: FillPlanItem, answer: string): Promise<string | null> {
+  const { field, action, optionBackendId } = item;
+  const target = targetOf(index, item);
+  const { readValue } = index.adapter;
+  const isOption = optionBackendId !== undefined; // others may be chosen beside it
+  const read = target && readValue && !isOption ? readValue(page, target) : genericReadValue(page, item);
+  const value = await read.catch((error: unknown) => {
+    log.warn(`readValue failed (field=${field}): ${errorMessage(error)}`);
+    return '';
+  });
+  if (action === 'type') return isSameText(value, answer) ? value : null;
+  const wanted = normalizeName(action === 'upload' ? basename(answer) : answer);
+  const isAmong = action === 'select' && `, ${normalizeName(value)}, `.includes(`, ${wanted}, `);
+  return isAmong || normalizeName(value) === wanted ? value : null;
+}
+
+/** A later answer can take an earlier one away. Fields that are no longer there were filled all the same. */
+async function lookAgain(plan: Plan, items: readonly FillPlanItem[], results: FillResult[]): Promise<void> {
+  const { fill, index, signal } = plan;
+  for (const [at, item] of items.entries()) {
+    const { field, action, id, backendId, optionBackendId } = item;
+    const [result, element] = [results[at]!, optionBackendId ?? backendId];
+    const isLost = async () => {
+      if ((await index.currentElement(element!)) === null) return false;
+      return (await keptValue(plan, item, result.ok ? result.actualValue : '')) === null;
+    };
+    if (!result.ok || action === 'upload' || id === undefined || element === undefined) continue;
+    if (!(await isLost().catch(() => false))) continue;
+    signal.throwIfAborted();
+    results[at] = { field, action, ok: false, error: notKept(item) };
+    reportResult(fill, index, item, results[at]);
+  }
+}
+
+function notKept({ field }: FillPlanItem): string {
+  return `the page did not keep the answer for ${JSON.stringify(field)} — re-scan the form`;
+}
+
+function targetOf(index: FieldIndex, { id }: FillPlanItem): FieldTarget | undefined {
+  return id === undefined ? undefined : index.target(id);
+}
+
+/** On the page itself, since this has to be done after the end of the run, too. */
+async function unhighlight(bridge: BrowserBridge, { backendId }: FillPlanItem): Promise<void> {
+  const isGone = async () => undefined;
+  if (backendId !== undefined) await bridge.callOnRef(backendId, unhighlightFieldNode).catch(isGone);
+  await bridge.evaluate(unhighlightFieldNode).catch(isGone);
+}
+
+async function pause(ms: number, signal: AbortSignal): Promise<void> {
+  await sleep(ms, undefined, { signal }).catch(() => signal.throwIfAborted());
 }
 
 function dwellMs(): number {
@@ -104,7 +159,7 @@ function reportResult(fill: FillRun, index: FieldIndex, item: FillPlanItem, resu
   const isFile = item.action === 'upload';
   if (result.ok) {
     const value = isFile ? basename(result.actualValue) : result.actualValue;
-    report(fill, item, 'filled', { value, note: isFile ? 'file' : (index.target(item.id ?? '')?.role ?? item.action) });
+    report(fill, item, 'filled', { value, note: isFile ? 'file' : (targetOf(index, item)?.role ?? item.action) });
   } else report(fill, item, 'error', { value: '', note: result.error });
 }
 

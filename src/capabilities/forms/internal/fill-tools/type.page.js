@@ -29,22 +29,34 @@ export function reactAwareFillNode(value) {
   this.blur();
 }
 
+/** Takes the marks off again, also those of copies that the page has made. Its receiver may be the page itself. */
 export function unhighlightFieldNode() {
-  try {
-    const style = JSON.parse(this.getAttribute('data-zivra-fill-prev'));
-    if (!style) return;
-    for (const name of ['outline', 'outlineOffset', 'boxShadow', 'transition']) this.style[name] = style[name] ?? '';
-    this.removeAttribute('data-zivra-fill-prev');
-  } catch {
-    // The page has changed the mark, or the field is gone.
+  const MARK = 'data-zivra-fill-prev';
+  const roots = new Set([document, this.ownerDocument, this.getRootNode?.()]);
+  const copies = [...roots].flatMap((root) => [...(root?.querySelectorAll?.(`[${MARK}]`) ?? [])]);
+  for (const field of new Set([this, ...copies])) {
+    try {
+      const style = JSON.parse(field.getAttribute(MARK));
+      if (!style) continue;
+      for (const name of ['outline', 'outlineOffset', 'boxShadow', 'transition']) field.style[name] = style[name] ?? '';
+      field.removeAttribute(MARK);
+    } catch {
+      // It is no field, or the page has changed the mark.
+    }
   }
+}
+
+/** What kind of field it is, for values that some kinds write in a way of their own. */
+export function readKindNode() {
+  if (this.isContentEditable) return 'editable';
+  return this.tagName === 'INPUT' ? this.type : this.localName;
 }
 
 /** No value once the page has replaced the field. */
 export function readInputValueNode() {
   if (!this.isConnected) return undefined;
   // biome-ignore lint/performance/useDomNodeTextContent: only this has the lines of an editor
-  return this.isContentEditable ? this.innerText.replace(/\n$/, '') : this.value;
+  return this.isContentEditable ? this.innerText.replaceAll('\u00a0', ' ').replace(/\n+$/, '') : this.value;
 }
 
 /** With its whole text selected. True once it has the focus, which a click could give to what lies over it. */

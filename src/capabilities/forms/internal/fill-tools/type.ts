@@ -2,8 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { SELECT_ALL } from '../form-adapters/widgets/index.ts';
+import { isSameText, textFor } from './field-text.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
-import { focusInputNode, reactAwareFillNode, readInputValueNode, unhighlightFieldNode } from './type.page.js';
+import { focusInputNode, reactAwareFillNode, readInputValueNode, readKindNode } from './type.page.js';
 
 export interface TypeParams {
   /** The label, by which the field is found where no `ref` is given. */
@@ -12,70 +13,82 @@ export interface TypeParams {
   ref?: number | undefined;
 }
 
-const TYPE_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
+export const TYPE_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
 const MAX_ATTEMPTS = 2;
 /** A page that has just loaded may still put back what it had. */
 const SETTLE_MS = 250;
+/** Keys that are typed without a look whether the run goes on. */
+const KEYS_AT_ONCE = 40;
 
 const log = createLogger('fill');
 
-/** Puts a text into a field, and makes sure that the page has kept it. */
+/**
+ * Puts a text into a field, and gives it as the page has kept it. The field stays marked until the plan takes that away.
+ */
 export async function typeInto(
   bridge: BrowserBridge,
   { instructions }: FillExecutionContext,
   { field, value, ref }: TypeParams,
-): Promise<void> {
+  signal?: AbortSignal,
+): Promise<string> {
   log.debug(`type: field=${field} len=${value.length}`);
-  const marked = new Set<number>();
-  const isKept = (text: unknown) => typeof text === 'string' && withPlainLines(text) === withPlainLines(value);
-  const read = (id: number) => bridge.callOnRef(id, readInputValueNode);
-  const set = async (id: number) => {
-    marked.add(id);
-    let text: unknown;
-    for (let attempt = 0; attempt < MAX_ATTEMPTS && !isKept(text); attempt++) {
-      await bridge.callOnRef(id, reactAwareFillNode, value);
-      await sleep(SETTLE_MS);
-      text = await read(id);
-    }
-    return text;
+  const read = async (id: number) => ((await bridge.callOnRef(id, readInputValueNode)) as string | undefined) ?? null;
+  const settle = () => sleep(SETTLE_MS, undefined, { signal });
+  const find = async () => {
+    const id = ref ?? (await bridge.resolveByName(field, TYPE_ROLES));
+    return { id, text: textFor(String(await bridge.callOnRef(id, readKindNode)), value) };
   };
-  try {
-    let id = ref ?? (await bridge.resolveByName(field, TYPE_ROLES));
-    let text = await set(id);
-    if (!isKept(text) && ref === undefined) {
-      log.debug(`type: field=${field} did not persist on cached id, refreshing AX index`);
-      await bridge.refreshAddressIndex();
-      id = await bridge.resolveByName(field, TYPE_ROLES);
-      text = await set(id);
+  const set = async ({ id, text }: Found) => {
+    let kept: string | null = null;
+    for (let attempt = 0; attempt < MAX_ATTEMPTS && !isKept(kept, text); attempt++) {
+      await bridge.callOnRef(id, reactAwareFillNode, text);
+      await settle();
+      kept = await read(id);
     }
-    if (!isKept(text)) {
-      log.debug(`type: field=${field} programmatic fill did not persist; escalating to keystrokes`);
-      await typeWithKeys(bridge, id, value);
-      text = await read(id);
-    }
-    if (!isKept(text)) {
-      log.error(`type: field=${field} did not retain the requested value`);
-      const reason = ref === undefined ? 'field did not retain the requested value after refresh+retry' : STALE;
-      throw new Error(`type(field=${JSON.stringify(field)}) did not persist — ${reason} — keystroke retry also failed`);
-    }
-    instructions.push(instructionFor(field, { action: 'fill', value, actualValue: text as string }));
-    log.debug(`type ok: field=${field}`);
-  } finally {
-    for (const id of marked) await bridge.callOnRef(id, unhighlightFieldNode).catch(() => {}); // it is gone
+    return kept;
+  };
+
+  let found = await find();
+  let kept = await set(found);
+  if (!isKept(kept, found.text) && ref === undefined) {
+    log.debug(`type: field=${field} did not persist on cached id, refreshing AX index`);
+    await bridge.refreshAddressIndex();
+    found = await find();
+    kept = await set(found);
   }
+  if (!isKept(kept, found.text)) {
+    log.debug(`type: field=${field} programmatic fill did not persist; escalating to keystrokes`);
+    await typeWithKeys(bridge, found);
+    await settle();
+    kept = await read(found.id);
+  }
+  if (!isKept(kept, found.text)) {
+    log.error(`type: field=${field} did not retain the requested value`);
+    const reason = ref === undefined ? 'field did not retain the requested value after refresh+retry' : STALE;
+    throw new Error(`type(field=${JSON.stringify(field)}) did not persist — ${reason} — keystroke retry also failed`);
+  }
+  instructions.push(instructionFor(field, { action: 'fill', value, actualValue: kept }));
+  log.debug(`type ok: field=${field}`);
+  return kept;
 }
 
 const STALE = 'field rejected the requested value or id is stale; re-scan the form';
 
-/** Some pages take nothing but keys. */
-async function typeWithKeys(bridge: BrowserBridge, id: number, value: string): Promise<void> {
+/** The field, and the value as it should hold it. */
+interface Found {
+  id: number;
+  text: string;
+}
+
+function isKept(onPage: string | null, text: string): onPage is string {
+  return onPage !== null && isSameText(onPage, text);
+}
+
+/** Some pages take nothing but keys. Enter, which can send a form, is never pressed: a line break comes as a text. */
+async function typeWithKeys(bridge: BrowserBridge, { id, text }: Found): Promise<void> {
   if (!(await bridge.callOnRef(id, focusInputNode))) return; // the keys would go elsewhere
   await bridge.keyboardPress(SELECT_ALL);
   await bridge.keyboardPress('Backspace');
-  if (value !== '') await bridge.keyboardType(value);
-  await sleep(SETTLE_MS);
-}
-
-function withPlainLines(text: string): string {
-  return text.replace(/\r\n?/g, '\n');
+  const characters = [...text];
+  while (characters.length > 0) await bridge.keyboardType(characters.splice(0, KEYS_AT_ONCE).join(''));
 }

@@ -1,15 +1,16 @@
 import { basename } from 'node:path';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
+import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { type FillActionEnv, type FillPlanItem, instructionFor } from '../fill-tools/fill-actions.ts';
 import { selectIn } from '../fill-tools/select.ts';
 import { readInputValueNode } from '../fill-tools/type.page.js';
-import { typeInto } from '../fill-tools/type.ts';
+import { TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
 import { probeHiddenFileInputs } from '../scan/file-inputs.ts';
 import type { ActionTable, FormAdapter } from './form-adapter.ts';
-import { attach, pickOption, readAnswer, readChecked, readFileName, readOptions } from './widgets/index.ts';
+import { attach, checkedState, pickOption, readAnswer, readOptions, showsFileNode } from './widgets/index.ts';
 
 const CHECKABLE_ROLES = ['checkbox', 'radio'];
 const DROPDOWN_ROLES = ['combobox', 'listbox', 'menu'];
@@ -20,9 +21,8 @@ const log = createLogger('fill-tools');
 
 /** What every adapter begins with. They work with the item alone. */
 export const GENERIC_ACTIONS: ActionTable = {
-  async type({ bridge, ctx }, { field, value, backendId: ref }) {
-    await typeInto(bridge, ctx, { field, value, ref });
-    return {};
+  async type({ bridge, ctx, signal }, { field, value, backendId: ref }) {
+    return { actualValue: await typeInto(bridge, ctx, { field, value, ref }, signal) };
   },
   async select({ bridge, ctx, signal }, { field, value, backendId: ref }) {
     return { actualValue: await selectIn(bridge, ctx, { field, value, ref }, signal) };
@@ -34,18 +34,8 @@ export const GENERIC_ACTIONS: ActionTable = {
     } else await uploadTo(bridge, ctx, { field, paths: [value] });
     return { actualValue: value };
   },
-  async radio({ bridge, ctx }, { field, value, optionBackendId }) {
-    const option = value.trim() || field;
-    await selectOption(bridge, field, value, optionBackendId);
-    ctx.instructions.push(instructionFor(field, { action: 'check', value, actualValue: option, isRadio: true }));
-    return { actualValue: option };
-  },
-  async checkbox(env, item) {
-    const actualValue = await check(env, item);
-    const { field, value } = item;
-    env.ctx.instructions.push(instructionFor(field, { action: 'check', value, actualValue }));
-    return { actualValue };
-  },
+  radio: check,
+  checkbox: check,
 };
 
 /** What the value makes of a checkbox, if it is a word for that. */
@@ -55,38 +45,52 @@ export function checkedBy(value: string): boolean | undefined {
   return CHECKBOX_FALSEY.includes(word) ? false : undefined;
 }
 
-async function check({ bridge }: FillActionEnv, item: FillPlanItem): Promise<string> {
-  const { field, value, backendId, optionBackendId } = item;
-  const checked = optionBackendId === undefined ? checkedBy(value) : undefined;
+async function check({ bridge, ctx, signal }: FillActionEnv, item: FillPlanItem) {
+  const { field, value, action, backendId, optionBackendId } = item;
+  const checked = wantedState(item);
   if (checked === undefined) {
-    await selectOption(bridge, field, value, optionBackendId);
-    return value || 'true';
+    const id = optionBackendId ?? (await resolveOption(bridge, item));
+    if ((await pickOption(bridge, id, true, signal)) === 'failed') {
+      throw new Error(`radio/checkbox option in ${JSON.stringify(field)} did not commit (optionLen=${value.length})`);
+    }
+  } else {
+    const id = backendId ?? (await bridge.resolveByName(field, CHECKABLE_ROLES));
+    const status = await pickOption(bridge, id, checked, signal);
+    if (status === 'failed') {
+      const call = `checkbox/radio ${JSON.stringify(field)}`;
+      throw new Error(`${call} did not commit to checked=${checked} (status=${status})`);
+    }
   }
-  const id = backendId ?? (await bridge.resolveByName(field, CHECKABLE_ROLES));
-  const status = await pickOption(bridge, id, checked);
-  if (status === 'failed') {
-    throw new Error(`checkbox/radio ${JSON.stringify(field)} did not commit to checked=${checked} (status=${status})`);
-  }
-  return String(checked);
+  const actualValue = answerOf(item);
+  ctx.instructions.push(instructionFor(field, { action: 'check', value, actualValue, isRadio: action === 'radio' }));
+  return { actualValue };
 }
 
-async function selectOption(bridge: BrowserBridge, field: string, option: string, id?: number): Promise<void> {
-  const status = await pickOption(bridge, id ?? (await resolveOption(bridge, field, option)));
-  if (status !== 'failed') return;
-  throw new Error(`radio/checkbox option in ${JSON.stringify(field)} did not commit (optionLen=${option.length})`);
+/** Once the control is as the item wants it. */
+function answerOf(item: FillPlanItem): string {
+  const { field, value, action } = item;
+  return action === 'radio' ? value.trim() || field : String(wantedState(item) ?? (value || 'true'));
+}
+
+/** What becomes of a control that is a question of its own. Its own label as a value says yes to it. */
+function wantedState({ field, value, action, backendId, optionBackendId }: FillPlanItem): boolean | undefined {
+  if (optionBackendId !== undefined || (backendId === undefined && action === 'radio')) return undefined;
+  const isOwnLabel = backendId !== undefined && normalizeName(value) === normalizeName(field);
+  return isOwnLabel || checkedBy(value);
 }
 
 /** A toggle goes by the text of its option, and its question is the name of the group around it. It never guesses. */
-async function resolveOption(bridge: BrowserBridge, field: string, value: string): Promise<number> {
+async function resolveOption(bridge: BrowserBridge, { field, value, backendId }: FillPlanItem): Promise<number> {
   const [name, option] = [JSON.stringify(field), value.trim()];
-  const byField = await bridge.resolveByNameAll(field, CHECKABLE_ROLES);
-  const byValue = option === '' ? [] : await bridge.resolveByNameAll(option, CHECKABLE_ROLES);
-  if (byValue.length === 1) return byValue[0]!;
+  const isAlone = backendId !== undefined; // so it has no options
+  const find = async (text: string): Promise<number[]> =>
+    text === '' || isAlone ? [] : bridge.resolveByNameAll(text, CHECKABLE_ROLES);
+  const [byField, byValue] = [await find(field), await find(option)];
+  const scoped = byField.length === 0 ? byValue : byValue.filter((id) => byField.includes(id));
+  if (scoped.length === 1) return scoped[0]!;
   if (byValue.length > 1) {
-    const scoped = byValue.filter((id) => byField.includes(id));
-    if (scoped.length === 1) return scoped[0]!;
-    const counts = `${byValue.length} matches on page, ${scoped.length} under the group`;
-    throw new Error(`ambiguous option for group ${name} (${counts})`);
+    const under = byField.length === 0 ? 0 : scoped.length;
+    throw new Error(`ambiguous option for group ${name} (${byValue.length} matches on page, ${under} under the group)`);
   }
   if (byField.length === 1) return byField[0]!;
   if (byField.length > 1) throw new Error(`ambiguous checkbox/radio ${name} (${byField.length} candidates)`);
@@ -116,40 +120,25 @@ async function resolveDropdown(bridge: BrowserBridge, label: string): Promise<nu
   }
 }
 
-/** What the page holds for the field now: null where that cannot be told. A page may have replaced the control meanwhile. */
-export async function genericReadValue(bridge: BrowserBridge, item: FillPlanItem): Promise<string | null> {
-  if (item.action === 'upload') return item.css ? readFileName(bridge, item.css) : basename(item.value);
-  const id = await currentControl(bridge, item);
-  if (id === null) return null;
-  if (item.action === 'select') return readAnswer(bridge, id);
-  if (item.action === 'type') return (await bridge.callOnRef(id, readInputValueNode)) as string | null;
-  const isChecked = await readChecked(bridge, id);
-  if (item.optionBackendId === undefined && checkedBy(item.value) !== undefined) return String(isChecked);
-  return isChecked ? item.value || 'true' : '';
+/** What the page holds for the field now, "" for nothing. */
+export async function genericReadValue(bridge: BrowserBridge, item: FillPlanItem): Promise<string> {
+  const { value, action, css } = item;
+  if (action === 'upload') {
+    const name = basename(value);
+    return (await bridge.evaluate(showsFileNode, { css, name })) ? name : '';
+  }
+  const id = item.optionBackendId ?? item.backendId ?? (await findAnew(bridge, item));
+  if (action === 'select') return readAnswer(bridge, id);
+  if (action === 'type') return ((await bridge.callOnRef(id, readInputValueNode)) as string | undefined) ?? '';
+  const state = (await checkedState(bridge, id)) ?? true; // the action has seen it
+  return state === (wantedState(item) ?? true) ? answerOf(item) : '';
 }
 
-const ROLES_OF_ACTION = {
-  type: ['textbox', 'searchbox', 'combobox', 'spinbutton'],
-  select: DROPDOWN_ROLES,
-  radio: CHECKABLE_ROLES,
-  checkbox: CHECKABLE_ROLES,
-};
-
-/** The control that was filled, or the only one of its name where the page has replaced that. */
-async function currentControl(bridge: BrowserBridge, item: FillPlanItem): Promise<number | null> {
-  const { field, value, action, backendId, optionBackendId } = item;
-  const id = optionBackendId ?? backendId;
-  if (id !== undefined && (await bridge.callOnRef(id, isConnectedNode).catch(() => false))) return id;
-  const name = optionBackendId === undefined ? field : value;
+/** Of a form that is known by its labels alone. */
+async function findAnew(bridge: BrowserBridge, item: FillPlanItem): Promise<number> {
   await bridge.refreshAddressIndex();
-  const [found, ...others] = await bridge.resolveByNameAll(
-    name,
-    ROLES_OF_ACTION[action as keyof typeof ROLES_OF_ACTION],
-  );
-  return found !== undefined && others.length === 0 ? found : null;
-}
-
-/** Runs in the page. */
-function isConnectedNode(this: { isConnected: boolean }): boolean {
-  return this.isConnected;
+  const { field, action } = item;
+  if (action === 'type') return bridge.resolveByName(field, TYPE_ROLES);
+  if (action === 'select') return bridge.resolveByName(field, DROPDOWN_ROLES);
+  return wantedState(item) === undefined ? resolveOption(bridge, item) : bridge.resolveByName(field, CHECKABLE_ROLES);
 }

@@ -1,22 +1,58 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserBridge, CheckStatus } from '../../browser-bridge.port.ts';
-import { readCheckedNode } from './checkable.page.js';
+import { readCheckedNode, readLooksNode } from './checkable.page.js';
+import { poll } from './select-common.ts';
 
 const TAKE_MS = 1_000;
-const POLL_MS = 50;
 
 /** A click turns most controls off again, so one that is as wanted stays alone. */
-export async function pickOption(bridge: BrowserBridge, backendId: number, checked = true): Promise<CheckStatus> {
-  if ((await bridge.callOnRef(backendId, readCheckedNode)) === checked) return 'noop';
+export async function pickOption(
+  bridge: BrowserBridge,
+  backendId: number,
+  checked = true,
+  signal?: AbortSignal,
+): Promise<CheckStatus> {
+  const read = () => checkedState(bridge, backendId);
+  const state = await read();
+  if (state === checked) return 'noop';
+  if (state === null) return checked ? pickByLook(bridge, backendId, signal) : 'failed';
   const status = await bridge.checkByBackendId(backendId, checked);
-  if (status === 'failed') return status;
-  for (const deadline = Date.now() + TAKE_MS; ; await sleep(POLL_MS)) {
-    const state = await bridge.callOnRef(backendId, readCheckedNode);
-    if (typeof state !== 'boolean' || state === checked) return status;
-    if (Date.now() > deadline) return 'failed';
-  }
+  const isTaken = (it: boolean | null) => it === checked;
+  return isTaken(await poll(read, isTaken, { signal, limitMs: TAKE_MS })) ? status : 'failed';
 }
 
 export async function readChecked(bridge: BrowserBridge, backendId: number): Promise<boolean> {
-  return (await bridge.callOnRef(backendId, readCheckedNode)) === true;
+  return (await checkedState(bridge, backendId)) === true;
+}
+
+/** Null where the control does not tell. */
+export async function checkedState(bridge: BrowserBridge, backendId: number): Promise<boolean | null> {
+  return ((await bridge.callOnRef(backendId, readCheckedNode)) as boolean | null | undefined) ?? null;
+}
+
+interface Looks {
+  own: string;
+  others: string[];
+}
+
+/**
+ * A plain button says nothing of its state, but people see it: once it is chosen, it is the one that looks different. All
+ * look alike where the click has taken the answer back.
+ */
+async function pickByLook(bridge: BrowserBridge, backendId: number, signal?: AbortSignal): Promise<CheckStatus> {
+  const read = async () => (await bridge.callOnRef(backendId, readLooksNode)) as Looks;
+  const press = async () => {
+    const status = await bridge.checkByBackendId(backendId, true);
+    const isAtRest = (now: Looks, last: Looks | undefined) => JSON.stringify(now) === JSON.stringify(last);
+    return { status, looks: await poll(read, isAtRest, { signal, limitMs: TAKE_MS }) };
+  };
+  const before = await read();
+  const first = await press();
+  if (isAlone(first.looks)) return first.status;
+  if (!isAlone(before)) return 'failed'; // the page shows nothing for a click
+  const again = await press();
+  return isAlone(again.looks) ? again.status : 'failed';
+}
+
+function isAlone({ own, others }: Looks): boolean {
+  return !others.includes(own);
 }

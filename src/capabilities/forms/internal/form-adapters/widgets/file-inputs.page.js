@@ -6,6 +6,14 @@ export function readFileNameNode(css) {
   return document.querySelector(css)?.files?.[0]?.name ?? '';
 }
 
+/** Whether an input holds a file of this name. Many pages take it out again and show its name instead. */
+export function showsFileNode({ css = 'input[type="file"]', name }) {
+  const inputs = [...document.querySelectorAll(css)];
+  const isHeld = inputs.some(({ files }) => [...(files ?? [])].some((file) => file.name === name));
+  // biome-ignore lint/performance/useDomNodeTextContent: only this leaves out what is hidden
+  return isHeld || document.body.innerText.includes(name);
+}
+
 /** Those that hold no file yet: another call must not add a second one. */
 export function findEmptyFileInputsNode() {
   const labels = [...document.querySelectorAll('label[for]')];

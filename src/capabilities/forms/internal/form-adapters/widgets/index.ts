@@ -1,5 +1,6 @@
-export { pickOption, readChecked } from './checkable-group.ts';
+export { checkedState, pickOption, readChecked } from './checkable-group.ts';
 export { Dropdown, fold, readAnswer, readOptions } from './dropdown.ts';
+export { showsFileNode } from './file-inputs.page.js';
 export { clearFilterIfPresent, readFilterValueNode } from './filter-input.ts';
 export { attach, readFileName } from './hidden-file-input.ts';
 export { blurControl, closeCountryDropdown, closeOpenOverlays, readPhoneDigits } from './phone-input.ts';

@@ -1,0 +1,46 @@
+/** A number as people write it, such as "$120,000" or "5 years". */
+const NUMBER = /^(?:[A-Z]{3}|[$€£])?\s*(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)\s*(?:[A-Z]{3}|[$€£]|years?)?$/;
+const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
+/** What a telephone number or an amount may hold beside its digits. */
+const NUMBER_MARKS = /[\s()+\-/,$€£]/g;
+
+/** The value as a field holds it whose kind has a form of its own: the type of an input, "textarea" or "editable". */
+export function textFor(kind: string, value: string): string {
+  const text = value.replace(/\r\n?/g, '\n');
+  if (kind === 'textarea' || kind === 'editable') return text;
+  const line = text.replace(/\s*\n\s*/g, ' ');
+  if (kind === 'email' || kind === 'url') return line.trim();
+  if (kind === 'number') return NUMBER.exec(line.trim())?.[1]?.replaceAll(',', '') ?? line;
+  return kind === 'date' ? (isoDateOf(line.trim()) ?? line) : line;
+}
+
+/** Of a date that can only be read in one way: "03/04/2026" is a day in March or in April. */
+function isoDateOf(text: string): string | undefined {
+  const numbers = /^(\d{1,2})[/.](\d{1,2})[/.](\d{4})$/.exec(text)?.slice(1).map(Number);
+  if (numbers) {
+    const [a, b, year] = numbers as [number, number, number];
+    return a > 12 || b > 12 || a === b ? isoDate(year, Math.min(a, b), Math.max(a, b)) : undefined;
+  }
+  const [, before, name = '', after, year] =
+    /^(\d{1,2} )?([a-z]{3})[a-z]*\.?,? (\d{1,2},? )?(\d{4})$/i.exec(text) ?? [];
+  const day = Number.parseInt(before ?? after ?? '', 10);
+  const month = MONTHS.indexOf(name.toLowerCase()) + 1;
+  return month > 0 && day > 0 ? isoDate(Number(year), month, day) : undefined;
+}
+
+function isoDate(year: number, month: number, day: number): string {
+  return [year, ...[month, day].map((it) => String(it).padStart(2, '0'))].join('-');
+}
+
+/** Whether the page holds the text, be it that it has set a long number in its own way. */
+export function isSameText(onPage: string, text: string): boolean {
+  if (plain(onPage) === plain(text)) return true;
+  const digits = text.replace(NUMBER_MARKS, '');
+  const isNegative = [onPage, text].map((it) => it.trim().startsWith('-'));
+  return /^\d{4,}$/.test(digits) && onPage.replace(NUMBER_MARKS, '') === digits && isNegative[0] === isNegative[1];
+}
+
+/** Editors have their own way with empty lines. */
+function plain(text: string): string {
+  return text.replace(/\r\n?/g, '\n').replace(/\n{2,}/g, '\n');
+}
