@@ -3,6 +3,7 @@ import type { Entry } from '../../platform/registry/index.ts';
 import type { ModelTool, ToolContext } from '../../platform/tool-base/index.ts';
 import type { WebsiteRecipe } from '../../shared/sdk/index.ts';
 import { isWebUrlAllowed } from '../../shared/web/web-url.ts';
+import { withHiddenAnswers } from '../personal/hidden-answers.ts';
 import { jsonResult } from './json-result.ts';
 
 /** Entries that a run calls as itself. Every other one it calls as the user interface would for its app. */
@@ -48,7 +49,7 @@ export function entryTool(
         callerOf(name, toolContext, abortSignal),
       );
       if (!outcome.ok) throw new Error(outcome.message ?? outcome.code);
-      return jsonResult(outcome.result);
+      return jsonResult(name.startsWith('profile.') ? withHiddenAnswers(outcome.result) : outcome.result);
     },
   };
 }

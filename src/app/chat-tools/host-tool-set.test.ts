@@ -210,6 +210,19 @@ test('a refusal reaches the model as its text, else as its code', async () => {
   await assert.rejects(call('fs_read', {}, RUN), { message: 'unauthorized' });
 });
 
+test('a model reads of private questions no answer, not even yes or no', async () => {
+  const answers = [
+    { label: 'Nickname', piiType: 'name', value: 'Bo' }, // is looked for in all texts
+    { label: 'LGBTQIA+', piiType: 'demographic', value: 'Yes' },
+    { label: 'Requires Sponsorship', piiType: 'work_auth', value: 'false' },
+    { label: 'Relocates', piiType: null, value: 'true' },
+  ];
+  register('profile.get', { access: { action: 'profile.read' } }, () => ({ profile: { fields: answers } }));
+  const { profile } = (await call('profile_get', {}, RUN)) as { profile: { fields: typeof answers } };
+  const values = profile.fields.map(({ value }) => value);
+  assert.deepEqual(values, ['Bo', '__PII_LGBTQIA__', 'false', 'true']);
+});
+
 test('a question goes to the user of the run', async () => {
   const args = { question: 'Which one?', field_label: '', attribute_name: '', pii: false };
   const { parameters } = tools().get('ask_user')!.tool;

@@ -36,7 +36,7 @@ export class PiiMap {
     const entries = [...this.#entries.values()];
 
     const sought = hidden
-      .filter((it) => !identifiesNobody(it.original)) // their placeholders still stand in older texts
+      .filter((it) => !identifiesNobody(it.original)) // but their placeholders come back as they were
       .map((it) => ({ ...it, original: it.original.normalize() }));
     this.#ordered = sought.toSorted((a, b) => b.original.length - a.original.length);
     this.#values = new ValueSearch(this.#ordered.map((it) => it.original));

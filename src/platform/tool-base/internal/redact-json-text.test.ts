@@ -88,8 +88,8 @@ for (const { name, text, redacted = text } of cases) {
   );
 }
 
-test('what the program itself writes into a snapshot stays, also for a user who is called Link', () => {
-  const link = testRedactor({ 'Last Name': 'Link' });
+test('what the program itself writes into a snapshot stays, also for a user who is called Mixed Link', () => {
+  const link = testRedactor({ 'First Name': 'Mixed', 'Last Name': 'Link' });
   const snapshot = (name: string) => `- link "${name}" [expanded=true, ref=e1]
   - checkbox "Ask ${name}" [required, checked=mixed, ref=e2]: ${name}
 - ${name} "${name}"`;
