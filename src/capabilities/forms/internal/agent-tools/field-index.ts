@@ -15,7 +15,7 @@ interface FieldIndexOptions {
   fetcher?: PageFetch;
 }
 
-/** The documents whose fields a model was told of, also in earlier runs: it still knows their ids. */
+/** The documents whose fields a model was told of, also in earlier runs. The last is the newest. */
 export type ScannedForms = Set<string>;
 
 /** `label`: of the field, or else the handle itself. */
@@ -65,15 +65,22 @@ export class FieldIndex {
   /** For a model, which learns the ids of the fields. */
   async scan(): Promise<{ adapter: string } & Pick<AdapterScanResult, 'fields' | 'coverage'>> {
     const found = await this.#read();
-    if (found.fields.length > 0) this.#options.scannedForms.add(this.#document!);
+    const { scannedForms } = this.#options;
+    scannedForms.delete(this.#document!);
+    if (found.fields.length > 0) scannedForms.add(this.#document!);
     return found;
   }
 
-  /** Reads the page unless that was done before. The ids of a form that no model was told of stay unknown. */
+  /**
+   * Reads the page unless that was done before. The ids that a model knows are of its last scan, which may have been in an
+   * earlier run: in any other document they stay unknown.
+   */
   async ensure(): Promise<void> {
-    if (this.#document !== null) return this.check();
+    const current = await this.#currentDocument();
+    if (this.#document === current) return;
+    const isFirst = this.#document === null;
     await this.#read();
-    if (!this.#options.scannedForms.has(this.#document!)) this.#forget();
+    if (!isFirst || [...this.#options.scannedForms].at(-1) !== current) this.#forget();
   }
 
   /** Forgets the fields once the tab shows another document. */

@@ -209,7 +209,8 @@ async function planFor(fill: FillRun, { id, label, attribute, value }: Mapping):
 /** A text field would take the name of an attribute that the profile lacks for its value. */
 function attributeValue({ candidate }: FillRun, attribute: string, target: FieldTarget | undefined): string {
   const record = candidate.enriched();
-  const isOwnLabel = target?.action === 'type' && isSameAttribute(attribute, target.label);
+  const label = target?.action === 'type' ? target.label.replace(/\(.*\)/, '') : ''; // "Middle Name (if any)"
+  const isOwnLabel = label !== '' && isSameAttribute(attribute, label);
   return isOwnLabel && !hasAttribute(attribute, record) ? '' : resolveProfileValue(attribute, record);
 }
 

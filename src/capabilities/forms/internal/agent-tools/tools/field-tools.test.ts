@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
+import { openTestBridge } from '../../../../browser/testing.ts';
+import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
+import type { FieldIndex } from '../field-index.ts';
+import { createFillRun, type PrivateFillRun } from '../fill-run.ts';
+import { answerOf, callTool } from '../testing-calls.ts';
+
+const FORM = `<!doctype html><title>Apply</title><form>
+  <label>First name <input></label>
+  <label>Middle name (if any) <input></label>
+  <label>Motto <input maxlength="5"></label>
+  <label>Country <select><option value="">Select...</option><option>Spain</option><option>Portugal</option></select></label>
+  <fieldset><legend>Do you need a visa?</legend>
+    <label><input type="radio" name="visa"> Yes</label> <label><input type="radio" name="visa"> No</label></fieldset>
+  <label><input type="checkbox"> I agree</label></form>`;
+
+let engine: TestPages;
+let bridge: Awaited<ReturnType<typeof openTestBridge>>;
+let run: PrivateFillRun;
+let ids: Record<string, string>;
+
+before(async () => {
+  engine = await startTestPages((_request, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end(FORM);
+  });
+  bridge = await openTestBridge(engine.openPage());
+  await bridge.navigate(engine.site);
+  const profile = { 'First Name': 'Maria', Pronouns: 'she/her', Nickname: '' };
+  run = createFillRun({ bridge, profile, signal: new AbortController().signal });
+  const { content } = await callTool(run, 'scan_form');
+  const [text, picture] = content;
+  assert.ok(text?.type === 'text' && picture?.type === 'image');
+  const { fields, attributes, values } = JSON.parse(text.text);
+  assert.deepEqual([attributes, values], [['First Name', 'Pronouns', 'Full Name'], { Pronouns: 'she/her' }]);
+  ids = Object.fromEntries(fields.map(({ id, label }: { id: string; label: string }) => [label, id]));
+});
+after(async () => {
+  await bridge.close();
+  await engine.close();
+});
+
+/** A label in the place of an id stands for it. */
+const calls: { tool: string; params: Record<string, string>; answer: object }[] = [
+  { tool: 'fill_field', params: { id: 'First name', attribute: 'firstName' }, answer: { ok: true } },
+  {
+    tool: 'fill_field',
+    params: { id: 'Middle name (if any)', attribute: 'Middle Name' },
+    answer: { ok: false, error: 'no value for attribute' },
+  },
+  {
+    tool: 'fill_field',
+    params: { id: 'First name', attribute: 'Nickname' },
+    answer: { ok: false, error: 'no value for attribute' },
+  },
+  {
+    tool: 'fill_field',
+    params: { id: 'First name', attribute: 'First Name', value: 'Ada' },
+    answer: { ok: false, error: 'pass exactly one of attribute or value' },
+  },
+  {
+    tool: 'fill_field',
+    params: { id: 'Motto', value: 'Onward' },
+    answer: { ok: false, error: "value exceeds the field's 5 character limit" },
+  },
+  {
+    tool: 'fill_field',
+    params: { id: 'Do you need a visa?', value: 'Perhaps' },
+    answer: { ok: false, error: 'value matches none of the 2 options for this field' },
+  },
+  { tool: 'choose', params: { field_id: 'Do you need a visa?', option: 'no' }, answer: { ok: true } },
+  {
+    tool: 'choose',
+    params: { field_id: 'Do you need a visa?', option: 'Perhaps' },
+    answer: { ok: false, error: 'no such option (field has 2 options; pass an option id from scan_form)' },
+  },
+  { tool: 'choose', params: { field_id: 'Country', option: 'Portugal' }, answer: { ok: true } },
+  { tool: 'choose', params: { field_id: 'I agree', option: 'Yes' }, answer: { ok: true } },
+  {
+    tool: 'choose',
+    params: { field_id: 'I agree', option: 'Perhaps' },
+    answer: { ok: false, error: 'no such option (a checkbox takes "Yes" or "No")' },
+  },
+  {
+    tool: 'choose',
+    params: { field_id: 'First name', option: 'Yes' },
+    answer: { ok: false, error: 'field is a text, not a choice — use fill_field with a profile attribute' },
+  },
+  { tool: 'get_options', params: { id: 'Country' }, answer: { ok: true, options: ['Spain', 'Portugal'] } },
+];
+for (const { tool, params, answer } of calls) {
+  test(`${tool} ${JSON.stringify(params)}`, async () => {
+    const [name] = Object.keys(params);
+    const field = params[name!]!;
+    const { field: named, ...rest } = (await answerOf(run, tool, { ...params, [name!]: ids[field] })) as {
+      field: string;
+    };
+    assert.deepEqual(rest, answer);
+    assert.ok([field, ids[field]].includes(named));
+  });
+}
+
+test('an id of nothing on the form is answered with those that there are', async () => {
+  const { error } = (await answerOf(run, 'fill_field', { id: 'e102', value: 'x' })) as { error: string };
+  assert.match(error, /^Unknown scan_form ID\. .*\{"id":"f0:\d+","label":"First name"\}.* re-scan the form\.$/);
+  const refused = (await answerOf(run, 'get_options', { id: 'e102' })) as { error: string };
+  assert.equal(refused.error, 'Use a scan_form field id, not a snapshot ref — re-scan the form');
+});
+
+test('several fields are filled in turn, whatever becomes of one of them', async () => {
+  const fields = [
+    { id: ids['First name'], value: 'Ada' },
+    { value: 'x' },
+    { id: ids.Motto, value: 'Onward' },
+    { id: ids.Motto, value: 'Go on' },
+  ];
+  assert.deepEqual(await answerOf(run, 'fill_fields', { fields }), [
+    { label: 'First name', ok: true },
+    { label: '', ok: false, error: 'id is required' },
+    { label: 'Motto', ok: false, error: "value exceeds the field's 5 character limit" },
+    { label: 'Motto', ok: true },
+  ]);
+});
+
+test('the end of a run names the questions that still need an answer, a file or its text once', async () => {
+  const target = (id: string, label: string, rest = {}) => ({
+    id,
+    label,
+    required: true,
+    provenance: 'schema',
+    ...rest,
+  });
+  const either = { requiredAlternativeGroup: 'resume' };
+  const targets = [
+    target('a', 'Name'),
+    target('b', 'Resume', either),
+    target('c', 'Resume (text)', either),
+    target('d', 'City'),
+  ];
+  const answers: Record<string, string> = { d: 'Lisbon' };
+  const adapter = { readValue: async (_: unknown, { id }: FieldTarget) => answers[id] ?? '' };
+  const index = { adapter, targets: () => targets } as unknown as FieldIndex;
+  const ending = createFillRun({ bridge, index: async () => index, signal: new AbortController().signal });
+  const end = () => answerOf(ending, 'done', { status: 'stuck' });
+  const name = { id: 'a', label: 'Name' };
+  assert.deepEqual(await end(), { ok: true, required_empty: [name, { id: 'resume', label: 'Resume' }] });
+  answers.c = 'My resume';
+  assert.deepEqual(await end(), { ok: true, required_empty: [name] });
+});
