@@ -18,6 +18,13 @@ const style = { width: 300 };
 
 /** Each gives a component and its properties. `held`: what is chosen at first. */
 const components = {
+  'react-select that shortens': ({ name, options, held }) => {
+    const formatOptionLabel = ({ label }, { context }) => (context === 'value' ? label.replace(/^.* /, '') : label);
+    return [
+      ReactSelect,
+      { 'aria-label': name, name, options: asItems(options), defaultValue: asItems(held), formatOptionLabel },
+    ];
+  },
   'react-select': ({ name, options, held, isMulti }) => [
     ReactSelect,
     { 'aria-label': name, options: asItems(options), defaultValue: asItems(held), isMulti, isClearable: true },
@@ -61,10 +68,40 @@ function showSelect(place, { widget, name, options, held, isMulti }) {
   if (widget === 'select2') $(select).select2({ placeholder: name, width: 300 });
 }
 
+/** Of the page's own make: its list has no name, comes late, and hears only the press of the mouse. */
+function showTypeahead(place, { name, options }) {
+  place.innerHTML = '<input role="combobox" autocomplete="off"><div role="listbox" hidden></div>';
+  const [input, list] = place.children;
+  input.ariaLabel = name;
+  input.oninput = () => {
+    const text = input.value.toLowerCase();
+    input.dataset.chosen = '';
+    list.hidden = text === '';
+    list.innerHTML = '<div>Loading</div>';
+    setTimeout(() => {
+      if (text !== input.value.toLowerCase()) return;
+      const found = options.filter((it) => it.toLowerCase().startsWith(text));
+      list.innerHTML = found.map((it) => `<div>${it}</div>`).join('') || '<div>No results</div>';
+    }, 500);
+  };
+  list.onmousedown = ({ target }) => {
+    input.value = input.dataset.chosen = target.textContent;
+    list.hidden = true;
+  };
+}
+
+function showSuggestions(place, { name, options }) {
+  place.innerHTML = `<input list="${name}"><datalist id="${name}"></datalist>`;
+  place.firstChild.ariaLabel = name;
+  place.lastChild.append(...options.map((it) => new Option(it, it)));
+}
+
+const own = { typeahead: showTypeahead, suggestions: showSuggestions, native: showSelect, select2: showSelect };
+
 for (const dropdown of JSON.parse(decodeURIComponent(location.search.slice(1)))) {
   const place = document.createElement('p');
   document.querySelector('form').append(place);
   const component = components[dropdown.widget]?.(dropdown);
   if (component) createRoot(place).render(createElement(...component));
-  else showSelect(place, dropdown);
+  else own[dropdown.widget](place, dropdown);
 }

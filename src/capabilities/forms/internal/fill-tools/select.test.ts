@@ -77,15 +77,36 @@ for (const widget of [
   if (widget === 'antd without a search') continue;
   test(`${widget}: adds to the answers where it takes several`, async () => {
     const [id = 0] = await show({ widget, options: COUNTRIES, held: ['Chile'], isMulti: true });
-    for (const value of ['Peru', 'Peru']) await select(id, value);
-    assert.equal(await readAnswer(bridge, id), 'Chile, Peru');
+    for (const value of ['Peru', 'Peru', 'Peru, France']) await select(id, value);
+    assert.deepEqual((await readAnswer(bridge, id)).split(', ').toSorted(), ['Chile', 'France', 'Peru']);
   });
 }
 
-test('a list that comes only to what is typed, and late', async () => {
-  const options = ['Maine', 'Oregon'].map((state) => `Portland, ${state}, United States`);
-  const [id = 0] = await show({ widget: 'async react-select', options });
-  assert.equal(await select(id, 'Portland, OR'), 'Portland, Oregon, United States');
+const PLACES = ['Maine', 'Oregon'].map((state) => `Portland, ${state}, United States`);
+
+for (const widget of ['async react-select', 'typeahead']) {
+  test(`${widget}: finds what comes only to what is typed, and late`, async () => {
+    const [id = 0] = await show({ widget, options: PLACES });
+    await assert.rejects(select(id, 'Portland, TX'), /Options seen: \["Portland, Maine, United States",/);
+    assert.equal(await readAnswer(bridge, id), '', 'nothing is left of the search');
+    assert.equal(await select(id, 'Portland, OR'), PLACES[1]);
+    assert.equal(await readAnswer(bridge, id), PLACES[1]);
+  });
+}
+
+test('an input with suggestions takes one, or the value itself', async () => {
+  const [id = 0] = await show({ widget: 'suggestions', options: COUNTRIES });
+  assert.deepEqual(await readOptions(bridge, id), COUNTRIES);
+  assert.equal(await select(id, 'peru'), 'Peru');
+  assert.equal(await select(id, 'Spain'), 'Spain');
+});
+
+test('a country code that the page shortens', async () => {
+  const options = ['Canada +1', 'Peru +51', 'United States +1'];
+  const [id = 0] = await show({ widget: 'react-select that shortens', options, held: ['Peru +51'] });
+  assert.equal(await select(id, '+1', { Country: 'United States' }), '+1');
+  const sent = `new FormData(document.forms[0]).get('dropdown 0')`;
+  assert.equal(await evaluate(page, sent), 'United States +1');
 });
 
 for (const widget of ['select2', 'react-select', 'antd', 'mui autocomplete', 'mui select']) {

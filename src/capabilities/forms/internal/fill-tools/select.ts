@@ -3,17 +3,24 @@ import { createLogger } from '../../../../platform/logging/index.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import {
   Dropdown,
-  focusSelectNode,
   fold,
   hasWords,
+  isNativeNode,
   isPlace,
   matchPlace,
+  placeName,
   placeSearches,
   readAnswer,
-  readSelectOptionsNode,
-  setNativeSelectNode,
+  readNativeNode,
+  setNativeNode,
 } from '../form-adapters/widgets/index.ts';
-import { isCountryCodeOptions, isFixedAnswer, pickComboboxOption } from '../option-matching/option-matching.ts';
+import {
+  isCountryCodeOptions,
+  isFixedAnswer,
+  pickByCountryName,
+  pickByDiallingCode,
+  pickComboboxOption,
+} from '../option-matching/option-matching.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 
 export interface SelectParams {
@@ -27,6 +34,12 @@ const SELECT_ROLES = ['combobox', 'listbox', 'menu'];
 const COUNTRY_KEYS = ['country', 'Country', 'Address Country'];
 const NATIVE_MS = 250;
 const OPTIONS_TOLD = 30;
+
+interface NativeOptions {
+  texts: string[];
+  isMulti: boolean;
+  isFree: boolean;
+}
 
 const log = createLogger('fill');
 
@@ -42,19 +55,15 @@ export async function selectIn(
 ): Promise<string> {
   log.debug(`select (field=${field}, valueLen=${value.length})`);
   const id = ref ?? (await bridge.resolveByName(field, SELECT_ROLES));
-  const isNative = (await bridge.callOnRef(id, focusSelectNode)) === 'SELECT';
+  const isNative = (await bridge.callOnRef(id, isNativeNode)) === true;
   log.debug(`select strategy=${isNative ? 'native' : 'combobox'} (field=${field})`);
   const seen: string[] = [];
-  const pick = (options: readonly string[]) => {
+  const pick: Pick = (options, wanted) => {
     seen.push(...options.filter((it) => !seen.includes(it)));
-    const country = isCountryCodeOptions(options) ? countryIn(profile) : undefined;
-    const exact = options.find((it) => fold(it) === fold(value));
-    if (exact !== undefined) return exact;
-    const place = isPlace(value) ? options[matchPlace(options, value)] : undefined;
-    return place ?? pickComboboxOption(options, country ?? value);
+    return pickOptionFor(options, wanted, profile);
   };
   const committed = isNative
-    ? await chooseNative(bridge, id, pick)
+    ? await chooseNative(bridge, id, value, pick)
     : await chooseListed(new Dropdown(bridge, id, signal), value, pick);
   if (!committed) {
     log.error(`select did not commit after option-match (field=${field})`);
@@ -66,42 +75,75 @@ export async function selectIn(
   return committed;
 }
 
-type Pick = (options: readonly string[]) => string | null;
+type Pick = (options: readonly string[], wanted: string) => string | null;
 
-async function chooseNative(bridge: BrowserBridge, id: number, pick: Pick): Promise<string> {
-  const option = pick(((await bridge.callOnRef(id, readSelectOptionsNode)) ?? []) as string[]);
-  if (option === null || !(await bridge.callOnRef(id, setNativeSelectNode, option))) return '';
+async function chooseNative(bridge: BrowserBridge, id: number, value: string, pick: Pick): Promise<string> {
+  const { texts, isMulti, isFree } = (await bridge.callOnRef(id, readNativeNode)) as NativeOptions;
+  const whole = pick(texts, value) ?? (isFree ? value : null);
+  const wanted = whole === null && isMulti ? splitAnswers(value).map((it) => pick(texts, it)) : [whole];
+  for (const option of wanted) {
+    if (option === null || !(await bridge.callOnRef(id, setNativeNode, option))) return '';
+  }
   await sleep(NATIVE_MS);
   const committed = await readAnswer(bridge, id);
-  return hasWords(fold(committed), fold(option)) ? committed : '';
+  return wanted.every((it) => hasWords(fold(committed), fold(it!))) ? committed : '';
 }
 
-/** A list may show only a part of its options until one types. So what merely answers the value comes after a search. */
 async function chooseListed(dropdown: Dropdown, value: string, pick: Pick): Promise<string> {
-  if (await dropdown.holds(value)) return value;
+  const held = await dropdown.held(value);
+  if (held !== '') return held;
   const first = await dropdown.open();
-  let option = first.find((it) => fold(it) === fold(value)) ?? (isFixedAnswer(value) ? pick(first) : null);
-  for (const text of option === null ? searchesFor(value) : []) {
-    const found = await dropdown.search(text, pick);
-    option = found && pick(found);
-    if (option !== null || !found) break;
+  const exact = first.find((it) => fold(it) === fold(value));
+  if (exact === undefined && dropdown.isMulti && splitAnswers(value).length > 1) {
+    let committed = '';
+    for (const answer of splitAnswers(value)) {
+      committed = await chooseListed(dropdown, answer, pick);
+      if (committed === '') break;
+    }
+    return committed;
   }
-  if (option === null) {
-    await dropdown.forget();
-    await dropdown.open();
-    option = pick(await dropdown.all());
-  }
+  const isWhole = first.length > 0 && (isFixedAnswer(value) || isCountryCodeOptions(first));
+  const option =
+    exact ?? (isWhole ? pick(await dropdown.all(), value) : await search(dropdown, value, pick, first.length > 0));
   const committed = option === null ? '' : await dropdown.choose(option);
   await (committed === '' ? dropdown.forget() : dropdown.leave());
   return committed;
 }
 
-/** A place is found by its city rather than as it stands. */
-function searchesFor(value: string): Set<string> {
-  return new Set(value.includes(',') ? [...placeSearches(value), value] : [value]);
+function splitAnswers(value: string): string[] {
+  return value.split(', ');
 }
 
-/** What identifies an option that ends in a dialling code: several countries share one. */
+/** A list may show only a part of its options until one types. So what merely answers the value comes after a search. */
+async function search(dropdown: Dropdown, value: string, pick: Pick, isListed: boolean): Promise<string | null> {
+  for (const text of searchesFor(value)) {
+    const found = await dropdown.search(text, (options) => pick(options, value));
+    if (!found) break;
+    const option = pick(found, value);
+    if (option !== null) return option;
+  }
+  if (!isListed) return null;
+  await dropdown.forget();
+  await dropdown.open();
+  return pick(await dropdown.all(), value);
+}
+
+/** A place is found by its city or by its name in full. */
+function searchesFor(value: string): Set<string> {
+  if (value.includes(',')) return new Set([...placeSearches(value), value]);
+  return new Set([isPlace(value) ? placeName(value) : value]);
+}
+
+function pickOptionFor(options: readonly string[], value: string, profile: Readonly<Record<string, unknown>>) {
+  const exact = options.find((it) => fold(it) === fold(value));
+  if (exact !== undefined) return exact;
+  if (isCountryCodeOptions(options)) {
+    return pickByCountryName(value, options) ?? pickByDiallingCode(value, options, countryIn(profile));
+  }
+  const place = isPlace(value) ? options[matchPlace(options, value)] : undefined;
+  return place ?? pickComboboxOption(options, value);
+}
+
 function countryIn(profile: Readonly<Record<string, unknown>>): string | undefined {
   const values = COUNTRY_KEYS.map((key) => profile[key]);
   return values.find((value): value is string => typeof value === 'string' && value.trim() !== '')?.trim();

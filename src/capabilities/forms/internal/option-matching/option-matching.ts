@@ -1,4 +1,5 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { placeName } from '../form-adapters/widgets/places.ts';
 import { hasWords } from '../form-adapters/widgets/select-common.ts';
 
 /** What a dropdown shows while it has nothing to offer. */
@@ -6,6 +7,8 @@ const PLACEHOLDER =
   /^(?:no\s+(?:options?|results?|match(?:es)?|items?|choices?|data)|nothing\s+found|loading(?:\.{0,3}|…)|[—-])\.?$/i;
 const DECLINES =
   /\b(?:decline|prefer\s+not|do(?:es)?\s+not\s+(?:wish|want)|don'?t\s+(?:wish|want)|wish\s+(?:to\s+)?not|not\s+to\s+(?:say|answer|disclose)|rather\s+not|no\s+answer)\b/i;
+
+const DENIES = /\b(?:not|non|never|neither|nor|without|no(?=\s+\p{L}))\b|n['’]t\b/iu;
 
 const FALSE_WORDS = ['false', 'no', 'unchecked', 'off', '0'];
 const TRUE_WORDS = ['true', 'yes', 'checked', 'on', '1'];
@@ -52,9 +55,9 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   if (country !== null) return found(country, 'country-name view');
   if (isProse(wanted, options)) return found(null, 'long free-text needle over short options');
 
-  const wider = wanted.length < MIN_NEEDLE_LENGTH ? [] : options.filter((text) => hasWords(fold(text), wanted));
+  const wider = wanted.length < MIN_NEEDLE_LENGTH ? [] : options.filter((text) => says(fold(text), wanted));
   if (wider.length > 0) return found(shortest(wider), 'substring');
-  const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && hasWords(wanted, fold(text)));
+  const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && says(wanted, fold(text)));
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
   return found(null, `no match across ${options.length} options`);
 }
@@ -66,19 +69,33 @@ export function isFixedAnswer(value: string): boolean {
 
 /** Whether most options are a country and its dialling code, such as "Peru +51". */
 export function isCountryCodeOptions(options: readonly string[]): boolean {
-  return options.length > 0 && options.filter((text) => countryOf(text) !== null).length * 2 >= options.length;
+  return options.length > 0 && options.filter((text) => dialled(text) !== null).length * 2 >= options.length;
 }
 
-/** A code alone names no country: several share one. */
 export function pickByCountryName(needle: string, options: readonly string[]): string | null {
-  const wanted = fold(needle);
+  const wanted = placeName(needle);
   if (wanted === '' || !isCountryCodeOptions(options)) return null;
-  return shortest(options.filter((text) => countryOf(text) === wanted)) ?? null;
+  return shortest(options.filter((text) => dialled(text)?.country === wanted)) ?? null;
 }
 
-function countryOf(text: string): string | null {
-  const name = /^(.+?)\s+\(?\+\d[\d\s.()-]*$/.exec(text.trim())?.[1];
-  return name === undefined ? null : fold(name);
+/** The option for a phone number or its beginning. Several countries share a code, so that of the applicant decides. */
+export function pickByDiallingCode(number: string, options: readonly string[], country = ''): string | null {
+  const digits = number.replace(/\D/g, '');
+  const isWhole = number.trim().startsWith('+');
+  const fits = options.filter((text) => !isWhole || digits.startsWith(dialled(text)?.code ?? 'none'));
+  const [first, ...others] = fits;
+  return pickByCountryName(country, fits) ?? (isWhole && others.length === 0 ? first : undefined) ?? null;
+}
+
+function dialled(text: string): { country: string; code: string } | null {
+  const [, before = '', code = '', after = ''] = /^([^+]*?)\s*\(?\+(\d[\d\s.()-]*)(.*)$/.exec(text.trim()) ?? [];
+  const country = placeName(before || after);
+  return country === '' ? null : { country, code: code.replace(/\D/g, '') };
+}
+
+/** Whether a text has these words, and not to deny them as "Not Hispanic or Latino" does. */
+function says(text: string, words: string): boolean {
+  return hasWords(text, words) && !DENIES.test(text.slice(0, text.indexOf(words)));
 }
 
 function answerTo(options: readonly string[], isYes: boolean): string | undefined {

@@ -109,10 +109,12 @@ export function listedOptionsNode({ choose, scroll } = {}) {
       const owner = id && document.querySelector(`[aria-controls~="${name}"], [aria-owns~="${name}"]`);
       return owner && owner !== this;
     };
-    return seenIn(document).filter((it) => {
-      const list = it.closest('[role="listbox"]');
-      return !list || !isOthers(list);
-    });
+    const isOwn = (list) => !list || !isOthers(list);
+    const options = seenIn(document).filter((it) => isOwn(it.closest('[role="listbox"]')));
+    if (options.length > 0) return options;
+    const isBehind = (it) => this.compareDocumentPosition(it) & Node.DOCUMENT_POSITION_FOLLOWING;
+    const list = [...document.querySelectorAll('[role="listbox"]')].find((it) => isBehind(it) && isOwn(it));
+    return [...(list?.children ?? [])].filter(isSeen);
   };
   const fold = (text) => text.replace(/\s+/g, ' ').trim().toLowerCase();
   const options = find()
@@ -137,7 +139,23 @@ export function listedOptionsNode({ choose, scroll } = {}) {
   if (isLong && scroll) {
     box.scrollTop = { start: 0, end: box.scrollHeight, next: box.scrollTop + box.clientHeight * 0.9 }[scroll];
   }
-  return { texts: [...new Set(options.map(({ text }) => text))], isChosen: Boolean(chosen), isLong };
+  // Right after it has scrolled, the options of before are still there, out of sight.
+  const rects = options.map(({ element }) => element.getBoundingClientRect());
+  const { top, bottom, height } = isLong ? box.getBoundingClientRect() : {};
+  const isDrawn =
+    !isLong ||
+    (rects.some((it) => it.top < top + height / 5 && it.bottom > top) &&
+      rects.some((it) => it.bottom > bottom - height / 5 && it.top < bottom));
+  const several = '[aria-multiselectable="true"], .ant-select-multiple';
+  const isMulti = Boolean(options[0]?.element.closest(several) ?? this.closest(several));
+  return {
+    texts: [...new Set(options.map(({ text }) => text))],
+    isChosen: Boolean(chosen),
+    isMulti,
+    isLong,
+    isDrawn,
+    scrolled: isLong ? box.scrollTop : 0,
+  };
 }
 
 /** Selects what is typed in the field that filters the list, which can be one of the list's own. False if there is none. */

@@ -7,18 +7,19 @@ import {
   selectFilterNode,
 } from './dropdown.page.js';
 import { readFilterValueNode } from './filter-input.ts';
-import { focusSelectNode, readSelectOptionsNode } from './select.page.js';
+import { focusSelectNode, isNativeNode, readNativeNode } from './select.page.js';
 import { hasWords, poll, SELECT_ALL } from './select-common.ts';
 
 /** A list that is there comes at once. */
 const OPEN_LIMIT_MS = 600;
 /** One that a server makes comes only to what is typed, and one that is there can lack it. */
 const SEARCH_LIMIT_MS = { server: 5_000, page: 1_500 };
-/** So long a list stays as it is before it counts as the whole answer to a search. */
+/** So long a list stays as it is before it counts as the answer to a search, and one without the option as all of it. */
+const SETTLED_MS = 100;
 const REST_MS = 700;
 const COMMIT_LIMIT_MS = 1_000;
 const LOOK_MS = 40;
-const SCROLLED_LIMIT_MS = 150;
+const DRAWN_LIMIT_MS = 300;
 const SCROLL_LIMIT_MS = 8_000;
 
 interface Answers {
@@ -31,15 +32,24 @@ interface Answers {
 interface Listed {
   texts: string[];
   isChosen: boolean;
+  /** Not all of it is in sight. */
   isLong: boolean;
+  isMulti: boolean;
+  isDrawn: boolean;
+  /** How far, in pixels. */
+  scrolled: number;
 }
+
+const NO_LIST: Listed = { texts: [], isChosen: false, isLong: false, isMulti: false, isDrawn: true, scrolled: 0 };
 
 /** A dropdown that is no native select: it shows its options while it is open. Enter is never pressed, it could send the form. */
 export class Dropdown {
   readonly #bridge: BrowserBridge;
   readonly #id: number;
   readonly #signal: AbortSignal | undefined;
-  #hasOwnOptions = false;
+  /** How long a search may take. */
+  #searchMs = SEARCH_LIMIT_MS.server;
+  #isMulti = false;
   #typed = '';
 
   constructor(bridge: BrowserBridge, id: number, signal?: AbortSignal) {
@@ -53,22 +63,27 @@ export class Dropdown {
     throw new Error('field cannot be focused — re-scan the form');
   }
 
-  /** Whether this is chosen already. A text in the input may be one that somebody has typed and not chosen. */
-  async holds(text: string): Promise<boolean> {
+  /** Whether it takes several answers, as far as it has shown that. */
+  get isMulti(): boolean {
+    return this.#isMulti;
+  }
+
+  /** All that is chosen if this is in it. A text in the input may be one that somebody has typed and not chosen. */
+  async held(text: string): Promise<string> {
     const { answers, isTyped } = await this.#read();
-    return !isTyped && answers.some((it) => fold(it) === fold(text));
+    return !isTyped && answers.some((it) => fold(it) === fold(text)) ? answers.join(', ') : '';
   }
 
   /** What it offers without a search: of a long list perhaps only the first options. */
   async open(): Promise<string[]> {
-    await this.focus();
+    if (!(await this.#read()).isOpen) await this.focus();
     await this.#bridge.callOnRef(this.#id, pressControlNode);
     let texts = await this.#options(OPEN_LIMIT_MS);
     if (texts.length === 0 && !(await this.#read()).isOpen) {
       await this.#bridge.keyboardPress('ArrowDown');
       texts = await this.#options(OPEN_LIMIT_MS);
     }
-    this.#hasOwnOptions ||= texts.length > 0;
+    if (texts.length > 0) this.#searchMs = SEARCH_LIMIT_MS.page;
     return texts;
   }
 
@@ -77,8 +92,13 @@ export class Dropdown {
     if (!(await this.#bridge.callOnRef(this.#id, selectFilterNode))) return null;
     this.#typed = text;
     await this.#bridge.keyboardType(text); // over what is selected: to delete it could delete the answer
-    const limitMs = this.#hasOwnOptions ? SEARCH_LIMIT_MS.page : SEARCH_LIMIT_MS.server;
-    return this.#options(limitMs, (texts, forMs) => pick(texts) !== null || forMs >= REST_MS);
+    const start = Date.now();
+    const texts = await this.#options(
+      this.#searchMs,
+      (all, forMs) => forMs >= (pick(all) === null ? REST_MS : SETTLED_MS),
+    );
+    this.#searchMs = texts.length > 0 ? SEARCH_LIMIT_MS.page + Date.now() - start : SEARCH_LIMIT_MS.page;
+    return texts;
   }
 
   /** All that the open list offers, also what comes into it only when one scrolls. Stops at `last`, if it is given one. */
@@ -87,15 +107,15 @@ export class Dropdown {
     if (!isLong) return texts;
     const start = await this.#scrolled('start');
     const end = await this.#scrolled('end');
-    if (start.every((it) => end.includes(it))) return end;
+    if (start.texts.every((it) => end.texts.includes(it))) return end.texts;
     const found = new Set<string>();
     let seen = await this.#scrolled('start');
     for (const deadline = Date.now() + SCROLL_LIMIT_MS; Date.now() < deadline; ) {
       this.#signal?.throwIfAborted();
-      for (const text of seen) found.add(text);
-      if (last !== undefined && seen.includes(last)) break;
+      for (const text of seen.texts) found.add(text);
+      if (last !== undefined && seen.texts.includes(last)) break;
       const next = await this.#scrolled('next');
-      if (String(next) === String(seen)) break;
+      if (next.scrolled === seen.scrolled) break;
       seen = next;
     }
     return [...found];
@@ -151,18 +171,15 @@ export class Dropdown {
   }
 
   async #list(task: { choose?: string; scroll?: 'start' | 'next' | 'end' } = {}): Promise<Listed> {
-    const listed = await this.#bridge.callOnRef(this.#id, listedOptionsNode, task);
-    return (listed as Listed | undefined) ?? { texts: [], isChosen: false, isLong: false };
+    const listed = (await this.#bridge.callOnRef(this.#id, listedOptionsNode, task)) as Listed | undefined;
+    this.#isMulti ||= listed?.isMulti === true;
+    return listed ?? NO_LIST;
   }
 
-  /** What is in the list once it has scrolled, if that changes it. */
-  async #scrolled(scroll: 'start' | 'next' | 'end'): Promise<string[]> {
-    const { texts } = await this.#list({ scroll });
-    return poll(
-      async () => (await this.#list()).texts,
-      (now) => String(now) !== String(texts),
-      { signal: this.#signal, limitMs: SCROLLED_LIMIT_MS, intervalMs: 10 },
-    );
+  async #scrolled(scroll: 'start' | 'next' | 'end'): Promise<Listed> {
+    await this.#list({ scroll });
+    const isDrawn = (listed: Listed) => listed.isDrawn;
+    return poll(() => this.#list(), isDrawn, { signal: this.#signal, limitMs: DRAWN_LIMIT_MS, intervalMs: 10 });
   }
 
   /** A list can grow for a while, and be the one for a part of the text at first. */
@@ -188,7 +205,9 @@ export async function readAnswer(bridge: BrowserBridge, id: number): Promise<str
 
 /** All that a dropdown of any kind offers without a search. */
 export async function readOptions(bridge: BrowserBridge, id: number): Promise<string[]> {
-  if ((await bridge.tagName(id)) === 'SELECT') return (await bridge.callOnRef(id, readSelectOptionsNode)) as string[];
+  if (await bridge.callOnRef(id, isNativeNode)) {
+    return ((await bridge.callOnRef(id, readNativeNode)) as { texts: string[] }).texts;
+  }
   const dropdown = new Dropdown(bridge, id);
   await dropdown.open();
   const options = await dropdown.all();

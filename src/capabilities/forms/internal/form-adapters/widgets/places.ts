@@ -26,20 +26,20 @@ export function placeParts(place: string): string[] {
     .filter(Boolean);
 }
 
-/** Whether a value can name one: a city and what lies around it, or the letters of a state. */
+/** Whether a value can name one: a city and what lies around it, or a state. */
 export function isPlace(value: string): boolean {
-  return value.includes(',') || NAMES.has(normalizeName(value));
+  return value.includes(',') || STATE_NAMES.has(placeName(value));
 }
 
 /** What to look for: the city alone, and where too many have its name, with its region. */
 export function placeSearches(place: string): string[] {
   const [city = '', region] = placeParts(place);
-  return region ? [city, `${city}, ${fullName(region)}`] : [city];
+  return region ? [city, `${city}, ${placeName(region)}`] : [city];
 }
 
 /** A city of the profile with what the profile knows of its surroundings: many have the same name. */
 export function placeOfProfile(place: string, { City, State, Country }: Readonly<Record<string, unknown>>): string {
-  if (typeof City !== 'string' || fullName(place) !== fullName(City)) return place;
+  if (typeof City !== 'string' || placeName(place) !== placeName(City)) return place;
   return [City, State, Country].filter((part) => typeof part === 'string' && part.trim() !== '').join(', ');
 }
 
@@ -48,10 +48,10 @@ export function placeOfProfile(place: string, { City, State, Country }: Readonly
  * side may leave a part out, such as the country, and an address has numbers as well.
  */
 export function matchPlace(suggestions: readonly string[], place: string): number {
-  const [city = '', ...rest] = placeParts(place).map(fullName);
+  const [city = '', ...rest] = placeParts(place).map(placeName);
   const around = rest.filter((part) => !/\d/.test(part));
   const region = around.join(', ');
-  const offered = suggestions.map((suggestion) => partsBehind(city, placeParts(suggestion).map(fullName)));
+  const offered = suggestions.map((suggestion) => partsBehind(city, placeParts(suggestion).map(placeName)));
   const find = (fits: (parts: string[]) => boolean) => offered.findIndex((parts) => parts !== undefined && fits(parts));
   const named = find((parts) => around.every((part) => hasWords(parts.join(', '), part)));
   if (named >= 0) return named;
@@ -70,7 +70,7 @@ function partsBehind(city: string, [first = '', ...rest]: readonly string[]): st
 }
 
 /** In one spelling, without accents. */
-function fullName(part: string): string {
+export function placeName(part: string): string {
   const name = normalizeName(part.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('.', ''));
   return NAMES.get(name) ?? name;
 }

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { pickByDiallingCode, pickComboboxOption } from './option-matching.ts';
+
+const YES_NO = ['Yes', 'No'];
+const EXPLAIN = 'No, I need a permit to work here';
+const GENDERS = ['Female', 'Male', 'Decline To Self Identify'];
+const ETHNICITY = ['Not Hispanic or Latino', 'Hispanic or Latino of any race'];
+const CODES = ['Canada +1', 'Peru +51', 'United States +1', 'Bahamas +1 242'];
+
+const cases: { name: string; value: string; options: string[]; picked: string | null }[] = [
+  { name: 'the option itself, as the page writes it', value: 'male', options: [...GENDERS, ' Male '], picked: 'Male' },
+  { name: 'a sentence that begins with the word', value: 'No', options: ['Not sure', EXPLAIN], picked: EXPLAIN },
+  { name: 'the shorter of two sentences', value: 'no', options: ['No, not at all', 'No thanks'], picked: 'No thanks' },
+  { name: 'Yes for a switch', value: 'true', options: YES_NO, picked: 'Yes' },
+  { name: 'No for a switch', value: '0', options: YES_NO, picked: 'No' },
+  { name: 'nothing for a switch without Yes', value: 'true', options: ['It is true', 'No'], picked: null },
+  { name: 'a way to decline', value: 'I do not wish to answer', options: GENDERS, picked: 'Decline To Self Identify' },
+  { name: 'no answer instead of declining', value: 'Prefer not to say', options: ['Female', 'Male'], picked: null },
+  { name: 'no word inside another', value: 'Asian', options: ['Caucasian', 'Other'], picked: null },
+  { name: 'no denial', value: 'Hispanic or Latino', options: ETHNICITY, picked: ETHNICITY[1]! },
+  { name: 'no opposite', value: 'I am not a veteran', options: ['Veteran', 'Other'], picked: null },
+  {
+    name: 'a denial that is the value',
+    value: 'I am not a veteran',
+    options: ['No, I am not a veteran'],
+    picked: 'No, I am not a veteran',
+  },
+  {
+    name: 'the country in an address',
+    value: '1 Main Street, Lima, Peru',
+    options: ['Chile', 'Peru', 'A country that is longer'],
+    picked: 'Peru',
+  },
+  {
+    name: 'no short option for a sentence',
+    value: `I would like to ${'work and '.repeat(8)}no more`,
+    options: YES_NO,
+    picked: null,
+  },
+  { name: 'a country by its name', value: 'united states', options: CODES, picked: 'United States +1' },
+  { name: 'no country by a code that several have', value: '+1', options: CODES, picked: null },
+  { name: 'nothing where nothing is offered', value: 'No', options: ['No options', 'Loading…', '—'], picked: null },
+];
+
+for (const { name, value, options, picked } of cases) {
+  test(`picks ${name}`, () => assert.equal(pickComboboxOption(options, value), picked));
+}
+
+test('a dialling code is that of the applicant where several countries share it', () => {
+  const pick = (number: string, country?: string) => pickByDiallingCode(number, CODES, country);
+  assert.equal(pick('+1', 'US'), 'United States +1');
+  assert.equal(pick('+1 555 0100', 'Canada'), 'Canada +1');
+  assert.equal(pick('555 0100', 'Peru'), 'Peru +51');
+  assert.equal(pick('+51', 'Canada'), 'Peru +51');
+  assert.deepEqual([pick('+1'), pick('+44', 'Canada')], [null, null]);
+});
