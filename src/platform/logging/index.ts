@@ -2,5 +2,5 @@ export { initReporter, installCrashReporting, reportRendererError, setCrashRedac
 export { createFileSink, type FileSink } from './internal/file-sink.ts';
 export { createLogger, type Logger } from './internal/logger.ts';
 export { initRemoteLogging, shutdownRemoteLogging } from './internal/remote-logs.ts';
-export { setFileWriter } from './internal/sink.ts';
+export { type LogRecord, relayRecords, setFileWriter, writeRecord } from './internal/sink.ts';
 export { initTelemetry, shutdownTelemetry } from './internal/telemetry.ts';

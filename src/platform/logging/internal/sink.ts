@@ -2,18 +2,30 @@ import { inspect, styleText } from 'node:util';
 import { LEVELS, type Level } from './config.ts';
 import { forwardRemote, isRemoteLoggingActive } from './remote-logs.ts';
 
+export interface LogRecord {
+  level: Level;
+  scope: string;
+  msg: string;
+}
+
 const COLORS = { trace: 'gray', debug: 'gray', info: 'green', warn: 'yellow', error: 'red' } as const;
 const MAX_CAUSES = 5;
 
 const stdoutLine = process.stdout.isTTY ? prettyLine : jsonLine;
 let writeToFile: ((line: string) => void) | null = null;
+let relay: ((record: LogRecord) => void) | null = null;
 
 // The reader of a pipe may go away. Unheard, that error would be logged, which would raise it again.
 process.stdout.on('error', () => {});
 
-/** Every record that passed its level leaves here for all destinations. */
 export function emit(level: Level, scope: string, values: unknown[]): void {
-  const msg = values.map(toText).join(' ');
+  const record = { level, scope, msg: values.map(toText).join(' ') };
+  if (relay) relay(record);
+  else writeRecord(record);
+}
+
+/** Every record that passed its level leaves here for all destinations. */
+export function writeRecord({ level, scope, msg }: LogRecord): void {
   process.stdout.write(`${stdoutLine(level, scope, msg)}\n`);
   writeToFile?.(JSON.stringify({ time: new Date().toISOString(), level, scope, msg }));
   if (isRemoteLoggingActive()) forwardRemote(level, scope, msg);
@@ -22,6 +34,11 @@ export function emit(level: Level, scope: string, values: unknown[]): void {
 /** Null leaves only the other destinations. */
 export function setFileWriter(writer: ((line: string) => void) | null): void {
   writeToFile = writer;
+}
+
+/** Takes the records in place of their destinations, which only the main thread has. */
+export function relayRecords(to: (record: LogRecord) => void): void {
+  relay = to;
 }
 
 /** The stack with those of its causes, and nothing else: libraries hang whole requests on their errors. */

@@ -1,4 +1,5 @@
 import { getHeapSpaceStatistics } from 'node:v8';
+import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { doJobs } from './work-thread.ts';
 
@@ -7,6 +8,7 @@ let abandoned = 0;
 /** The work of the tests' thread. */
 export const testingJobs = {
   double: (value: number) => value * 2,
+  warn: (text: string) => createLogger('test').warn(text),
   refuse: () => {
     throw new EntryError('denied', 'No.');
   },

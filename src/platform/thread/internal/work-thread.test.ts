@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setFileWriter } from '../../logging/index.ts';
 import type { testingJobs } from './testing-jobs.ts';
 import { WorkThread } from './work-thread.ts';
 
@@ -13,6 +14,15 @@ test('a job gives its result or its refusal, and hears when nobody waits any mor
   impatient.abort();
   await assert.rejects(waiting, { name: 'AbortError' });
   while ((await thread.run('abandoned', undefined)) === 0);
+});
+
+test('what a thread logs is in the log of the program', async () => {
+  const thread = new WorkThread<typeof testingJobs>('test', new URL('./testing-jobs.ts', import.meta.url));
+  const line = new Promise<string>(setFileWriter);
+  await thread.run('warn', 'a page is odd');
+  const { time: _, ...record } = JSON.parse(await line);
+  assert.deepEqual(record, { level: 'warn', scope: 'test', msg: 'a page is odd' });
+  setFileWriter(null);
 });
 
 test('nobody waits for a thread that cannot work', async () => {

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { MessageChannel, type MessagePort, parentPort, type Transferable, Worker } from 'node:worker_threads';
 import { errorMessage } from '../../../shared/error-message.ts';
-import { createLogger } from '../../logging/index.ts';
+import { createLogger, type LogRecord, relayRecords, writeRecord } from '../../logging/index.ts';
 import { EntryError, type EntryErrorCode } from '../../registry/index.ts';
 
 /** What a thread can do. The signal aborts when nobody waits for the result any more. */
@@ -56,18 +56,21 @@ export class WorkThread<Known extends Jobs> {
 
   #start(): Worker {
     const thread = new Worker(this.#script, { resourceLimits: { maxYoungGenerationSizeMb: YOUNG_LIMIT_MB } });
-    thread.unref(); // the program may end at any time
+    thread.on('message', (record: LogRecord) => writeRecord(record));
     thread.on('error', (error) => {
       log.warn(`${this.#name} thread ended:`, errorMessage(error));
       this.#thread = undefined; // the next job starts another
     });
+    thread.unref(); // the program may end at any time
     return thread;
   }
 }
 
 /** Makes the script that calls it the work of a thread. */
 export function doJobs(jobs: Jobs): void {
-  parentPort?.on('message', async ({ name, work, port }: { name: string; work: unknown; port: MessagePort }) => {
+  const main = parentPort;
+  if (main) relayRecords((record) => main.postMessage(record));
+  main?.on('message', async ({ name, work, port }: { name: string; work: unknown; port: MessagePort }) => {
     const left = new AbortController();
     port.on('close', () => left.abort());
     port.postMessage(await outcomeOf(() => jobs[name]?.(work, left.signal)));

@@ -4,15 +4,21 @@ import { errorMessage } from '../../../../shared/error-message.ts';
 // biome-ignore lint/suspicious/noExplicitAny: each question has arguments of its own
 type Answers = { [question: string]: (...args: any[]) => Promise<unknown> };
 
-/** Lets another thread ask. */
+/** Lets another thread ask. It takes over the bytes of an answer: a copy of many megabytes would hold up this one. */
 export function answerOver(port: MessagePort, answers: Answers): void {
   port.on('message', async ({ id, question, args }: { id: number; question: string; args: unknown[] }) => {
     try {
-      port.postMessage({ id, answer: await answers[question]!(...args) });
+      const answer = await answers[question]!(...args);
+      port.postMessage({ id, answer }, buffersIn(answer));
     } catch (error) {
       port.postMessage({ id, failure: errorMessage(error) });
     }
   });
+}
+
+function buffersIn(answer: unknown): ArrayBuffer[] {
+  const parts = [answer].flat(2).filter((part) => part instanceof Uint8Array);
+  return parts.map(({ buffer }) => buffer as ArrayBuffer);
 }
 
 /** Asks whoever answers at the other end. What is asked after that has closed the port is never answered. */

@@ -28,7 +28,7 @@ const log = createLogger('fill-tools');
 
 export const scanJobs = {
   /** The first adapter that knows the page and finds a field reads it. */
-  async scan({ url, adapters, schemas, source }: ScanWork): Promise<PageScan> {
+  async scan({ url, adapters, schemas, source }: ScanWork, signal: AbortSignal): Promise<PageScan> {
     const engine = askOver(source) as unknown as PageSource;
     const page = createPageReader(url, engine);
     const prepared = new Map<AdapterId, unknown>();
@@ -40,6 +40,7 @@ export const scanJobs = {
     };
     const chain = FORM_ADAPTERS.filter(({ id }) => adapters.includes(id));
     for (const adapter of chain) {
+      signal.throwIfAborted();
       if (!(await accepts(adapter, page))) continue;
       const schema = await schemaOf(adapter).catch((error: unknown) => {
         const kind = error instanceof Error ? error.name : 'error'; // its message can hold the address
@@ -50,6 +51,7 @@ export const scanJobs = {
         if (result.fields.length > 0) return { ...result, adapter: adapter.id, prepared };
         log.info(`${adapter.id} scan recognised no fields — trying the next adapter`);
       } catch (error) {
+        signal.throwIfAborted(); // nobody answers the adapter any more
         log.warn(`${adapter.id} scan failed: ${errorMessage(error)} — trying the next adapter`);
       }
     }
