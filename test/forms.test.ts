@@ -17,6 +17,8 @@ const FORM = `<!doctype html><title>Backend engineer</title>
     <p><label>First name <input name="first" required></label></p>
     <p><label>Last name <input name="last" required></label></p>
     <p><label>Email <input type="email" name="email" required></label></p>
+    <p><label>Phone <input type="tel" name="phone"></label></p>
+    <p><label>City <input name="city"></label></p>
     <p><label>Website <input type="url" name="site"></label></p>
     <p><label>Gender <select name="gender">
       <option value="">Select...</option> <option>Male</option> <option>Female</option> <option>Prefer not to say</option>
@@ -36,6 +38,8 @@ const ANSWERS = {
   first: 'Avery',
   last: 'Lindgrove',
   email: 'avery.lindgrove@example.com',
+  phone: '+1 (415) 555-0132',
+  city: 'Sacramento',
   site: 'https://avery-lindgrove.example.com',
   gender: 'Prefer not to say',
   visa: 'no',
@@ -78,11 +82,15 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
     ['fill_field', { id: '{First name}', attribute: 'First Name' }],
     ['fill_field', { id: '{Last name}', attribute: 'Last Name' }],
     ['fill_field', { id: '{Email}', attribute: 'Email' }],
+    ['fill_field', { id: '{Phone}', attribute: 'Phone' }],
+    ['fill_field', { id: '{City}', attribute: 'City' }],
     ['fill_field', { id: '{Website}', attribute: 'Portfolio URL' }],
     ['fill_field', { id: '{Gender}', attribute: 'Gender' }],
     ['choose', { field_id: '{Do you need a visa?}', option: 'No' }],
     ['fill_field', { id: '{Why do you want to work here?}', value: ANSWERS.why }],
     ['choose', { field_id: '{I have read the terms}', option: 'Yes' }],
+    ['scan_form'],
+    ['snapshot'],
     ['click', { target: 'Submit application' }],
     ['submit'],
   ];
@@ -104,7 +112,8 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
   assert.deepEqual(sent, [ANSWERS]);
 
   const seen = readFileSync(log, 'utf8');
-  for (const value of [ANSWERS.first, ANSWERS.last, ANSWERS.email, ANSWERS.site, ANSWERS.resume]) {
+  assert.match(seen, /textbox .{0,40}First name.{0,40}: __PII_FIRST_NAME__/);
+  for (const value of [ANSWERS.first, ANSWERS.last, '555-0132', '5550132', ANSWERS.city, folder]) {
     assert.ok(!seen.toLowerCase().includes(value.toLowerCase()), value);
   }
 });
