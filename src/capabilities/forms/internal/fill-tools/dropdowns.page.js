@@ -69,7 +69,7 @@ function showSelect(place, { widget, name, options, held, isMulti }) {
 }
 
 /** Of the page's own make: its list has no name, comes late, and hears only the press of the mouse. */
-function showTypeahead(place, { name, options }) {
+function showTypeahead(place, { name, options, isDeaf }) {
   place.innerHTML = '<input role="combobox" autocomplete="off"><div role="listbox" hidden></div>';
   const [input, list] = place.children;
   input.ariaLabel = name;
@@ -85,6 +85,7 @@ function showTypeahead(place, { name, options }) {
     }, 500);
   };
   list.onmousedown = ({ target }) => {
+    if (isDeaf) return;
     input.value = input.dataset.chosen = target.textContent;
     list.hidden = true;
   };

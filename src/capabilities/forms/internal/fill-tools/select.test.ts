@@ -13,6 +13,8 @@ interface Shown {
   options: string[];
   held?: string[];
   isMulti?: boolean;
+  /** Nothing happens when one clicks an option. */
+  isDeaf?: boolean;
 }
 
 const COUNTRIES = ['Chile', 'France', 'Peru', 'Portugal'];
@@ -93,6 +95,18 @@ for (const widget of ['async react-select', 'typeahead']) {
     assert.equal(await readAnswer(bridge, id), PLACES[1]);
   });
 }
+
+test('a typeahead keeps its answer when a search finds nothing, and a text that is only typed is none', async () => {
+  const [id = 0, deaf = 0] = await show(
+    { widget: 'typeahead', options: COUNTRIES },
+    { widget: 'typeahead', options: COUNTRIES, isDeaf: true },
+  );
+  await select(id, 'Peru');
+  await assert.rejects(select(id, 'Spain'));
+  assert.equal(await readAnswer(bridge, id), 'Peru');
+  await assert.rejects(select(deaf, 'Peru'));
+  assert.equal(await readAnswer(bridge, deaf), '');
+});
 
 test('an input with suggestions takes one, or the value itself', async () => {
   const [id = 0] = await show({ widget: 'suggestions', options: COUNTRIES });

@@ -64,7 +64,7 @@ export async function selectIn(
   };
   const committed = isNative
     ? await chooseNative(bridge, id, value, pick)
-    : await chooseListed(new Dropdown(bridge, id, signal), value, pick);
+    : await chooseOrRestore(new Dropdown(bridge, id, signal), value, pick);
   if (!committed) {
     log.error(`select did not commit after option-match (field=${field})`);
     const call = `select(field=${JSON.stringify(field)}, valueLen=${value.length})`;
@@ -87,6 +87,16 @@ async function chooseNative(bridge: BrowserBridge, id: number, value: string, pi
   await sleep(NATIVE_MS);
   const committed = await readAnswer(bridge, id);
   return wanted.every((it) => hasWords(fold(committed), fold(it!))) ? committed : '';
+}
+
+/** A search in an input that also shows the answer takes that away. */
+async function chooseOrRestore(dropdown: Dropdown, value: string, pick: Pick): Promise<string> {
+  const before = await dropdown.answer();
+  const committed = await chooseListed(dropdown, value, pick);
+  if (committed === '' && before !== '' && (await dropdown.answer()) === '') {
+    await chooseListed(dropdown, before, (options, old) => options.find((it) => it === old) ?? null);
+  }
+  return committed;
 }
 
 async function chooseListed(dropdown: Dropdown, value: string, pick: Pick): Promise<string> {

@@ -2,7 +2,10 @@
 // Each function runs in a page with nothing of the program beside it. Its receiver is the control of a dropdown: the
 // input, or the element that shows the answer.
 
-/** `answers`: what is chosen. `isTyped`: it stands in the input, where a text that was merely typed looks the same. */
+/**
+ * `answers`: what is chosen. `isTyped`: it stands in the input, where a text that was merely typed looks the same.
+ * `isOpen`: null where the page does not say.
+ */
 export function readDropdownNode() {
   const textOf = (element) => {
     const read = (node) => {
@@ -18,7 +21,7 @@ export function readDropdownNode() {
       .replace(/[\s\u200b]+/g, ' ')
       .trim();
   };
-  const isOpen = this.ariaExpanded === 'true';
+  const isOpen = this.ariaExpanded && this.ariaExpanded === 'true';
   const answer = (texts, isTyped = false) => ({ answers: texts.filter(Boolean), isTyped, isOpen });
   if (!this.isConnected) return answer([]);
   if (this.localName === 'select') {
@@ -167,7 +170,14 @@ export function selectFilterNode() {
   return true;
 }
 
-/** Most lists forget a search when they are left. Gives what is left of it all the same. */
+/** Most lists close then, and forget what was searched for. */
 export function leaveDropdownNode() {
   document.activeElement?.blur();
+}
+
+/** For lists that stay open. A real key would close a dialog around them as well. */
+export function escapeListNode() {
+  this.focus(); // some lists keep it
+  const key = { key: 'Escape', code: 'Escape', keyCode: 27, which: 27, bubbles: true, cancelable: true };
+  for (const type of ['keydown', 'keyup']) document.activeElement.dispatchEvent(new KeyboardEvent(type, key));
 }

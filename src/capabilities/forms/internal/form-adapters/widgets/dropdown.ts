@@ -1,5 +1,6 @@
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import {
+  escapeListNode,
   leaveDropdownNode,
   listedOptionsNode,
   pressControlNode,
@@ -20,13 +21,14 @@ const REST_MS = 700;
 const COMMIT_LIMIT_MS = 1_000;
 const LOOK_MS = 40;
 const DRAWN_LIMIT_MS = 300;
-const SCROLL_LIMIT_MS = 8_000;
+const SCROLL_LIMIT_MS = 15_000;
 
 interface Answers {
   answers: string[];
   /** They stand in the input itself, where a text that was merely typed looks the same. */
   isTyped: boolean;
-  isOpen: boolean;
+  /** Null where the page does not say. */
+  isOpen: boolean | null;
 }
 
 interface Listed {
@@ -68,7 +70,12 @@ export class Dropdown {
     return this.#isMulti;
   }
 
-  /** All that is chosen if this is in it. A text in the input may be one that somebody has typed and not chosen. */
+  /** All that is chosen. */
+  async answer(): Promise<string> {
+    return (await this.#read()).answers.join(', ');
+  }
+
+  /** The same if this is in it, else "". A text in the input may be one that somebody has typed and not chosen. */
   async held(text: string): Promise<string> {
     const { answers, isTyped } = await this.#read();
     return !isTyped && answers.some((it) => fold(it) === fold(text)) ? answers.join(', ') : '';
@@ -130,7 +137,7 @@ export class Dropdown {
     }
     if (!isChosen) return '';
     const shown = await this.#shown(option, texts);
-    if (shown !== '' || !(await this.#read()).isOpen) return shown;
+    if (shown !== '' || !(await this.#readAfter(option)).isOpen) return shown;
     // Some lists take no click but the user's.
     return (await this.#bridge.clickComboboxOptionByText(option)) ? this.#shown(option, texts) : '';
   }
@@ -138,10 +145,7 @@ export class Dropdown {
   /** Closes the list and takes away what a search has left, but never the answer. */
   async leave(): Promise<void> {
     await this.#bridge.callOnRef(this.#id, leaveDropdownNode);
-    if ((await this.#read()).isOpen) {
-      await this.#bridge.callOnRef(this.#id, focusSelectNode);
-      await this.#bridge.keyboardPress('Escape');
-    }
+    if ((await this.#read()).isOpen) await this.#bridge.callOnRef(this.#id, escapeListNode);
   }
 
   /** Takes away a text that was typed and not chosen, where the page would take it for an answer. */
@@ -158,11 +162,17 @@ export class Dropdown {
     const find = ({ answers, isTyped, isOpen }: Answers) =>
       isTyped && isOpen ? undefined : answers.find((it) => isShownFor(it, option, others));
     const read = await poll(
-      () => this.#read(),
+      () => this.#readAfter(option),
       (it) => find(it) !== undefined,
       { signal: this.#signal, limitMs: COMMIT_LIMIT_MS, intervalMs: LOOK_MS },
     );
     return find(read) === undefined ? '' : read.answers.join(', ');
+  }
+
+  /** A list that still offers what was clicked has not taken it. */
+  async #readAfter(option: string): Promise<Answers> {
+    const read = await this.#read();
+    return { ...read, isOpen: read.isOpen ?? (await this.#list()).texts.includes(option) };
   }
 
   async #read(): Promise<Answers> {
@@ -198,9 +208,8 @@ export class Dropdown {
 }
 
 /** What is chosen in a dropdown of any kind. */
-export async function readAnswer(bridge: BrowserBridge, id: number): Promise<string> {
-  const read = (await bridge.callOnRef(id, readDropdownNode)) as Answers | undefined;
-  return (read?.answers ?? []).join(', ');
+export function readAnswer(bridge: BrowserBridge, id: number): Promise<string> {
+  return new Dropdown(bridge, id).answer();
 }
 
 /** All that a dropdown of any kind offers without a search. */
