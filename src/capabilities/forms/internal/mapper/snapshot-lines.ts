@@ -11,17 +11,9 @@ export interface InteractiveElement {
 /** A field of a form: one control, or a run of radio buttons or checkboxes that answer one question. */
 export interface ElementWithContext {
   elements: InteractiveElement[];
-  /** The lines around it. For a group, a line "Label: " with what stands above may come first. */
-  contextLines: string[];
-  isGroup: boolean;
+  /** What stands above a run, or "". */
+  question: string;
 }
-
-const CONTEXT_ABOVE = 8;
-const CONTEXT_BELOW = 2;
-const GROUP_CONTEXT_ABOVE = CONTEXT_ABOVE + 4;
-/** So many lines may lie between two options of a question without a look at them. */
-const GAP_THRESHOLD = 3;
-const MAX_LABEL_LENGTH = 80;
 
 const FORM_PREFIXES = [
   'textbox ',
@@ -34,7 +26,6 @@ const FORM_PREFIXES = [
   'spinbutton ',
 ];
 const UTILITY_BUTTON_MARKERS = ['toggle', 'locate', 'remove', 'delete', 'clear', 'country code'];
-const NOISE_PREFIXES = ['generic', 'inlinetextbox', 'group'];
 const GAP_BOUNDARY_PREFIXES = [
   'heading ',
   'textbox ',
@@ -55,6 +46,7 @@ const GAP_SCAFFOLD_PREFIXES = [
   'svgroot',
   'link ',
 ];
+const QUESTION_PREFIXES = ['statictext "', 'heading "', 'group "', 'radiogroup "'];
 const LIST_PREFIXES = ['list', 'strong'];
 const LIST_END_PREFIXES = [
   'heading ',
@@ -91,10 +83,9 @@ export function groupAndExtractContext(
 ): ElementWithContext[] {
   const page = new SnapshotLines(fullSnapshot);
   const placed = elements.map((element) => ({ element, at: page.placeNext(element.normalized) }));
-  return questionsIn(placed, page).map((question) => {
-    const { element, at } = question[0]!;
-    const contextLines = at === undefined ? [] : element.kind === 'other' ? page.around(at) : page.aboveGroup(at);
-    return { elements: question.map((it) => it.element), contextLines, isGroup: question.length > 1 };
+  return questionsIn(placed, page).map((run) => {
+    const elements = run.map(({ element }) => element);
+    return { elements, question: elements.length > 1 ? page.questionAbove(run[0]!.at, elements) : '' };
   });
 }
 
@@ -135,19 +126,9 @@ class SnapshotLines {
     return this.#places.get(key)?.shift();
   }
 
-  around(at: number): string[] {
-    return this.#quiet(Math.max(0, at - CONTEXT_ABOVE), at + CONTEXT_BELOW);
-  }
-
-  aboveGroup(at: number): string[] {
-    const start = Math.max(0, at - GROUP_CONTEXT_ABOVE);
-    const label = this.#labelAbove(start);
-    return [...(label ? [`Label: ${label.trim()}`] : []), ...this.#quiet(start, at)];
-  }
-
   /** Whether another question begins between the two options. */
   isParted({ element, at }: Placed, next: Placed): boolean {
-    if (at === undefined || next.at === undefined || next.at - at <= GAP_THRESHOLD) return false;
+    if (at === undefined || next.at === undefined) return false;
     const options = [element, next.element].map(({ line }) => foldLabel(extractQuotedLabel(line) ?? ''));
     for (let between = at + 1; between < next.at; between++) {
       const text = this.#texts[between]!;
@@ -156,37 +137,24 @@ class SnapshotLines {
         const label = foldLabel(extractQuotedLabel(text) ?? '');
         const isEcho = options.some((option) => option.includes(label));
         if (label.length > 1 && !isEcho) return true; // a single character marks a required field
-      } else if (!startsWith(text, GAP_SCAFFOLD_PREFIXES) && text.includes('"')) return true;
+      } else if (!startsWith(text, GAP_SCAFFOLD_PREFIXES) && extractQuotedLabel(text)) return true;
     }
     return false;
   }
 
-  #quiet(from: number, to: number): string[] {
-    const lines = this.#lines.slice(from, to + 1);
-    return lines.filter(
-      (line, index) => !startsWith(this.#texts[from + index]!, NOISE_PREFIXES) || line.includes('ref='),
-    );
-  }
-
   /** The nearest text that can be a question, unless another group of options stands in between. */
-  #labelAbove(start: number): string | undefined {
+  questionAbove(start = 0, options: readonly InteractiveElement[]): string {
     const isInList = this.#listInteriors(start);
+    const captions = options.map(({ line }) => foldLabel(extractQuotedLabel(line) ?? ''));
     for (let at = start - 1; at >= 0; at--) {
       const text = this.#texts[at]!;
-      if (startsWith(text, ['radio ', 'checkbox '])) return undefined;
-      if (startsWith(text, LIST_PREFIXES)) continue;
-      if (text.startsWith('labeltext')) {
-        const label = [1, 2, 3].map((below) => at + below).find((it) => isNamedText(this.#texts[it]));
-        if (label !== undefined) return this.#lines[label];
-      } else if (
-        !isInList[at] &&
-        (isNamedText(text) || text.startsWith('heading "')) &&
-        text.length < MAX_LABEL_LENGTH
-      ) {
-        return this.#lines[at];
-      }
+      if (startsWith(text, ['radio ', 'checkbox '])) return '';
+      if (isInList[at] || !startsWith(text, QUESTION_PREFIXES)) continue;
+      const question = extractQuotedLabel(this.#lines[at]!)?.trim() ?? '';
+      const folded = foldLabel(question);
+      if (folded.length > 1 && !captions.includes(folded)) return question; // neither a mark nor an option
     }
-    return undefined;
+    return '';
   }
 
   #listInteriors(end: number): boolean[] {
@@ -197,10 +165,6 @@ class SnapshotLines {
       return isOpen;
     });
   }
-}
-
-function isNamedText(text = ''): boolean {
-  return text.startsWith('statictext "');
 }
 
 function startsWith(text: string, prefixes: readonly string[]): boolean {

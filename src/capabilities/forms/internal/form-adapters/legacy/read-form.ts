@@ -27,18 +27,12 @@ export function readFormFromSnapshots(interactiveSnapshot: string, fullSnapshot:
 }
 
 /** A group goes by its question: by its first option, every question with "Yes" and "No" would be the same. */
-function captionOf(item: ElementWithContext): { key: string; label: string } {
-  const names = item.elements.map(({ line }) => extractQuotedLabel(line) ?? '');
-  if (!item.isGroup) return { key: normalizeName(names[0]!), label: names[0]!.trim() };
-  const question = questionOf(item);
-  if (question) return { key: normalizeName(question), label: question };
-  return { key: normalizeName(names.join('|')), label: names.filter(Boolean).join(' | ') };
-}
-
-function questionOf({ contextLines }: ElementWithContext): string {
-  const line = contextLines.map((it) => it.trim()).find((it) => /^label:/i.test(it));
-  const text = line?.slice('label:'.length).trim() ?? '';
-  return extractQuotedLabel(text) ?? text;
+function captionOf({ elements, question }: ElementWithContext): { key: string; label: string } {
+  const names = elements.map(({ line }) => extractQuotedLabel(line)?.trim() ?? '');
+  return {
+    key: normalizeName(question || names.join('|')),
+    label: question || names.filter(Boolean).join(' | '),
+  };
 }
 
 function roleOf({ elements }: ElementWithContext): FieldRole {
