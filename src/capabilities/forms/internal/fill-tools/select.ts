@@ -80,7 +80,7 @@ type Pick = (options: readonly string[], wanted: string) => string | null;
 async function chooseNative(bridge: BrowserBridge, id: number, value: string, pick: Pick): Promise<string> {
   const { texts, isMulti, isFree } = (await bridge.callOnRef(id, readNativeNode)) as NativeOptions;
   const whole = pick(texts, value) ?? (isFree ? value : null);
-  const wanted = whole === null && isMulti ? splitAnswers(value).map((it) => pick(texts, it)) : [whole];
+  const wanted = whole === null && isMulti ? splitAnswers(value, texts).map((it) => pick(texts, it)) : [whole];
   for (const option of wanted) {
     if (option === null || !(await bridge.callOnRef(id, setNativeNode, option))) return '';
   }
@@ -104,9 +104,10 @@ async function chooseListed(dropdown: Dropdown, value: string, pick: Pick): Prom
   if (held !== '') return held;
   const first = await dropdown.open();
   const exact = first.find((it) => fold(it) === fold(value));
-  if (exact === undefined && dropdown.isMulti && splitAnswers(value).length > 1) {
+  const answers = exact === undefined && dropdown.isMulti ? splitAnswers(value, first) : [value];
+  if (answers.length > 1) {
     let committed = '';
-    for (const answer of splitAnswers(value)) {
+    for (const answer of answers) {
       committed = await chooseListed(dropdown, answer, pick);
       if (committed === '') break;
     }
@@ -120,8 +121,15 @@ async function chooseListed(dropdown: Dropdown, value: string, pick: Pick): Prom
   return committed;
 }
 
-function splitAnswers(value: string): string[] {
-  return value.split(', ');
+/** Joined by ", ", which can also stand in an option. */
+function splitAnswers(value: string, options: readonly string[]): string[] {
+  const byLength = options.toSorted((a, b) => b.length - a.length);
+  const answers: string[] = [];
+  for (let rest = value.trim(); rest !== ''; rest = rest.slice(answers.at(-1)!.length).replace(/^,\s*/, '')) {
+    const isNext = (option: string) => fold(`${rest}, `).startsWith(`${fold(option)},`);
+    answers.push(byLength.find(isNext) ?? rest.split(', ', 1)[0]!);
+  }
+  return answers.filter(Boolean);
 }
 
 /** A list may show only a part of its options until one types. So what merely answers the value comes after a search. */

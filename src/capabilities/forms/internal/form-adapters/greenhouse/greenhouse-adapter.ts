@@ -1,13 +1,6 @@
 import type { FormAdapter } from '../form-adapter.ts';
-import { GENERIC_ACTIONS } from '../generic-actions.ts';
-import {
-  greenhouseReadOptions,
-  greenhouseReadValue,
-  greenhouseSelect,
-  greenhouseType,
-  greenhouseUpload,
-  greenhouseUploadTargets,
-} from './actions.ts';
+import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import { greenhouseReadValue, greenhouseType, greenhouseUploadTargets } from './actions.ts';
 import { detectGreenhouse, fetchQuestions, type GreenhouseQuestion } from './embed-schema.ts';
 import { scanGreenhouse } from './scan.ts';
 
@@ -20,8 +13,8 @@ export const greenhouseAdapter: FormAdapter<GreenhouseQuestion[]> = {
     const dom = await page.dom();
     return dom ? scanGreenhouse({ controls, dom, questions }) : { fields: [], targets: new Map() };
   },
-  actions: { ...GENERIC_ACTIONS, type: greenhouseType, select: greenhouseSelect, upload: greenhouseUpload },
-  readOptions: greenhouseReadOptions,
+  actions: { ...GENERIC_ACTIONS, type: greenhouseType },
+  readOptions: genericReadOptions,
   uploadTargets: greenhouseUploadTargets,
   readValue: greenhouseReadValue,
 };

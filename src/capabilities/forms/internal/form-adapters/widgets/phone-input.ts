@@ -1,20 +1,24 @@
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
-import { blurNode, closeCountryListsNode, readPhoneDigitsNode } from './phone-input.page.js';
+import { readPhoneNode } from './phone-input.page.js';
 
-/** The widget writes numbers in its own way, so only their digits compare. */
-export async function readPhoneDigits(bridge: BrowserBridge, backendId: number): Promise<string> {
-  return ((await bridge.callOnRef(backendId, readPhoneDigitsNode)) as string | undefined) ?? '';
+interface ShownPhone {
+  text: string;
+  /** Of the country that is chosen beside the number. */
+  code: string;
 }
 
-export async function closeCountryDropdown(bridge: BrowserBridge, backendId: number): Promise<void> {
-  await bridge.callOnRef(backendId, closeCountryListsNode);
+/** The number as the page writes it, or null where that is another one. */
+export async function readPhone(bridge: BrowserBridge, backendId: number, wanted: string): Promise<string | null> {
+  const shown = (await bridge.callOnRef(backendId, readPhoneNode)) as ShownPhone | undefined;
+  return shown && isSamePhone(shown, wanted) ? shown.text : null;
 }
 
-/** Those of all phone fields. */
-export async function closeOpenOverlays(bridge: BrowserBridge): Promise<void> {
-  await bridge.evaluate(closeCountryListsNode);
-}
-
-export async function blurControl(bridge: BrowserBridge, backendId: number): Promise<void> {
-  await bridge.callOnRef(backendId, blurNode);
+/** A page may leave the country's code to the list beside the number, and then put a 0 before it. */
+export function isSamePhone({ text, code }: ShownPhone, wanted: string): boolean {
+  const [shown, digits] = [text, wanted].map((it) => it.replace(/\D/g, '')) as [string, string];
+  if (shown === digits) return true;
+  const isComplete = text.trim().startsWith('+');
+  const numbers = isComplete ? [shown] : [code + shown, code + shown.replace(/^0/, '')];
+  if (wanted.trim().startsWith('+')) return code !== '' && numbers.includes(digits);
+  return digits !== '' && numbers.some((it) => it === code + digits || it === code + digits.replace(/^0/, ''));
 }
