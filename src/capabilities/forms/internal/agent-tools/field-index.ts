@@ -90,7 +90,8 @@ export class FieldIndex {
 
   /** Whether a model was told of the fields that the tab shows now. */
   async isScanned(): Promise<boolean> {
-    return this.#options.scannedForms.has(await this.#currentDocument());
+    const { scannedForms } = this.#options;
+    return scannedForms.size > 0 && scannedForms.has(await this.#currentDocument());
   }
 
   /** Fails once the tab shows another document, where the numbers of elements mean others. */

@@ -52,10 +52,11 @@ test('a page that cannot open its form frames has none', async () => {
   assert.deepEqual(await answerOf(run, 'detect_form_frame'), { ok: true, kind: 'no-iframe-form' });
 });
 
-test('without a page every tool fails with the reason', async () => {
+test('without a page every tool fails with the reason, but for the one that needs none', async () => {
   const run = startRun(() => Promise.reject(new Error('No page is open.')));
-  const params = { target: 'Next', key: 'Tab', url: 'https://example.com' };
-  for (const { name } of FILL_TOOLS) {
+  const params = { target: 'Next', key: 'Tab', url: 'https://example.com', ops: [] };
+  assert.deepEqual(await answerOf(run, 'update_panel', params), { ok: true });
+  for (const { name } of FILL_TOOLS.filter((it) => it.name !== 'update_panel')) {
     await assert.rejects(callTool(run, name, params), { message: 'No page is open.' }, name);
   }
 });
