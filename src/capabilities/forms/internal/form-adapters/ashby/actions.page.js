@@ -16,8 +16,8 @@ export function readYesNoNode(box) {
 export function findFileUploadTargetsNode() {
   return [...document.querySelectorAll('[data-field-path] input[type="file"]')].map((input) => {
     const box = input.closest('[data-field-path]');
-    const label = box.querySelector('label.ashby-application-form-question-title')?.textContent.trim();
-    return { path: box.dataset.fieldPath, label: label ?? '' };
+    const label = box.querySelector('label.ashby-application-form-question-title')?.textContent ?? '';
+    return { path: box.dataset.fieldPath, label: label.replace(/[\s*]+$/, '').trim() };
   });
 }
 
@@ -42,14 +42,9 @@ export function waitForQuietNode() {
 }
 
 /** By its selector: the page makes its controls anew with each answer. */
-export function readAnswerNode(css) {
+export function readPlainValueNode(css) {
   const control = document.querySelector(css);
-  if (control?.type === 'checkbox') return String(control.checked);
-  if (control?.value) return control.value;
-  const chosen = '[class*="singleValue"], [class*="selected"], [aria-selected="true"]';
-  return control?.role === 'combobox'
-    ? (control.closest('[data-field-path]')?.querySelector(chosen)?.textContent.trim() ?? '')
-    : '';
+  return control?.type === 'checkbox' ? String(control.checked) : (control?.value ?? '');
 }
 
 export function readGroupNode(box) {

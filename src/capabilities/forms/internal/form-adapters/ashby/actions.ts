@@ -3,12 +3,12 @@ import { type FillActionEnv, type FillPlanItem, instructionFor } from '../../fil
 import { attributeSelector } from '../css-text.ts';
 import type { AdapterAction, FieldTarget, FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
-import { readFileName } from '../widgets/index.ts';
+import { placeOfProfile, readAnswer, readFileName } from '../widgets/index.ts';
 import {
   clickYesNoNode,
   findFileUploadTargetsNode,
-  readAnswerNode,
   readGroupNode,
+  readPlainValueNode,
   readYesNoNode,
   waitForQuietNode,
 } from './actions.page.js';
@@ -17,13 +17,17 @@ const YES_WORDS = ['yes', 'true', 'checked', 'y', '1'];
 const NO_WORDS = ['no', 'false', 'unchecked', 'n', '0'];
 
 export const ashbySelect: AdapterAction = async (env, item, target) => {
-  return target?.widget === 'yesno' ? selectYesNo(env, item, target) : GENERIC_ACTIONS.select(env, item, target);
+  if (target?.widget === 'yesno') return selectYesNo(env, item, target);
+  const isPlace = target?.widget === 'typeahead' && target.optionsTruncated;
+  const value = isPlace ? placeOfProfile(item.value, env.ctx.profile ?? {}) : item.value;
+  return GENERIC_ACTIONS.select(env, { ...item, value }, target);
 };
 
 /** Pressing the button that is pressed already would take the answer back. */
 async function selectYesNo(env: FillActionEnv, item: FillPlanItem, target: FieldTarget) {
   const { bridge, ctx, signal } = env;
-  const { label, css: box = '' } = target;
+  const { id, label, css = '' } = target;
+  const box = attributeSelector('data-field-path', id);
   const name = JSON.stringify(label);
   const word = item.value.trim().toLowerCase();
   const option = YES_WORDS.includes(word) ? 'yes' : NO_WORDS.includes(word) ? 'no' : null;
@@ -39,9 +43,7 @@ async function selectYesNo(env: FillActionEnv, item: FillPlanItem, target: Field
     }
   }
   const actualValue = option === 'yes' ? 'Yes' : 'No';
-  ctx.instructions.push(
-    instructionFor(label, { css: box, action: 'check', value: item.value, actualValue, isRadio: true }),
-  );
+  ctx.instructions.push(instructionFor(label, { css, action: 'check', value: item.value, actualValue, isRadio: true }));
   return { actualValue };
 }
 
@@ -60,7 +62,7 @@ export async function ashbySettle(bridge: BrowserBridge): Promise<void> {
 }
 
 export const ashbyReadValue: NonNullable<FormAdapter['readValue']> = async (bridge, target) => {
-  const { id, role, css, widget, optionTargets } = target;
+  const { id, role, css, backendId, widget, optionTargets } = target;
   const box = attributeSelector('data-field-path', id);
   if (role === 'file') return css ? readFileName(bridge, css) : '';
   if (optionTargets) return ((await bridge.evaluate(readGroupNode, box)) as string | undefined) ?? '';
@@ -68,5 +70,6 @@ export const ashbyReadValue: NonNullable<FormAdapter['readValue']> = async (brid
     const option = await bridge.evaluate(readYesNoNode, box);
     return option === 'yes' ? 'Yes' : option === 'no' ? 'No' : '';
   }
-  return css ? (((await bridge.evaluate(readAnswerNode, css)) as string | undefined) ?? '') : '';
+  if (role === 'select' && backendId !== undefined) return readAnswer(bridge, backendId);
+  return css ? (((await bridge.evaluate(readPlainValueNode, css)) as string | undefined) ?? '') : '';
 };

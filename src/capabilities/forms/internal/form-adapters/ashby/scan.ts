@@ -32,6 +32,8 @@ type Shared = Omit<FormField, 'options' | 'role'>;
 
 const AUTOFILL = '.ashby-application-form-autofill-uploader';
 const COMBOBOX = 'input[role="combobox"]';
+const CONTROL = 'input:not([type="hidden"]), textarea, select';
+const TITLE = 'label.ashby-application-form-question-title';
 
 const log = createLogger('ashby');
 
@@ -39,13 +41,17 @@ const log = createLogger('ashby');
 export function scanAshby({ controls, dom, schema = [] }: ScanInput): AdapterScanResult {
   const formRoot = dom.querySelector('[data-field-path]')?.closest('form') ?? dom.body;
   const reader = new EntryReader(dom, controls);
-  const questions = schema.filter(({ hidden }) => !hidden).map((field) => reader.question(field));
+  const shown = schema.filter(({ hidden }) => !hidden);
+  const questions = shown.map((field) => reader.question(field));
   const claimed = new Set(questions.flatMap(({ claims }) => claims));
-  const autofill = [...reader.autofill(formRoot)].filter(({ claims }) => !claimed.has(claims[0]!));
-  for (const { claims } of autofill) claimed.add(claims[0]!);
+  const isOpen = ({ claims }: Entry) => !claims.some((it) => claimed.has(it));
+  const autofill = reader.autofill(formRoot).filter(isOpen);
+  const unexplained = reader.unexplained(new Set(shown.map(({ path }) => path))).filter(isOpen);
+  for (const { claims } of [...autofill, ...unexplained]) for (const element of claims) claimed.add(element);
   const excluded = excludedElements(formRoot, exclusions);
   const rest = formControls(formRoot).filter((element) => !claimed.has(element) && !excluded.has(element));
-  const entries = [...questions, ...autofill, ...rest.map((element, at) => reader.rendered(element, at))];
+  const rendered = rest.map((element, at) => reader.rendered(element, at));
+  const entries = [...questions, ...autofill, ...unexplained, ...rendered];
 
   const targets = new Map(entries.flatMap(({ target }) => (target ? [[target.id, target] as const] : [])));
   const conditional = questions.filter(({ target }) => !target).length;
@@ -80,33 +86,43 @@ class EntryReader {
     const entry = this.#entryIn(box, css, shared, type, options);
     if (entry) return entry;
     log.warn(`ashby scan: field "${path}" (${type}) has a container but no recognized control`);
-    return { field: { ...shared, role: 'text', needsInput: true }, claims: [] };
+    const byHand = { ...shared, needsInput: true };
+    return this.#entryIn(box, css, byHand, typeOf(box)) ?? { field: { ...byHand, role: 'text' }, claims: [] };
+  }
+
+  /** Questions of the page that the posting does not have. They are left to the user, like all that it does not explain. */
+  unexplained(known: ReadonlySet<string>): Entry[] {
+    return [...this.#dom.querySelectorAll('[data-field-path]')].flatMap((box) => {
+      const path = box.getAttribute('data-field-path') ?? '';
+      if (path === '' || known.has(path)) return [];
+      const title = box.querySelector(TITLE)?.textContent.trim() ?? '';
+      const required = title.endsWith('*') || box.querySelector('[required], [aria-required="true"]') !== null;
+      const label = title.replace(/\s*\*$/, '') || this.#labelOf(box.querySelector(CONTROL) ?? box);
+      const shared = { id: path, label, needsInput: true, ...(required && { required }) };
+      const entry = this.#entryIn(box, attributeSelector('data-field-path', path), shared, typeOf(box));
+      return entry ? [asRendered(entry)] : [];
+    });
   }
 
   /** Reads a resume and fills the form from it. */
-  *autofill(formRoot: PageElement): Iterable<Entry> {
+  autofill(formRoot: PageElement): Entry[] {
     const css = `${AUTOFILL} input[type="file"]`;
     const input = formRoot.querySelector(css);
-    if (input) yield this.#single({ id: 'ashby:autofill-resume', label: 'Autofill from resume' }, 'file', input, css);
+    const shared = { id: 'ashby:autofill-resume', label: 'Autofill from resume' };
+    return input ? [asRendered(this.#single(shared, 'file', input, css))] : [];
   }
 
-  /** What the posting does not explain is left to the user. */
   rendered(element: PageElement, at: number): Entry {
     const name = element.getAttribute('name');
     const label = this.#labelOf(element);
     const role = roleForRenderedControl(element);
-    const box = element.closest('[data-field-path]')?.getAttribute('data-field-path');
-    const css =
-      (element.id && attributeSelector('id', element.id)) ||
-      (name && attributeSelector('name', name)) ||
-      (box && `${attributeSelector('data-field-path', box)} ${element.localName}`);
+    const css = (element.id && attributeSelector('id', element.id)) || (name && attributeSelector('name', name));
     const shared = {
       id: element.id || `ashby:rendered:${role}:${name || label || 'unlabeled'}:${at}`,
       ...{ label, needsInput: true },
       ...(element.hasAttribute('required') && { required: true }),
     };
-    const entry = this.#single(shared, role, element, css || undefined);
-    return { ...entry, target: { ...entry.target!, provenance: 'rendered' } };
+    return asRendered(this.#single(shared, role, element, css || undefined));
   }
 
   #entryIn(
@@ -114,7 +130,7 @@ class EntryReader {
     css: string,
     shared: Shared,
     type: AshbySchemaField['type'],
-    options: readonly string[],
+    options: readonly string[] = [],
   ): Entry | undefined {
     const byId = attributeSelector('id', shared.id);
     const single = (role: FieldRole, inner: string, selector = `${css} ${inner}`, rest?: Partial<FieldTarget>) => {
@@ -131,13 +147,13 @@ class EntryReader {
       case 'Location':
         return typeahead({ optionsTruncated: true });
       case 'ValueSelect':
-        return this.#group(box, shared, 'radio') ?? typeahead({ options });
+        return this.#group(box, css, shared, 'radio') ?? typeahead({ options });
       case 'MultiValueSelect':
-        return this.#group(box, shared, 'checkbox') ?? typeahead({ options, selectionMode: 'multiple' });
+        return this.#group(box, css, shared, 'checkbox') ?? typeahead({ options, selectionMode: 'multiple' });
       case 'Boolean':
         return this.#yesNo(box, css, shared) ?? single('checkbox', 'input[type="checkbox"]');
       case 'Unknown': {
-        const element = box.querySelector('input, textarea, select');
+        const element = box.querySelector(CONTROL);
         return element
           ? this.#single(shared, roleForRenderedControl(element), element, `${css} ${element.localName}`)
           : undefined;
@@ -152,13 +168,13 @@ class EntryReader {
   /** Two buttons, which the engine does not know as one control. */
   #yesNo(box: PageElement, css: string, shared: Shared): Entry | undefined {
     if (!['yes', 'no'].every((it) => box.querySelector(`button[data-option="${it}"]`))) return undefined;
-    const checkbox = box.querySelector('input[type="checkbox"]');
     const field = { ...shared, role: 'select', options: ['Yes', 'No'] } as const;
-    const target = { ...field, action: 'select', css, widget: 'yesno', provenance: 'schema' } as const;
-    return { field, target, claims: checkbox ? [checkbox] : [] };
+    const parts = { css: `${css} button, ${css} input`, widget: 'yesno' } as const; // some keep a checkbox behind them
+    const target = { ...field, ...parts, action: 'select', provenance: 'schema' } as const;
+    return { field, target, claims: [...box.querySelectorAll('input')] };
   }
 
-  #group(box: PageElement, shared: Shared, kind: 'radio' | 'checkbox'): Entry | undefined {
+  #group(box: PageElement, css: string, shared: Shared, kind: 'radio' | 'checkbox'): Entry | undefined {
     const members = [...box.querySelectorAll(`input[type="${kind}"]`)];
     if (members.length === 0) return undefined;
     const role = kind === 'radio' ? 'radio-group' : 'checkbox-group';
@@ -170,6 +186,7 @@ class EntryReader {
       field: { ...shared, role, options: options.map(({ id, text }) => ({ id, text })) },
       target: {
         ...{ ...shared, role, action: ACTION_FOR_ROLE[role], provenance: 'schema' },
+        css: `${css} input[type="${kind}"]`,
         optionTargets: new Map(
           options.flatMap(({ id, backendId }) => (backendId === undefined ? [] : [[id, backendId]])),
         ),
@@ -197,4 +214,17 @@ class EntryReader {
     const texts = [label?.textContent, element.closest('label')?.textContent, element.getAttribute('aria-label')];
     return texts.map((text) => text?.trim()).find(Boolean) ?? '';
   }
+}
+
+function asRendered({ target, ...entry }: Entry): Entry {
+  return { ...entry, ...(target && { target: { ...target, provenance: 'rendered' } }) };
+}
+
+/** By what the page shows. */
+function typeOf(box: PageElement): AshbySchemaField['type'] {
+  const has = (css: string) => box.querySelector(css) !== null;
+  if (has('button[data-option]')) return 'Boolean';
+  if (has('input[type="radio"]')) return 'ValueSelect';
+  if (box.querySelectorAll('input[type="checkbox"]').length > 1) return 'MultiValueSelect';
+  return has(COMBOBOX) ? 'Location' : 'Unknown';
 }

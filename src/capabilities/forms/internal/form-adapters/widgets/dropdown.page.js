@@ -32,6 +32,7 @@ export function readDropdownNode() {
     ...['[class*="singleValue"]', '[class*="single-value"]', '[class*="multiValue"]', '[class*="multi-value__label"]'],
     ...['[class*="select-selection-item"]', '[class*="select-content-has-value"]'],
     ...['.select2-selection__choice__display', '.MuiChip-label'],
+    '[data-field-path] [class*="selected"]:not([role="listbox"] *)',
   ].join();
   const CONTROLS = 'input:not([type="hidden"], [aria-hidden="true"]), select, textarea, [role="combobox"]';
   const isOthers = (box) => [...box.querySelectorAll(CONTROLS)].some((it) => it !== this && !this.contains(it));
