@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
+import type { PanelRow } from '../../../../shared/fill-panel.ts';
+import { until } from '../../../../shell/chromium/testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
 import { openTestBridge } from '../../../browser/testing.ts';
 import type { FormField } from '../form-adapters/form-adapter.ts';
@@ -10,10 +12,13 @@ import { answerOf } from './testing-calls.ts';
 const FORM = readFileSync(new URL('./fill-plan.page.html', import.meta.url));
 
 let shell: TestPages;
+/** Resolves with what lets the page that hangs go on. */
+const hanging = Promise.withResolvers<() => void>();
 
 before(async () => {
   process.env.ZIVRA_FILL_DWELL_MS = '20';
-  shell = await startTestPages((_, response) => {
+  shell = await startTestPages(({ url }, response) => {
+    if (url === '/hang') return hanging.resolve(() => response.end());
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(FORM);
   });
 });
@@ -42,29 +47,92 @@ for (const { name, mode } of [
 ]) {
   test(name, async () => {
     await using form = await openForm(mode);
-    for (const round of ['at first', 'with the answers that are there']) {
-      const wanted = ANSWERS.map(([label]) => ({ label, ok: true }));
-      assert.deepEqual(await form.fill(ANSWERS), wanted, round);
+    const toggles = ANSWERS.slice(6); // once more: a click could take their answers back
+    for (const answers of [ANSWERS, toggles]) {
+      const wanted = answers.map(([label]) => ({ label, ok: true }));
+      assert.deepEqual(await form.fill(answers), wanted);
       const kept = Object.fromEntries(ANSWERS.map(([, value, key, answer = value]) => [key, answer]));
-      assert.deepEqual(await form.answers(), kept, round);
+      assert.deepEqual(await form.answers(), kept);
     }
-    assert.equal(await evaluate(form.page, 'document.querySelector("[data-zivra-fill-prev], [style*=outline]")'), null);
+    assert.equal(await form.marks(), 0);
   });
 }
+
+test('reports each answer that the page takes back', async () => {
+  process.env.ZIVRA_FILL_DWELL_MS = '300';
+  await using form = await openForm('restore');
+  const labels = ['Cover note', 'I accept the terms', 'Works from home', 'Work permit'];
+  const results = await form.fill(ANSWERS.filter(([label]) => labels.includes(label)));
+  assert.deepEqual(
+    results.map(({ ok }) => ok),
+    [false, false, true, false], // the third answer was there before
+  );
+  process.env.ZIVRA_FILL_DWELL_MS = '20';
+});
+
+test('fills nothing on another site that the page turns to', async () => {
+  await using form = await openForm('move');
+  const results = await form.fill(ANSWERS);
+  assert.deepEqual(
+    results.map(({ ok }) => ok),
+    ANSWERS.map(([label]) => label === 'Full name'),
+  );
+  assert.deepEqual(await form.answers(), { updates: 'true', remote: 'true' });
+});
+
+test('tells the user of each field, and marks none that is done', async () => {
+  await using form = await openForm('');
+  await form.fill([
+    ['Full name', 'Ada', ''],
+    ['Start date', 'soon', ''],
+  ]);
+  const error = form.rows.at(-1)?.note;
+  assert.match(error!, /^type\(field="Start date"\) did not persist/);
+  assert.deepEqual(
+    form.rows.map(({ id: _, ...row }) => row),
+    [
+      { label: 'Full name', state: 'active' },
+      { label: 'Full name', state: 'filled', value: 'Ada', note: 'text' },
+      { label: 'Start date', state: 'active' },
+      { label: 'Start date', state: 'error', value: '', note: error },
+    ],
+  );
+  assert.equal(await form.marks(), 0);
+});
+
+test('stops with the run, also while the page hangs', async () => {
+  await using form = await openForm('hang');
+  const filling = form.fill(ANSWERS);
+  const release = await hanging.promise;
+  const reason = new Error('stopped');
+  form.stop(reason);
+  await assert.rejects(filling, reason);
+  release();
+  await until(async () => (await form.marks()) === 0);
+  assert.equal(form.rows.length, 1);
+});
 
 async function openForm(mode: string) {
   const page = shell.openPage();
   const bridge = await openTestBridge(page);
   await bridge.navigate(`${shell.site}/?${mode}`);
+  const run = new AbortController();
   const source = { current: async () => ({ tabId: 'a', bridge }) };
-  const run = createTabFillRun({ source, profile: {}, signal: new AbortController().signal });
-  const { fields } = (await answerOf(run, 'scan_form')) as { fields: FormField[] };
+  const tools = createTabFillRun({ source, profile: {}, signal: run.signal });
+  const { fields } = (await answerOf(tools, 'scan_form')) as { fields: FormField[] };
+  const rows: Partial<PanelRow>[] = [];
+  tools.fill.panel = (ops) => rows.push(...ops.flatMap((it) => (it.op === 'fields' ? (it.fields as PanelRow[]) : [])));
   const idOf = (label: string) => fields.find((it) => it.label === label)?.id;
   return {
     page,
-    fill: (answers: readonly (readonly [label: string, value: string, ...unknown[]])[]) =>
-      answerOf(run, 'fill_fields', { fields: answers.map(([label, value]) => ({ id: idOf(label), value })) }),
+    rows,
+    stop: (reason: Error) => run.abort(reason),
+    fill: (answers: typeof ANSWERS) =>
+      answerOf(tools, 'fill_fields', {
+        fields: answers.map(([label, value]) => ({ id: idOf(label), value })),
+      }) as Promise<{ label: string; ok: boolean }[]>,
     answers: () => evaluate(page, 'answers'),
+    marks: () => evaluate(page, 'document.querySelectorAll("[data-zivra-fill-prev], [style*=outline]").length'),
     [Symbol.asyncDispose]: () => bridge.close(),
   };
 }

@@ -119,6 +119,7 @@ async function lookAgain(plan: Plan, items: readonly FillPlanItem[], results: Fi
     const { field, action, id, backendId, optionBackendId } = item;
     const [result, element] = [results[at]!, optionBackendId ?? backendId];
     const isLost = async () => {
+      await index.requireDocument();
       if ((await index.currentElement(element!)) === null) return false;
       return (await keptValue(plan, item, result.ok ? result.actualValue : '')) === null;
     };

@@ -32,12 +32,17 @@ function isoDate(year: number, month: number, day: number): string {
   return [year, ...[month, day].map((it) => String(it).padStart(2, '0'))].join('-');
 }
 
-/** Whether the page holds the text, be it that it has set a long number in its own way. */
+/**
+ * Whether the page holds the text, be it that it has set a long number in its own way. Telephone fields may show the code
+ * of the country beside the number.
+ */
 export function isSameText(onPage: string, text: string): boolean {
   if (plain(onPage) === plain(text)) return true;
-  const digits = text.replace(NUMBER_MARKS, '');
+  const [shown, digits] = [onPage, text].map((it) => it.replace(NUMBER_MARKS, '')) as [string, string];
   const isNegative = [onPage, text].map((it) => it.trim().startsWith('-'));
-  return /^\d{4,}$/.test(digits) && onPage.replace(NUMBER_MARKS, '') === digits && isNegative[0] === isNegative[1];
+  if (!/^\d{4,}$/.test(digits) || isNegative[0] !== isNegative[1]) return false;
+  const isWithoutCode = text.trim().startsWith('+') && shown.length >= 6 && digits.length - shown.length <= 3;
+  return shown === digits || (isWithoutCode && digits.endsWith(shown));
 }
 
 /** Editors have their own way with empty lines. */

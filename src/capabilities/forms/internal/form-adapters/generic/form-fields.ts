@@ -97,7 +97,7 @@ function groupedEntry(members: readonly Control[]): Entry {
 }
 
 function singleEntry(control: Control): Entry | undefined {
-  const { censusId: id, backendId, signals, state, options = [], optionsTruncated } = control;
+  const { censusId: id, backendId, signals, state, cssHint, options = [], optionsTruncated } = control;
   const role = SINGLE_ROLE[control.role];
   const caption = bestLabel(control);
   if (!role || (caption === '' && role !== 'file' && !state.required)) return undefined;
@@ -121,6 +121,7 @@ function singleEntry(control: Control): Entry | undefined {
       ...shared,
       action: ACTION_FOR_ROLE[role],
       ...(backendId !== undefined && { backendId }),
+      ...(cssHint && role !== 'file' && { css: cssHint }), // the name of a file input may belong to several
       ...(options.length > 0 && { options }),
       ...(optionsTruncated && { optionsTruncated }),
     },

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { isSameText, textFor } from './field-text.ts';
+
+const VALUES: [kind: string, value: string, text: string][] = [
+  ['text', '1 Main St\nPortland', '1 Main St Portland'],
+  ['textarea', 'Dear all,\r\nhello', 'Dear all,\nhello'],
+  ['email', ' ada@example.com ', 'ada@example.com'],
+  ['number', '$120,000', '120000'],
+  ['number', '5 years', '5'],
+  ['number', '120k', '120k'],
+  ['number', '3-5 years', '3-5 years'],
+  ['date', '15/3/2027', '2027-03-15'],
+  ['date', '3 March 2027', '2027-03-03'],
+  ['date', '03/04/2027', '03/04/2027'],
+  ['date', 'March 2027', 'March 2027'],
+];
+
+for (const [kind, value, text] of VALUES) {
+  test(`a field for ${kind} gets ${JSON.stringify(text)} for ${JSON.stringify(value)}`, () => {
+    assert.equal(textFor(kind, value), text);
+  });
+}
+
+const SHOWN: [onPage: string, text: string, isSame: boolean][] = [
+  ['(555) 123-4567', '5551234567', true],
+  ['212 555 1234', '+1 212 555 1234', true],
+  ['(155) 512-3456', '+15551234567', false],
+  ['120,000', '120000', true],
+  ['1200.00', '120000', false],
+  ['-5000', '5000', false],
+  ['ada', 'Ada', false],
+  ['Ada', 'Ada Lovelace', false],
+];
+
+for (const [onPage, text, isSame] of SHOWN) {
+  test(`${JSON.stringify(onPage)} ${isSame ? 'stands' : 'does not stand'} for ${JSON.stringify(text)}`, () => {
+    assert.equal(isSameText(onPage, text), isSame);
+  });
+}
