@@ -93,6 +93,8 @@ for (const widget of ['async react-select', 'typeahead']) {
     assert.equal(await readAnswer(bridge, id), '', 'nothing is left of the search');
     assert.equal(await select(id, 'Portland, OR'), PLACES[1]);
     assert.equal(await readAnswer(bridge, id), PLACES[1]);
+    assert.equal(await select(id, 'Portland, ME'), PLACES[0]);
+    assert.equal(await select(id, 'Portland', { City: 'Portland', State: 'OR' }), PLACES[1]);
   });
 }
 

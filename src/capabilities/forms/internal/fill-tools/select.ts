@@ -9,6 +9,7 @@ import {
   isPlace,
   matchPlace,
   placeName,
+  placeOfProfile,
   placeSearches,
   readAnswer,
   readNativeNode,
@@ -62,9 +63,10 @@ export async function selectIn(
     seen.push(...options.filter((it) => !seen.includes(it)));
     return pickOptionFor(options, wanted, profile);
   };
-  const committed = isNative
-    ? await chooseNative(bridge, id, value, pick)
-    : await chooseOrRestore(new Dropdown(bridge, id, signal), value, pick);
+  const choose = (wanted: string) =>
+    isNative ? chooseNative(bridge, id, wanted, pick) : chooseOrRestore(new Dropdown(bridge, id, signal), wanted, pick);
+  const place = placeOfProfile(value, profile);
+  const committed = (await choose(value)) || (place === value ? '' : await choose(place));
   if (!committed) {
     log.error(`select did not commit after option-match (field=${field})`);
     const call = `select(field=${JSON.stringify(field)}, valueLen=${value.length})`;
@@ -158,8 +160,10 @@ function pickOptionFor(options: readonly string[], value: string, profile: Reado
   if (isCountryCodeOptions(options)) {
     return pickByCountryName(value, options) ?? pickByDiallingCode(value, options, countryIn(profile));
   }
-  const place = isPlace(value) ? options[matchPlace(options, value)] : undefined;
-  return place ?? pickComboboxOption(options, value);
+  const wanted = placeOfProfile(value, profile);
+  const place = isPlace(wanted) ? options[matchPlace(options, wanted)] : undefined;
+  // An option that only begins with the city of the profile may be in another state.
+  return place ?? (wanted === value ? pickComboboxOption(options, value) : null);
 }
 
 function countryIn(profile: Readonly<Record<string, unknown>>): string | undefined {

@@ -31,6 +31,7 @@ const cases: { name: string; place: string; suggestions?: string[]; chosen: stri
     suggestions: ['Portland, ME, USA'],
     chosen: undefined,
   },
+  { name: 'a list of cities', place: 'New York, NY', suggestions: ['New Jersey', 'New York'], chosen: 'New York' },
   { name: 'no commas', place: 'Lisbon, Portugal', suggestions: ['Lisbon Portugal'], chosen: 'Lisbon Portugal' },
   { name: 'accents', place: 'Sao Paulo', suggestions: ['São Paulo, Brazil'], chosen: 'São Paulo, Brazil' },
 ];
@@ -42,9 +43,9 @@ for (const { name, place, suggestions = PORTLANDS, chosen } of cases) {
 }
 
 test('the city of the profile is the one in its state and country', () => {
-  const profile = { City: 'Portland', State: 'OR', Country: '' };
+  const profile = { City: 'New York', State: 'NY', Country: '' };
   assert.deepEqual(
-    ['portland', 'Boston'].map((place) => placeOfProfile(place, profile)),
-    ['Portland, OR', 'Boston'],
+    ['new york', 'NY', 'Boston'].map((place) => placeOfProfile(place, profile)),
+    ['New York, NY', 'NY', 'Boston'],
   );
 });

@@ -18,12 +18,10 @@ const NAMES = new Map(
 
 const STATE_NAMES = new Set(NAMES.values());
 
-/** The city first, then what lies around it. */
-export function placeParts(place: string): string[] {
-  return place
-    .split(',')
-    .map((part) => part.trim())
-    .filter(Boolean);
+/** The city first, then what lies around it. An address has numbers as well. */
+function placeParts(place: string): string[] {
+  const parts = place.split(',').map((part) => part.trim());
+  return parts.filter((part) => part !== '' && !/\d/.test(part));
 }
 
 /** Whether a value can name one: a city and what lies around it, or a state. */
@@ -39,23 +37,23 @@ export function placeSearches(place: string): string[] {
 
 /** A city of the profile with what the profile knows of its surroundings: many have the same name. */
 export function placeOfProfile(place: string, { City, State, Country }: Readonly<Record<string, unknown>>): string {
-  if (typeof City !== 'string' || placeName(place) !== placeName(City)) return place;
+  if (typeof City !== 'string' || plainName(place) !== plainName(City)) return place;
   return [City, State, Country].filter((part) => typeof part === 'string' && part.trim() !== '').join(', ');
 }
 
 /**
  * The index of the suggestion for a place such as "Portland, OR", or -1. A city of the same name elsewhere is none. Either
- * side may leave a part out, such as the country, and an address has numbers as well.
+ * side may leave a part out, such as the country.
  */
 export function matchPlace(suggestions: readonly string[], place: string): number {
-  const [city = '', ...rest] = placeParts(place).map(placeName);
-  const around = rest.filter((part) => !/\d/.test(part));
+  const [city = '', ...around] = placeParts(place).map(placeName);
   const region = around.join(', ');
   const offered = suggestions.map((suggestion) => partsBehind(city, placeParts(suggestion).map(placeName)));
   const find = (fits: (parts: string[]) => boolean) => offered.findIndex((parts) => parts !== undefined && fits(parts));
   const named = find((parts) => around.every((part) => hasWords(parts.join(', '), part)));
   if (named >= 0) return named;
-  const shorter = find((parts) => parts.length > 0 && parts.every((part) => hasWords(region, part)));
+  const isOnly = offered.filter((parts) => parts !== undefined).length === 1;
+  const shorter = find((parts) => (parts.length > 0 || isOnly) && parts.every((part) => hasWords(region, part)));
   if (shorter >= 0 || around.length < 2 || STATE_NAMES.has(around[0]!)) return shorter;
   // Other regions have a name in each language. It does not matter where the country has one such city.
   const isInCountry = (parts: string[] | undefined) => parts?.at(-1) === around.at(-1);
@@ -69,8 +67,13 @@ function partsBehind(city: string, [first = '', ...rest]: readonly string[]): st
   return rest.length === 0 && first.startsWith(`${city} `) ? [first.slice(city.length + 1)] : undefined;
 }
 
-/** In one spelling, without accents. */
+/** In one spelling, also for the letters of a state. */
 export function placeName(part: string): string {
-  const name = normalizeName(part.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('.', ''));
+  const name = plainName(part);
   return NAMES.get(name) ?? name;
+}
+
+/** Without accents. */
+function plainName(part: string): string {
+  return normalizeName(part.normalize('NFD').replace(/\p{M}/gu, '').replaceAll('.', ''));
 }
