@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { PanelRow } from '../../../../shared/fill-panel.ts';
 import { until } from '../../../../shell/chromium/testing/engine.ts';
@@ -100,6 +101,15 @@ test('tells the user of each field, and marks none that is done', async () => {
   assert.equal(await form.marks(), 0);
 });
 
+test('attaches a file to its own field, where another has the same name', async () => {
+  await using form = await openForm('');
+  const ids = form.fields.filter(({ label }) => label === 'Attach').map(({ id }) => id);
+  const answer = await answerOf(form.tools, 'fill_field', { id: ids[1], attribute: 'resumePath' });
+  assert.deepEqual(answer, { ok: true, field: 'Attach' });
+  const read = '[...document.querySelectorAll("[type=file]")].map((it) => it.files[0]?.name ?? "")';
+  assert.deepEqual(await evaluate(form.page, read), ['', basename(import.meta.filename)]);
+});
+
 test('stops with the run, also while the page hangs', async () => {
   await using form = await openForm('hang');
   const filling = form.fill(ANSWERS);
@@ -118,14 +128,13 @@ async function openForm(mode: string) {
   await bridge.navigate(`${shell.site}/?${mode}`);
   const run = new AbortController();
   const source = { current: async () => ({ tabId: 'a', bridge }) };
-  const tools = createTabFillRun({ source, profile: {}, signal: run.signal });
+  const tools = createTabFillRun({ source, profile: { resumePath: import.meta.filename }, signal: run.signal });
   const { fields } = (await answerOf(tools, 'scan_form')) as { fields: FormField[] };
   const rows: Partial<PanelRow>[] = [];
   tools.fill.panel = (ops) => rows.push(...ops.flatMap((it) => (it.op === 'fields' ? (it.fields as PanelRow[]) : [])));
   const idOf = (label: string) => fields.find((it) => it.label === label)?.id;
   return {
-    page,
-    rows,
+    ...{ page, tools, fields, rows },
     stop: (reason: Error) => run.abort(reason),
     fill: (answers: typeof ANSWERS) =>
       answerOf(tools, 'fill_fields', {

@@ -124,8 +124,9 @@ async function lookAgain(plan: Plan, items: readonly FillPlanItem[], results: Fi
       return (await keptValue(plan, item, result.ok ? result.actualValue : '')) === null;
     };
     if (!result.ok || action === 'upload' || id === undefined || element === undefined) continue;
-    if (!(await isLost().catch(() => false))) continue;
+    const isGone = await isLost().catch(() => false);
     signal.throwIfAborted();
+    if (!isGone) continue;
     results[at] = { field, action, ok: false, error: notKept(item) };
     reportResult(fill, index, item, results[at]);
   }

@@ -7,15 +7,15 @@ const UPLOAD_ROLES = ['button', 'textbox', 'link'];
 
 const log = createLogger('fill');
 
-/** Attaches files to the control that a field or a section of this name has for them. */
+/** Attaches files to a control, or to the one that a field or a section of this name has for them. */
 export async function uploadTo(
   bridge: BrowserBridge,
   { instructions }: FillExecutionContext,
-  { field, paths }: { field: string; paths: readonly string[] },
+  { field, paths, ref }: { field: string; paths: readonly string[]; ref?: number | undefined },
 ): Promise<void> {
   const length = paths.reduce((sum, path) => sum + path.length, 0);
   log.debug(`upload: field=${field} paths=${paths.length} pathLen=${length}`); // a path can hold the user's name
-  const candidates = await bridge.resolveByNameAll(field, UPLOAD_ROLES);
+  const candidates = ref === undefined ? await bridge.resolveByNameAll(field, UPLOAD_ROLES) : [ref];
   if (candidates.length === 0) throw new Error(`no file/upload control named ${JSON.stringify(field)} on the page`);
   const tags = await Promise.all(candidates.map((id) => bridge.tagName(id).catch(() => '')));
   try {

@@ -27,11 +27,11 @@ export const GENERIC_ACTIONS: ActionTable = {
   async select({ bridge, ctx, signal }, { field, value, backendId: ref }) {
     return { actualValue: await selectIn(bridge, ctx, { field, value, ref }, signal) };
   },
-  async upload({ bridge, ctx }, { field, value, css }) {
+  async upload({ bridge, ctx }, { field, value, css, backendId: ref }) {
     if (css) {
       await attach(bridge, css, [value]);
       ctx.instructions.push(instructionFor(field, { css, action: 'upload', value, actualValue: value }));
-    } else await uploadTo(bridge, ctx, { field, paths: [value] });
+    } else await uploadTo(bridge, ctx, { field, paths: [value], ref });
     return { actualValue: value };
   },
   radio: check,
