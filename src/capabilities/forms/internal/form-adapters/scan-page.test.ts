@@ -70,6 +70,8 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     html: `<label>Country <select required><option>Select...<option>Chad<option>Peru</select></label>
       <fieldset><legend>Work permit?</legend><label><input type="radio" name="p" required> Yes</label>
         <label><input type="radio" name="p"> No</label></fieldset>
+      <p>Gender <b>*</b></p><label><input type="radio" name="g"> Female</label>
+        <label><input type="radio" name="g"> Male</label>
       <p>Are you of full age?</p><button type="button">Yes</button><button type="button">No</button>
       <p>How did you hear of us?</p><label><input type="checkbox" name="x"> Friend</label>
         <label><input type="checkbox" name="y"> Web</label> <label><input type="checkbox" name="w"> Fair</label>
@@ -79,6 +81,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     fields: [
       'select Country*: Chad | Peru',
       'radio-group Work permit?*: Yes | No',
+      'radio-group Gender: Female | Male',
       'radio-group Are you of full age?: Yes | No',
       'checkbox-group How did you hear of us?: Friend | Web | Fair | Press | Other',
       'select Skills (by hand): Go | Rust',

@@ -3,8 +3,6 @@ import { bestLabel } from './best-label.ts';
 
 const MAX_OPTION_LENGTH = 60;
 const ANSWER_BUTTON = /^(?:yes|no|true|false|agree|disagree|accept|decline)$/i;
-/** Ids that no person reads. */
-const OPAQUE_KEY = /^[\da-f_-]{16,}$/i;
 
 /** Gathers the toggles that answer one question although nothing in the markup joins them. */
 export function groupOptionRuns(controls: readonly Control[]): Control[] {
@@ -24,9 +22,10 @@ export function groupOptionRuns(controls: readonly Control[]): Control[] {
     if (prompt && isShared.prompt.has(prompt)) return under(control, prompt);
     const question = questions.get(control);
     if (question && isShared.question.has(question)) return under(control, question);
-    const { groupKey } = control;
-    if (!isToggle(control) || !isReal(groupKey) || !OPAQUE_KEY.test(groupKey!)) return control;
-    const legend = nearbyQuestion(control) ?? [...keys.get(groupKey!)!.questions][0];
+    const { groupKey, signals } = control;
+    if (!isToggle(control) || !isReal(groupKey)) return control;
+    // No person reads the name that joins the group.
+    const legend = nearbyQuestion(control) ?? [...keys.get(groupKey!)!.questions][0] ?? signals.nearbyText?.at(-1);
     return legend && !control.signals.legendPath?.length ? withLegend(control, legend) : control;
   });
 }

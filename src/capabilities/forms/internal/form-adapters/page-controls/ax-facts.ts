@@ -162,22 +162,24 @@ function addOption(control: AxControlFact, name: string): void {
   else control.optionsTruncated = true;
 }
 
-/** What the page says before a control, without the labels of others: the question stands before all of its options. */
+/** What the page says before a control, without the labels of others. A question stands before all of its options. */
 class RecentTexts {
-  #texts: string[] = [];
+  #question: string[] = [];
+  #next: string[] = [];
   #label = '';
 
   add(name: string): void {
     const text = clean(name).slice(0, NEARBY_MAX_LEN);
-    if (text === '' || text === this.#texts.at(-1) || text === this.#label) return;
-    this.#texts = [...this.#texts, text].slice(-NEARBY_WINDOW);
+    if (!/[\p{L}\p{N}]/u.test(text) || text === this.#next.at(-1) || text === this.#label) return;
+    this.#next = [...this.#next, text].slice(-NEARBY_WINDOW);
   }
 
   before({ axName, role }: AxControlFact): string[] {
     this.#label = clean(axName).slice(0, NEARBY_MAX_LEN);
-    this.#texts = this.#texts.filter((text) => text !== this.#label);
-    const texts = this.#texts;
-    if (!OPTION_ROLES.includes(role)) this.#texts = []; // they led to this field
-    return texts;
+    const texts = this.#next.filter((text) => text !== this.#label);
+    this.#next = [];
+    const question = texts.length === 0 ? this.#question : texts;
+    this.#question = OPTION_ROLES.includes(role) ? question : [];
+    return question;
   }
 }
