@@ -35,7 +35,7 @@ const ANSWERS: [label: string, answer: { attribute: string } | { value: string }
   ['Email', { attribute: 'Email' }],
   ['Country', { attribute: 'Country' }],
   ['Phone', { attribute: 'Phone' }],
-  ['Location (City)', { attribute: 'Address' }],
+  ['Location (City)', { attribute: 'City' }],
   ['School', { attribute: 'Education School' }],
   ['Degree', { value: "Master's Degree" }],
   ['Discipline', { value: 'Law' }],
