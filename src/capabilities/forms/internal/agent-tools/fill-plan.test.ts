@@ -31,6 +31,7 @@ const ANSWERS: [label: string, value: string, name: string, kept?: string][] = [
   ['Email', 'ada@example.com', 'email'],
   ['Expected pay', '$120,000', 'pay', '120000'],
   ['Start date', 'March 15, 2027', 'start', '2027-03-15'],
+  ['Code that takes only keys', 'A-1', 'code'],
   ['Cover note', 'Dear all,\r\nI count.\r\nAda', 'note', 'Dear all,\nI count.\nAda'],
   ['Motivation', 'I like engines.\nAnd numbers.', 'motivation'],
   ['I accept the terms', 'Yes', 'terms', 'true'],
@@ -48,7 +49,7 @@ for (const { name, mode } of [
 ]) {
   test(name, async () => {
     await using form = await openForm(mode);
-    const toggles = ANSWERS.slice(6); // once more: a click could take their answers back
+    const toggles = ANSWERS.slice(7); // once more: a click could take their answers back
     for (const answers of [ANSWERS, toggles]) {
       const wanted = answers.map(([label]) => ({ label, ok: true }));
       assert.deepEqual(await form.fill(answers), wanted);
