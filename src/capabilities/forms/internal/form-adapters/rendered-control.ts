@@ -19,3 +19,10 @@ export function backendIds(controls: readonly Control[]): (element: PageElement)
     return backendId === undefined ? {} : { backendId };
   };
 }
+
+/** For an element that has neither a name nor an id. */
+export function placeSelector(element: PageElement): string {
+  const parent = element.parentElement;
+  if (!parent) return element.localName;
+  return `${placeSelector(parent)} > :nth-child(${[...parent.children].indexOf(element) + 1})`;
+}

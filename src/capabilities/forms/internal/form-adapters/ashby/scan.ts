@@ -11,7 +11,7 @@ import {
 } from '../form-adapter.ts';
 import type { Control } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
-import { backendIds, roleForRenderedControl } from '../rendered-control.ts';
+import { backendIds, placeSelector, roleForRenderedControl } from '../rendered-control.ts';
 import exclusions from './exclusions.json' with { type: 'json' };
 import type { AshbySchemaField } from './posting-schema.ts';
 
@@ -116,13 +116,14 @@ class EntryReader {
     const name = element.getAttribute('name');
     const label = this.#labelOf(element);
     const role = roleForRenderedControl(element);
-    const css = (element.id && attributeSelector('id', element.id)) || (name && attributeSelector('name', name));
+    const [attribute, value] = element.id ? ['id', element.id] : ['name', name];
+    const css = value ? attributeSelector(attribute!, value) : placeSelector(element);
     const shared = {
       id: element.id || `ashby:rendered:${role}:${name || label || 'unlabeled'}:${at}`,
       ...{ label, needsInput: true },
       ...(element.hasAttribute('required') && { required: true }),
     };
-    return asRendered(this.#single(shared, role, element, css || undefined));
+    return asRendered(this.#single(shared, role, element, css));
   }
 
   #entryIn(

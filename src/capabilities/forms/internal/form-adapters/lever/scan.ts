@@ -11,7 +11,7 @@ import {
 } from '../form-adapter.ts';
 import { type Control, clean } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
-import { backendIds, roleForRenderedControl } from '../rendered-control.ts';
+import { backendIds, placeSelector, roleForRenderedControl } from '../rendered-control.ts';
 import {
   controlSelector,
   findFormRoot,
@@ -196,13 +196,6 @@ function roleOf(element: PageElement): FieldRole {
 
 function isGroup(role: FieldRole): boolean {
   return role === 'radio-group' || role === 'checkbox-group';
-}
-
-/** For an element that has neither a name nor an id. */
-function placeSelector(element: PageElement): string {
-  const parent = element.parentElement;
-  if (!parent) return element.localName;
-  return `${placeSelector(parent)} > :nth-child(${[...parent.children].indexOf(element) + 1})`;
 }
 
 function hiddenEntry(field: FormField): Entry {
