@@ -124,7 +124,7 @@ async function chooseListed(dropdown: Dropdown, value: string, pick: Pick): Prom
 }
 
 /** Joined by ", ", which can also stand in an option. */
-function splitAnswers(value: string, options: readonly string[]): string[] {
+export function splitAnswers(value: string, options: readonly string[]): string[] {
   const byLength = options.toSorted((a, b) => b.length - a.length);
   const answers: string[] = [];
   for (let rest = value.trim(); rest !== ''; rest = rest.slice(answers.at(-1)!.length).replace(/^,\s*/, '')) {

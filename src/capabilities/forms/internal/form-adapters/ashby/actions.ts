@@ -1,9 +1,10 @@
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { type FillActionEnv, type FillPlanItem, instructionFor } from '../../fill-tools/fill-actions.ts';
+import { splitAnswers } from '../../fill-tools/select.ts';
 import { attributeSelector } from '../css-text.ts';
 import type { AdapterAction, FieldTarget, FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
-import { placeOfProfile, readAnswer, readFileName } from '../widgets/index.ts';
+import { readAnswer, readFileName } from '../widgets/index.ts';
 import {
   clickYesNoNode,
   findFileUploadTargetsNode,
@@ -18,9 +19,14 @@ const NO_WORDS = ['no', 'false', 'unchecked', 'n', '0'];
 
 export const ashbySelect: AdapterAction = async (env, item, target) => {
   if (target?.widget === 'yesno') return selectYesNo(env, item, target);
-  const isPlace = target?.widget === 'typeahead' && target.optionsTruncated;
-  const value = isPlace ? placeOfProfile(item.value, env.ctx.profile ?? {}) : item.value;
-  return GENERIC_ACTIONS.select(env, { ...item, value }, target);
+  const isMultiple = target?.selectionMode === 'multiple'; // the list itself does not tell
+  const [first = '', ...others] = isMultiple ? splitAnswers(item.value, target.options ?? []) : [item.value];
+  let result = await GENERIC_ACTIONS.select(env, { ...item, value: first }, target);
+  for (const value of others) {
+    await ashbySettle(env.bridge);
+    result = await GENERIC_ACTIONS.select(env, { ...item, value }, target);
+  }
+  return result;
 };
 
 /** Pressing the button that is pressed already would take the answer back. */

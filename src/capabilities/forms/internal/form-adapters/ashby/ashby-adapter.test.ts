@@ -149,8 +149,7 @@ test('the form is filled from the profile and sent, though each answer makes the
         { id: idOf('Where did you study?'), attribute: 'Education School' },
         { id: idOf('Years of experience'), value: '7' },
         { id: idOf('What are you proud of?'), value: 'A bridge.\nIt holds.' },
-        { id: idOf('Which tools do you know?'), value: 'Git' },
-        { id: idOf('Which tools do you know?'), value: 'Ninja' },
+        { id: idOf('Which tools do you know?'), value: 'Git, Ninja' },
       ],
     })),
   );
