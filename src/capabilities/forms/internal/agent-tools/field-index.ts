@@ -15,7 +15,10 @@ interface FieldIndexOptions {
   fetcher?: PageFetch;
 }
 
-/** The documents whose fields a model was told of, also in earlier runs. The last is the newest. */
+/**
+ * The documents whose fields a model was told of, also in earlier runs, and those that got a file without that. The last is
+ * the newest scan.
+ */
 export type ScannedForms = Set<string>;
 
 /** `label`: of the field, or else the handle itself. */
@@ -88,7 +91,16 @@ export class FieldIndex {
     if (this.#document !== null && this.#document !== (await this.#currentDocument())) this.#forget();
   }
 
-  /** Whether a model was told of the fields that the tab shows now. */
+  /** The page holds a file of the user now, so only `submit` may send it, though the model knows none of its ids. */
+  noteUpload(): void {
+    const { scannedForms } = this.#options;
+    const known = [...scannedForms];
+    if (known.includes(this.#document!)) return;
+    scannedForms.clear();
+    for (const it of [this.#document!, ...known]) scannedForms.add(it);
+  }
+
+  /** Whether the tab shows a form that was scanned or got a file. */
   async isScanned(): Promise<boolean> {
     const { scannedForms } = this.#options;
     return scannedForms.size > 0 && scannedForms.has(await this.#currentDocument());

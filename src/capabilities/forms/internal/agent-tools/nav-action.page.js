@@ -11,6 +11,14 @@ export function fieldsOfButtonNode() {
   return { isOwn: form !== null, count: form ? form.querySelectorAll(FIELDS).length : Math.max(0, ...counts) };
 }
 
+/** Whether the browser sends the page's largest form with it, whatever its name: "Sign up", "Place order". */
+export function isDefaultButtonNode() {
+  const sizeOf = (form) => [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length;
+  const sizes = [...this.ownerDocument.forms].map(sizeOf);
+  if (this.type !== 'submit' || !this.form || sizeOf(this.form) < Math.max(1, ...sizes)) return false;
+  return [...this.form.elements].find((it) => it.type === 'submit' && !it.disabled) === this;
+}
+
 /** Whether a click on what shows this text could press the button. */
 export function showsTextNode(text) {
   return [this.textContent, this.value ?? ''].some((it) => it.trim().toLowerCase().includes(text));
@@ -22,7 +30,10 @@ export function isPressedByNode(key) {
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
   if (focused === this || this.contains(focused)) return true;
   const form = this.form ?? this.closest('form');
-  return key.endsWith('Enter') && focused?.localName === 'input' && (form === null || focused.form === form);
+  if (!key.endsWith('Enter') || !focused) return false;
+  // Without a form, a script decides what it sends.
+  if (form === null) return focused.isContentEditable || ['input', 'textarea'].includes(focused.localName);
+  return focused.localName === 'input' && focused.form === form;
 }
 
 /** Notes from now on which fields keep the browser from sending the form. */

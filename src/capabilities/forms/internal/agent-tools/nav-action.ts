@@ -1,10 +1,16 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { extractQuotedLabel, parseInteractiveElements } from '../mapper/snapshot-lines.ts';
 import type { FillRun, NavAction } from './fill-run.ts';
-import { fieldsOfButtonNode } from './nav-action.page.js';
+import { fieldsOfButtonNode, isDefaultButtonNode } from './nav-action.page.js';
 
 const SUBMIT_RE = /\b(?:submit|apply|send application|finish)\b/i;
 const NEXT_RE = /\b(?:next|continue|review|save and continue)\b/i;
+/** A message. What is sent to the user instead, such as a code, belongs to filling the form. */
+const SEND_RE = /\bsend\b(?!.*\b(?:code|link)\b)/i;
+
+/** What makes a button lead on from a form. What comes first counts more. */
+const REASONS = ['submit', 'next', 'send', 'default'] as const;
+type Reason = (typeof REASONS)[number];
 
 /**
  * The button that sends the page's largest form, or else the one that leads on in it. A page can have an "Apply" above its
@@ -13,26 +19,26 @@ const NEXT_RE = /\b(?:next|continue|review|save and continue)\b/i;
 export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | null> {
   const buttons = parseInteractiveElements(await bridge.snapshot(true)).flatMap(({ line, normalized, refId }) => {
     const label = /^button\b/i.test(normalized) ? extractQuotedLabel(line) : null;
-    const type = label && typeOf(label);
-    return type ? [{ type, label, ref: Number(refId.slice('@e'.length)) }] : [];
+    return label ? [{ label, ref: Number(refId.slice('@e'.length)) }] : [];
   });
   const found = await Promise.all(
-    buttons.map(async ({ type, label, ref }) => {
+    buttons.map(async ({ label, ref }) => {
       const { backendNodeId: backendId } = await bridge.resolveSnapshotRef!(ref);
+      const reason = reasonIn(label) ?? ((await bridge.callOnRef(backendId, isDefaultButtonNode)) ? 'default' : null);
+      if (!reason) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
-      return {
-        action: { type, label, backendId },
-        rank: [fields.count, Number(fields.isOwn), Number(type === 'submit')],
-      };
+      const action: NavAction = { type: reason === 'next' ? 'next' : 'submit', label, backendId };
+      return [{ action, rank: [fields.count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];
     }),
   );
-  const [best] = found.toSorted((a, b) => compare(b.rank, a.rank));
+  const [best] = found.flat().toSorted((a, b) => compare(b.rank, a.rank));
   return best?.action ?? null;
 }
 
-function typeOf(label: string): NavAction['type'] | null {
+function reasonIn(label: string): Reason | null {
   if (SUBMIT_RE.test(label)) return 'submit';
-  return NEXT_RE.test(label) ? 'next' : null;
+  if (NEXT_RE.test(label)) return 'next';
+  return SEND_RE.test(label) ? 'send' : null;
 }
 
 /** By the first place in which they differ. */

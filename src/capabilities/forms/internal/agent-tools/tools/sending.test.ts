@@ -61,12 +61,18 @@ const pages = [
     name: 'a box beside the button has its name',
     content: form(`${FIELDS}<input type="checkbox" name="a">${button('Submit', 'name="a"')}`),
   },
+  { name: 'one with any name sends its form', content: search + form(FIELDS + button('Sign up')), pressed: 'Sign up' },
+  {
+    name: 'a message has no form at times',
+    content: FIELDS + button('Send code') + button('Attach') + button('Send'),
+    pressed: 'Send',
+  },
 ];
-for (const { name, content } of pages) {
+for (const { name, content, pressed = content.includes('>Submit<') ? 'Submit' : 'Next' } of pages) {
   test(`submit presses the form's own button: ${name}`, async () => {
     await show(content);
     assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: true });
-    assert.match(await notes(), /^(?:Submit|Next)\b/);
+    assert.equal((await notes()).replace(/ sent$/, ''), pressed);
   });
 }
 
@@ -95,6 +101,20 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   for (const target of ['Save', 'Apply filter'])
     assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
   assert.equal(await notes(), 'Save Apply filter sent');
+});
+
+test('only submit sends a form whose button has another name, and one that has a file of the user', async () => {
+  const refused = { ok: false, error: REFUSAL };
+  await show(form(FIELDS + button('Sign up')));
+  await answerOf(startRun(), 'scan_form');
+  assert.deepEqual(await answerOf(startRun(), 'click', { target: 'Sign up' }), refused);
+
+  const resumePath = join(folder, 'CV.pdf');
+  writeFileSync(resumePath, 'a resume');
+  await show(form(`<label>Resume <input type="file" id="cv"></label> ${button('Apply')}`));
+  await answerOf(startRun({ resumePath }), 'upload_files');
+  assert.deepEqual(await answerOf(startRun(), 'click', { target: 'Apply' }), refused);
+  assert.equal(await notes(), '');
 });
 
 test('a form that the browser does not send, since an answer is missing, is not reported as sent', async () => {

@@ -21,7 +21,10 @@ export class UploadFilesTool extends PageTool<typeof NoParams> {
     await index.ensure();
     const targets = await index.adapter.uploadTargets(fill.bridge);
     const summary = await uploadProfileFiles(fill, index, targets, signal);
-    if (summary.uploaded.length > 0) await untilRead(fill.bridge, signal);
+    if (summary.uploaded.length > 0) {
+      index.noteUpload();
+      await untilRead(fill.bridge, signal);
+    }
     return toolText(summary);
   }
 }
