@@ -21,6 +21,9 @@ export const testingJobs = {
       });
     }),
   abandoned: () => abandoned,
+  hang: () => {
+    while (true);
+  },
   /** How many megabytes the thread holds for new objects, after making many. */
   litter: () => {
     const kept: object[] = [];

@@ -32,6 +32,13 @@ test('nobody waits for a thread that cannot work', async () => {
   }
 });
 
+test('a job that never ends holds up no other once nobody waits for it', async () => {
+  const thread = new WorkThread<typeof testingJobs>('test', new URL('./testing-jobs.ts', import.meta.url));
+  await assert.rejects(thread.run('hang', undefined, AbortSignal.timeout(100)));
+  await assert.rejects(thread.run('double', 4), { message: 'The test thread ended.' });
+  assert.equal(await thread.run('double', 4), 8);
+});
+
 test('a thread keeps little memory for new objects', async () => {
   const thread = new WorkThread<typeof testingJobs>('test', new URL('./testing-jobs.ts', import.meta.url));
   assert.ok((await thread.run('litter', undefined)) <= 16);

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { MessageChannel, type MessagePort, parentPort, type Transferable, Worker } from 'node:worker_threads';
+import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { createLogger, type LogRecord, relayRecords, writeRecord } from '../../logging/index.ts';
 import { EntryError, type EntryErrorCode } from '../../registry/index.ts';
@@ -12,6 +13,8 @@ type Outcome = { result: unknown } | { refusal: EntryErrorCode; text: string | u
 
 /** The engine keeps the memory of new objects for later ones, by default some hundred megabytes for each thread. */
 const YOUNG_LIMIT_MB = 12;
+/** A thread that answers nobody for so long will not come back: a page can hold a text that takes hours to read. */
+const STUCK_MS = 5_000;
 
 const log = createLogger('thread');
 
@@ -42,7 +45,8 @@ export class WorkThread<Known extends Jobs> {
   ): Promise<Awaited<ReturnType<Known[Name]>>> {
     signal?.throwIfAborted();
     const { port1: answer, port2: port } = new MessageChannel();
-    this.prepare().postMessage({ name, work, port }, [port, ...taken]);
+    const thread = this.prepare();
+    thread.postMessage({ name, work, port }, [port, ...taken]);
     try {
       const ended = once(answer, 'close').then(() => {
         throw new Error(`The ${this.#name} thread ended.`);
@@ -51,7 +55,20 @@ export class WorkThread<Known extends Jobs> {
       return resultOf(outcome) as Awaited<ReturnType<Known[Name]>>;
     } finally {
       answer.close();
+      if (signal?.aborted) void this.#endIfStuck(thread);
     }
+  }
+
+  /** Or all later jobs would wait behind the one that nobody wants any more. */
+  async #endIfStuck(thread: Worker): Promise<void> {
+    const { port1: answer, port2: port } = new MessageChannel();
+    thread.postMessage({ name: '', port }, [port]); // no job at all, which any thread has done at once
+    const isAwake = await endsWithin(STUCK_MS, Promise.race([once(answer, 'message'), once(answer, 'close')]));
+    answer.close();
+    if (isAwake) return;
+    log.warn(`${this.#name} thread is stuck and was ended`);
+    if (this.#thread === thread) this.#thread = undefined;
+    await thread.terminate();
   }
 
   #start(): Worker {

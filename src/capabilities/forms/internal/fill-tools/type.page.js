@@ -1,6 +1,30 @@
 // @ts-nocheck: runs in pages, which have what the type checker does not know here
 // Each function runs in a page with nothing of the program beside it. Its receiver is the field.
 
+/**
+ * Whether people see the field once it is scrolled to, be it under something else. Pages hide fields as traps for
+ * programs, or to learn more than the user means to tell.
+ */
+export function isSeenNode() {
+  this.scrollIntoView({ block: 'center', behavior: 'instant' });
+  const MIN_PX = 4;
+  const isShown = (element) => {
+    const { innerWidth, innerHeight } = element.ownerDocument.defaultView;
+    const isHit = (x, y) => element.getRootNode().elementsFromPoint(x, y).includes(element);
+    const isTransparent = getComputedStyle(element).pointerEvents === 'none'; // for the pointer
+    return [...element.getClientRects()].some((rect) => {
+      const [left, right] = [Math.max(rect.left, 0), Math.min(rect.right, innerWidth)];
+      const [top, bottom] = [Math.max(rect.top, 0), Math.min(rect.bottom, innerHeight)];
+      if (right - left < MIN_PX || bottom - top < MIN_PX) return false;
+      return isTransparent || isHit((left + right) / 2, (top + bottom) / 2);
+    });
+  };
+  for (let it = this; it; it = it.ownerDocument.defaultView.frameElement) {
+    if (!it.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || !isShown(it)) return false;
+  }
+  return true;
+}
+
 /** Sets the value so that a page which watches its fields hears of it, and marks the field for the user who looks on. */
 export function reactAwareFillNode(value) {
   const MARK = 'data-zivra-fill-prev';

@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
-import { SELECT_ALL } from '../form-adapters/widgets/index.ts';
+import { poll, SELECT_ALL } from '../form-adapters/widgets/index.ts';
 import { isSameText, textFor } from './field-text.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
-import { focusInputNode, reactAwareFillNode, readInputValueNode, readKindNode } from './type.page.js';
+import { focusInputNode, isSeenNode, reactAwareFillNode, readInputValueNode, readKindNode } from './type.page.js';
 
 export interface TypeParams {
   /** The label, by which the field is found where no `ref` is given. */
@@ -17,6 +17,8 @@ export const TYPE_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
 const MAX_ATTEMPTS = 2;
 /** A page that has just loaded may still put back what it had. */
 const SETTLE_MS = 250;
+/** Some pages fade in what comes into view. */
+const SEEN_LIMIT_MS = 1_000;
 /** Keys that are typed without a look whether the run goes on. */
 const KEYS_AT_ONCE = 40;
 
@@ -49,6 +51,10 @@ export async function typeInto(
   };
 
   let found = await find();
+  const isSeen = () => bridge.callOnRef(found.id, isSeenNode);
+  if (!(await poll(isSeen, Boolean, { signal, limitMs: SEEN_LIMIT_MS }))) {
+    throw new Error(`nobody can see ${JSON.stringify(field)} on the page, so it stays empty`);
+  }
   let kept = await set(found);
   if (!isKept(kept, found.text) && ref === undefined) {
     log.debug(`type: field=${field} did not persist on cached id, refreshing AX index`);

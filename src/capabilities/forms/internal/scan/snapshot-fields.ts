@@ -177,7 +177,7 @@ function toField(
   const { refId = '', value, options = [], isRequired = hasRequiredMark(caption) } = rest;
   return {
     role,
-    name: caption.replace(/[\s*✱·]+$/, '').trim(),
+    name: caption.replace(/(?<![\s*✱·])[\s*✱·]+$/, '').trim(),
     refId,
     required: isRequired,
     ...(value && { value }),

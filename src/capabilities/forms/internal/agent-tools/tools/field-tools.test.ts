@@ -148,3 +148,26 @@ test('the end of a run names the questions that still need an answer, a file or 
   answers.c = 'My resume';
   assert.deepEqual(await end(), { ok: true, required_empty: [name] });
 });
+
+test('a field that nobody sees stays empty, whatever it asks for', async () => {
+  const hidden = [
+    'position: absolute; left: -5000px',
+    'position: absolute; clip-path: inset(50%)',
+    'height: 0; overflow: hidden',
+    'opacity: 0',
+  ];
+  const field = (name: string, style: string) => `<div style="${style}"><label>${name} <input></label></div>`;
+  const frame = `<iframe style="opacity: 0" srcdoc="<label>Framed <input></label>"></iframe>`;
+  const late = `<style>@keyframes late { from { opacity: 0 } }</style>${field('Late', 'animation: late 1s 300ms backwards')}`;
+  const html = [...hidden.map((style, at) => field(`Phone ${at}`, style)), frame, late].join('');
+  await bridge.evaluate(`document.forms[0].innerHTML = ${JSON.stringify(html)}`);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
+  assert.deepEqual(fields.map(({ label }) => label).toSorted(), [
+    ...['Framed', 'Late', 'Phone 0', 'Phone 1', 'Phone 2', 'Phone 3'],
+  ]);
+  for (const { id, label } of fields) {
+    const error = `nobody can see "${label}" on the page, so it stays empty`;
+    const answer = await answerOf(run, 'fill_field', { id, attribute: 'First Name' });
+    assert.deepEqual(answer, { field: label, ...(label === 'Late' ? { ok: true } : { ok: false, error }) });
+  }
+});

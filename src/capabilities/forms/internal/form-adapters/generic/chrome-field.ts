@@ -36,7 +36,7 @@ export function isChrome(control: Control): boolean {
 /** Whether the label is that of page furniture rather than of a question. */
 export function isChromeField({ label, isToggle }: { label: string; isToggle: boolean }): boolean {
   const text = label
-    .replace(/[\s*✱·]+$/, '')
+    .replace(/(?<![\s*✱·])[\s*✱·]+$/, '')
     .trim()
     .toLowerCase()
     .replace(/\s+/g, ' ');

@@ -97,6 +97,9 @@ export const OPTIONS_CAP = 200;
 /** A prompt that stands among the options. "Choose not to disclose" is an answer. */
 export const PLACEHOLDER_OPTION = /^(?:(?:please\s+)?select\b|choose\b(?!\s+not\b)|-+\s*$)/i;
 
+/** No question is longer, and a model would read all of it. */
+const MAX_TEXT = 2_000;
+
 export function clean(text: string | null | undefined): string {
-  return (text ?? '').replace(/\s+/g, ' ').trim();
+  return (text ?? '').replace(/\s+/g, ' ').trim().slice(0, MAX_TEXT);
 }

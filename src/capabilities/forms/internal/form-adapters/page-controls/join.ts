@@ -120,7 +120,7 @@ function beginsAlike(a: string, b: string): boolean {
 
 function norm(name: string): string {
   const text = name.toLowerCase().replace(/\s+/g, ' ');
-  return text.replace(/[ *✱·:]+$/, '').trimStart();
+  return text.replace(/(?<![ *✱·:])[ *✱·:]+$/, '').trimStart();
 }
 
 function controlOf(ax: AxControlFact, dom: DomControlFact | undefined): Control {
