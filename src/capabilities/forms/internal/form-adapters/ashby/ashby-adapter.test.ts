@@ -22,7 +22,7 @@ const PROFILE = {
   LinkedIn: 'https://linkedin.example/maria',
   'Education School': 'Aalto University',
 };
-const HIDDEN = /maria|lopez|503 555|linkedin\.example|oregon/i;
+const HIDDEN = /maria|lopez|503 555|portland|linkedin\.example/i;
 
 let engine: TestPages;
 let bridge: Awaited<ReturnType<typeof openTestBridge>>;
@@ -148,6 +148,7 @@ test('the form is filled from the profile and sent, though each answer makes the
         { id: idOf('LinkedIn'), attribute: 'LinkedIn' },
         { id: idOf('Where did you study?'), attribute: 'Education School' },
         { id: idOf('Years of experience'), value: '7' },
+        { id: idOf('How sure are you?'), value: 'Very' },
         { id: idOf('What are you proud of?'), value: 'A bridge.\nIt holds.' },
         { id: idOf('Which tools do you know?'), value: 'Git, Ninja' },
       ],
@@ -192,6 +193,7 @@ test('the form is filled from the profile and sent, though each answer makes the
     ['I have read the privacy notice', 'agreed'],
     ['Years of experience', '7'],
     ['What are you proud of?', 'A bridge.\nIt holds.'],
+    ['How sure are you?', 'Very'],
     ['Gender', 'Male'],
     ['Race', 'Asian'],
   ]);

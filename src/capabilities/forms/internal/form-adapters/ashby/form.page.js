@@ -82,7 +82,7 @@ function controls({ path, title, type, isRequired, selectableValues = [] }) {
   if (type !== 'LongText') input.type = INPUT_TYPES[type] ?? 'text';
   input.value = answers[path] ?? '';
   input.addEventListener('change', () => answer(path, input.value));
-  return [input];
+  return type === 'Score' ? [make('input', { type: 'hidden' }), input] : [input];
 }
 
 function option(path, text, at, type) {

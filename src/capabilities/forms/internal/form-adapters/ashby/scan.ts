@@ -156,7 +156,7 @@ class EntryReader {
       case 'Unknown': {
         const element = box.querySelector(CONTROL);
         return element
-          ? this.#single(shared, roleForRenderedControl(element), element, `${css} ${element.localName}`)
+          ? single(roleForRenderedControl(element), `${element.localName}:not([type="hidden"])`)
           : undefined;
       }
       default: {
