@@ -117,6 +117,13 @@ test('an input with suggestions takes one, or the value itself', async () => {
   assert.equal(await select(id, 'Spain'), 'Spain');
 });
 
+test('a country or a state under another of its names, and no other that begins so', async () => {
+  const options = ['United States Minor Outlying Islands', 'United States of America', 'WV', 'VA', 'West Indies'];
+  const [id = 0] = await show({ widget: 'native', options });
+  for (const value of ['United States', 'US']) assert.equal(await select(id, value), 'United States of America');
+  assert.equal(await select(id, 'Virginia'), 'VA');
+});
+
 test('a country code that the page shortens', async () => {
   const options = ['Canada +1', 'Peru +51', 'United States +1'];
   const [id = 0] = await show({ widget: 'react-select that shortens', options, held: ['Peru +51'] });

@@ -161,9 +161,12 @@ function pickOptionFor(options: readonly string[], value: string, profile: Reado
     return pickByCountryName(value, options) ?? pickByDiallingCode(value, options, countryIn(profile));
   }
   const wanted = placeOfProfile(value, profile);
-  const place = isPlace(wanted) ? options[matchPlace(options, wanted)] : undefined;
-  // An option that only begins with the city of the profile may be in another state.
-  return place ?? (wanted === value ? pickComboboxOption(options, value) : null);
+  if (wanted.includes(',')) {
+    // An option that only begins with the city of the profile may be in another state.
+    return options[matchPlace(options, wanted)] ?? (wanted === value ? pickComboboxOption(options, value) : null);
+  }
+  const name = placeName(value);
+  return options.find((it) => placeName(it) === name) ?? pickComboboxOption(options, isPlace(value) ? name : value);
 }
 
 function countryIn(profile: Readonly<Record<string, unknown>>): string | undefined {

@@ -12,6 +12,7 @@ const cases: { name: string; value: string; options: string[]; picked: string | 
   { name: 'the option itself, as the page writes it', value: 'male', options: [...GENDERS, ' Male '], picked: 'Male' },
   { name: 'a sentence that begins with the word', value: 'No', options: ['Not sure', EXPLAIN], picked: EXPLAIN },
   { name: 'the shorter of two sentences', value: 'no', options: ['No, not at all', 'No thanks'], picked: 'No thanks' },
+  { name: 'No and not "No answer"', value: 'No', options: ['No answer', EXPLAIN], picked: EXPLAIN },
   { name: 'Yes for a switch', value: 'true', options: YES_NO, picked: 'Yes' },
   { name: 'No for a switch', value: '0', options: YES_NO, picked: 'No' },
   { name: 'nothing for a switch without Yes', value: 'true', options: ['It is true', 'No'], picked: null },

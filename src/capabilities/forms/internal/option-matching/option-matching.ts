@@ -29,7 +29,8 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   const wanted = fold(needle);
   if (wanted === '') return null;
   log.trace(`pick: needle length ${needle.length}, ${optionTexts.length} options`);
-  const options = optionTexts.filter((text) => !PLACEHOLDER.test(text.trim()));
+  const isOffered = (text: string) => !PLACEHOLDER.test(text) && (DECLINES.test(needle) || !/^no answer\b/i.test(text));
+  const options = optionTexts.filter((text) => isOffered(text.trim()));
   const found = (text: string | undefined | null, how: string) => {
     log.debug(text == null ? `${how} → null` : `matched via ${how}`);
     return text ?? null;
