@@ -156,7 +156,9 @@ export class FieldIndex {
   }
 
   async #read() {
-    this.#document = await this.#currentDocument();
+    const current = await this.#currentDocument();
+    if (this.#document !== null && this.#document !== current) this.#forget(); // the scan may fail
+    this.#document = current;
     const { fields, targets, adapter, coverage } = await this.#scan();
     this.#hasLeft = false;
     this.#successors = new Map();

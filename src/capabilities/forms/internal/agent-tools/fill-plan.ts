@@ -1,6 +1,5 @@
 import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { RowState } from '../../../../shared/fill-panel.ts';
 import { normalizeName } from '../../../../shared/normalize-name.ts';
@@ -10,6 +9,7 @@ import type { FillActionEnv, FillPlanItem, FillResult } from '../fill-tools/fill
 import { unhighlightFieldNode } from '../fill-tools/type.page.js';
 import type { FieldTarget } from '../form-adapters/form-adapter.ts';
 import { genericReadValue } from '../form-adapters/generic-actions.ts';
+import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { FillRun } from './fill-run.ts';
 import { heldPage } from './held-page.ts';
@@ -19,7 +19,7 @@ const SETTLE_MS = 350;
 /** A page that hangs keeps its marks. */
 const CLEAN_UP_MS = 1_000;
 
-const log = createLogger('fill');
+const log = createPrivateLogger('fill');
 
 /**
  * Fills one field after the other, at a pace that the user can follow, and looks whether the page has kept each answer.

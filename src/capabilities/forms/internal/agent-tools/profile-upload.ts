@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
-import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import { instructionFor } from '../fill-tools/fill-actions.ts';
 import type { UploadTarget } from '../form-adapters/form-adapter.ts';
 import { type FileMatch, matchHiddenFileInput } from '../mapper/file-match.ts';
+import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { FillRun } from './fill-run.ts';
 
@@ -12,7 +12,7 @@ interface UploadSummary {
   skipped: { field: string; reason: string }[];
 }
 
-const log = createLogger('fill-tools');
+const log = createPrivateLogger('fill-tools');
 
 /** Gives each file input the file that belongs there. The summary names no path: it holds the user's name. */
 export async function uploadProfileFiles(

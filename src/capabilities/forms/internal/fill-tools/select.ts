@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createLogger } from '../../../../platform/logging/index.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import {
   Dropdown,
@@ -22,6 +21,7 @@ import {
   pickByDiallingCode,
   pickComboboxOption,
 } from '../option-matching/option-matching.ts';
+import { createPrivateLogger } from '../private-log.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 
 export interface SelectParams {
@@ -42,7 +42,7 @@ interface NativeOptions {
   isFree: boolean;
 }
 
-const log = createLogger('fill');
+const log = createPrivateLogger('fill');
 
 /**
  * Chooses an option of a dropdown, native or not, and gives what the page shows for it. Where no option is the value

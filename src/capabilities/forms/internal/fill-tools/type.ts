@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createLogger } from '../../../../platform/logging/index.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { poll, SELECT_ALL } from '../form-adapters/widgets/index.ts';
+import { createPrivateLogger } from '../private-log.ts';
 import { isSameText, textFor } from './field-text.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 import { focusInputNode, isSeenNode, reactAwareFillNode, readInputValueNode, readKindNode } from './type.page.js';
@@ -22,7 +22,7 @@ const SEEN_LIMIT_MS = 1_000;
 /** Keys that are typed without a look whether the run goes on. */
 const KEYS_AT_ONCE = 40;
 
-const log = createLogger('fill');
+const log = createPrivateLogger('fill');
 
 /**
  * Puts a text into a field, and gives it as the page has kept it. The field stays marked until the plan takes that away.

@@ -1,11 +1,11 @@
-import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
+import { createPrivateLogger } from '../private-log.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 
 const UPLOAD_ROLES = ['button', 'textbox', 'link'];
 
-const log = createLogger('fill');
+const log = createPrivateLogger('fill');
 
 /** Attaches files to a control, or to the one that a field or a section of this name has for them. */
 export async function uploadTo(

@@ -1,5 +1,4 @@
 import { basename } from 'node:path';
-import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
@@ -8,6 +7,7 @@ import { selectIn } from '../fill-tools/select.ts';
 import { readInputValueNode } from '../fill-tools/type.page.js';
 import { TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
+import { createPrivateLogger } from '../private-log.ts';
 import { probeHiddenFileInputs } from '../scan/file-inputs.ts';
 import type { ActionTable, FormAdapter } from './form-adapter.ts';
 import { attach, checkedState, pickOption, readAnswer, readOptions, showsFileNode } from './widgets/index.ts';
@@ -17,7 +17,7 @@ const DROPDOWN_ROLES = ['combobox', 'listbox', 'menu'];
 const CHECKBOX_FALSEY = ['false', 'no', 'unchecked', 'off', '0', ''];
 const CHECKBOX_TRUTHY = ['true', 'yes', 'checked', 'on', '1'];
 
-const log = createLogger('fill-tools');
+const log = createPrivateLogger('fill-tools');
 
 /** What every adapter begins with. They work with the item alone. */
 export const GENERIC_ACTIONS: ActionTable = {

@@ -1,11 +1,11 @@
 import Type, { type Static } from 'typebox';
-import { createLogger } from '../../../../../platform/logging/index.ts';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import type { FillPlanItem, FillResult } from '../../fill-tools/fill-actions.ts';
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import { checkedBy } from '../../form-adapters/generic-actions.ts';
+import { createPrivateLogger } from '../../private-log.ts';
 import { hasAttribute, isSameAttribute, resolveProfileValue } from '../candidate-profile.ts';
 import type { FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
@@ -14,7 +14,7 @@ import { NoParams, PageTool } from './page-tool.ts';
 
 const SNAPSHOT_REF = /^(?:g:)?f\d+[:@]|^@?e\d+$/;
 
-const log = createLogger('fill-tools');
+const log = createPrivateLogger('fill-tools');
 
 export class ScanFormTool extends PageTool<typeof NoParams> {
   readonly name = 'scan_form';

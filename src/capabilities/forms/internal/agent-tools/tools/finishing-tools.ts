@@ -1,8 +1,8 @@
 import Type, { type Static } from 'typebox';
-import { createLogger } from '../../../../../platform/logging/index.ts';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
+import { createPrivateLogger } from '../../private-log.ts';
 import type { FieldIndex } from '../field-index.ts';
 import type { FillRun } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
@@ -33,7 +33,7 @@ const UpdatePanelParams = Type.Object({
   ),
 });
 
-const log = createLogger('fill-tools');
+const log = createPrivateLogger('fill-tools');
 
 export class UpdatePanelTool extends ZivraHarnessTool<Static<typeof UpdatePanelParams>> {
   readonly name = 'update_panel';

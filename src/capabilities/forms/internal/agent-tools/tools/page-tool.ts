@@ -1,7 +1,9 @@
 import Type, { type Static, type TSchema } from 'typebox';
 import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
-import type { FillRun } from '../fill-run.ts';
+import { withPrivateLog } from '../../private-log.ts';
+import { type FillRun, scrubText } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
+import { ResultScrubber } from '../result-scrubber.ts';
 
 export const NoParams = Type.Object({});
 
@@ -17,6 +19,11 @@ export abstract class PageTool<Parameters extends TSchema> extends ZivraHarnessT
 
   async run(params: Static<Parameters>, fill: FillRun, signal: AbortSignal): Promise<ToolResult> {
     await fill.bridge.init();
-    return this.act(params, fill, signal);
+    let scrubber: ResultScrubber | undefined;
+    const redact = (text: string) => {
+      scrubber ??= ResultScrubber.fromProfile(fill.candidate);
+      return scrubText(scrubber, text);
+    };
+    return withPrivateLog(redact, () => this.act(params, fill, signal));
   }
 }

@@ -157,8 +157,11 @@ test('what a log tells of a failure is not private', async (t) => {
   t.after(() => setFileWriter(null));
   await answerOf(run, 'click', { target: 'Maria Lopez, Berlin' });
   await answerOf(run, 'open_url', { url: 'https://example.com:1/apply?token=secret' }); // no browser uses this port
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Friends of Maria Lopez', value: 'Ada' });
   const log = lines.join('\n');
   assert.match(log, /click: __PII_FULL_NAME__, Berlin: /);
+  assert.match(log, /fill item failed \(field=Friends of __PII_FULL_NAME__/);
   assert.match(log, /open_url: example\.com: navigation to example\.com failed/);
   assert.doesNotMatch(log, /Maria|secret/);
 });

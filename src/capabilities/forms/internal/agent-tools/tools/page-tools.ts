@@ -1,13 +1,12 @@
 import Type, { type Static } from 'typebox';
-import { createLogger } from '../../../../../platform/logging/index.ts';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
-import { type FillRun, scrubText } from '../fill-run.ts';
+import { createPrivateLogger } from '../../private-log.ts';
+import type { FillRun } from '../fill-run.ts';
 import { isPressedByNode, showsTextNode } from '../nav-action.page.js';
 import { findGuardedButton } from '../nav-action.ts';
-import { ResultScrubber } from '../result-scrubber.ts';
 import { NoParams, PageTool } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
@@ -23,7 +22,7 @@ const PRESSING_KEY = /(?:Enter|Space| )$/;
 /** The user is asked before a form is sent. */
 const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';
 
-const log = createLogger('fill-tools');
+const log = createPrivateLogger('fill-tools');
 
 const SnapshotParams = Type.Object({
   interactive_only: Type.Optional(
@@ -51,7 +50,7 @@ export class DetectFormFrameTool extends PageTool<typeof NoParams> {
   readonly parameters = NoParams;
 
   protected act(_params: unknown, fill: FillRun) {
-    return attempt(fill, 'detect_form_frame', async () => {
+    return attempt('detect_form_frame', async () => {
       return (await fill.bridge.promoteFormFrameToTopLevel?.()) ?? { kind: 'no-iframe-form' };
     });
   }
@@ -69,7 +68,7 @@ export class ClickTool extends PageTool<typeof ClickParams> {
   readonly parameters = ClickParams;
 
   protected act({ target }: Static<typeof ClickParams>, fill: FillRun) {
-    return attempt(fill, `click: ${target}`, async () => {
+    return attempt(`click: ${target}`, async () => {
       await clickAnything(fill.bridge, target, await findGuardedButton(fill));
     });
   }
@@ -127,7 +126,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
   readonly parameters = PressKeyParams;
 
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
-    return attempt(fill, `press_key: ${key}`, async () => {
+    return attempt(`press_key: ${key}`, async () => {
       const guarded = PRESSING_KEY.test(key) ? await findGuardedButton(fill) : null;
       if (guarded !== null && (await fill.bridge.callOnRef(guarded, isPressedByNode, key))) throw new Error(SENDS_FORM);
       await fill.bridge.keyboardPress(key);
@@ -148,7 +147,7 @@ export class ScrollToTool extends PageTool<typeof ScrollToParams> {
 
   protected act({ id, field }: Static<typeof ScrollToParams>, fill: FillRun) {
     const name = id || field || '';
-    return attempt(fill, `scroll_to: ${name}`, async () => {
+    return attempt(`scroll_to: ${name}`, async () => {
       const index = await fill.index();
       await index.check();
       const { label = name, backendId, optionTargets } = index.target(name) ?? {};
@@ -171,7 +170,7 @@ export class OpenUrlTool extends PageTool<typeof OpenUrlParams> {
   protected async act({ url }: Static<typeof OpenUrlParams>, fill: FillRun) {
     if (!isWebUrlAllowed(url)) return toolText({ ok: false, error: 'unsupported-url' });
     // The rest of an address can carry personal data.
-    return attempt(fill, `open_url: ${new URL(url).hostname}`, () => fill.bridge.navigate(url));
+    return attempt(`open_url: ${new URL(url).hostname}`, () => fill.bridge.navigate(url));
   }
 }
 
@@ -190,12 +189,12 @@ export class ScreenshotTool extends PageTool<typeof NoParams> {
 }
 
 /** What the page refuses is an answer, so that the model can try another way. */
-async function attempt(fill: FillRun, what: string, action: () => Promise<unknown>): Promise<ToolResult> {
+async function attempt(what: string, action: () => Promise<unknown>): Promise<ToolResult> {
   try {
     return toolText(Object.assign({ ok: true }, await action()));
   } catch (error) {
     const message = isGone(error) ? 'This page has been closed.' : errorMessage(error);
-    log.warn(scrubText(ResultScrubber.fromProfile(fill.candidate), `${what}: ${message}`));
+    log.warn(`${what}: ${message}`);
     return toolText({ ok: false, error: message });
   }
 }

@@ -133,6 +133,10 @@ test('the ids of a scan mean nothing on another site, where the engine gives the
   assert.deepEqual(await answerOf(startRun({ City: 'Lisbon' }), 'fill_field', answer), { ok: true, field: 'City' });
 
   await show(form(`<label>Employer <input></label> ${FIELDS}`), 'localhost');
+  const { url } = tab.bridge;
+  tab.bridge.url = () => Promise.reject(new Error('The page does not answer.'));
+  await assert.rejects(answerOf(run, 'fill_field', answer), /does not answer/); // nor can it be read
+  tab.bridge.url = url;
   for (const later of [run, startRun({ City: 'Lisbon' })]) {
     const error = 'the page has changed since the scan — re-scan the form';
     assert.deepEqual(await answerOf(later, 'fill_field', answer), { ok: false, field: id, error });
