@@ -93,8 +93,11 @@ export function hasAttribute(attribute: string, record: Readonly<ProfileRecord>)
   return findKey(attribute, record) !== undefined;
 }
 
-export function isSameAttribute(a: string, b: string): boolean {
-  return foldAttribute(a) === foldAttribute(b);
+/** Whether a label asks for the attribute by its name, as "Middle name or initial" does for `middleName`. */
+export function isNamedIn(label: string, attribute: string): boolean {
+  const wanted = foldAttribute(attribute);
+  const words = label.split(/[^A-Za-z0-9]+/);
+  return words.some((_, from) => words.some((_, to) => foldAttribute(words.slice(from, to + 1).join('')) === wanted));
 }
 
 function findKey(token: string, record: Readonly<ProfileRecord>): string | undefined {

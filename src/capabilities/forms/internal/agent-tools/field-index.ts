@@ -5,6 +5,7 @@ import type { AdapterScanResult, FieldTarget, FormAdapter, PageFetch } from '../
 import { FORM_ADAPTERS } from '../form-adapters/registry.ts';
 import { fetchFor, scanPage } from '../form-adapters/scan-page.ts';
 import type { PageScan } from '../form-adapters/scan-thread.ts';
+import { pickComboboxOption } from '../option-matching/option-matching.ts';
 import { successorsOf } from './renewed-targets.ts';
 
 interface FieldIndexOptions {
@@ -199,9 +200,17 @@ function itemFor(target: FieldTarget, value: string): BuiltItem {
   if (!optionTargets || !optionTextToId) {
     return { label, item: { ...item, ...(backendId !== undefined && { backendId }), ...(css && { css }) } };
   }
-  const optionBackendId = optionTargets.get(optionTextToId.get(normalizeName(value)) ?? '');
-  if (optionBackendId !== undefined) return { label, item: { ...item, optionBackendId } };
+  const answer = optionTextToId.has(normalizeName(value)) ? value : onlyOptionFor(value, target.options ?? []);
+  const optionBackendId = optionTargets.get(optionTextToId.get(normalizeName(answer)) ?? '');
+  if (optionBackendId !== undefined) return { label, item: { ...item, value: answer, optionBackendId } };
   return { label, error: `value matches none of the ${optionTargets.size} options for this field` };
+}
+
+/** Groups also answer in sentences, such as "Yes, I am". The model cannot choose for a value that it may not see. */
+function onlyOptionFor(value: string, options: readonly string[]): string {
+  const option = pickComboboxOption(options, value) ?? '';
+  const others = options.filter((it) => it !== option);
+  return pickComboboxOption(others, value) === null ? option : '';
 }
 
 function elementsOf({ backendId, optionTargets }: FieldTarget): (number | undefined)[] {

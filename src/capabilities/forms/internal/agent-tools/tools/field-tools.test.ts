@@ -9,11 +9,15 @@ import { answerOf, callTool } from '../testing-calls.ts';
 
 const FORM = `<!doctype html><title>Apply</title><form>
   <label>First name <input></label>
-  <label>Middle name (if any) <input></label>
+  <label>Middle name or initial <input></label>
   <label>Motto <input maxlength="5"></label>
   <label>Country <select><option value="">Select...</option><option>Spain</option><option>Portugal</option></select></label>
   <fieldset><legend>Do you need a visa?</legend>
     <label><input type="radio" name="visa"> Yes</label> <label><input type="radio" name="visa"> No</label></fieldset>
+  <fieldset><legend>Do you have a degree?</legend>
+    <label><input type="radio" name="degree"> Yes, I have</label>
+    <label><input type="radio" name="degree"> No, but soon</label>
+    <label><input type="radio" name="degree"> No, I have none</label></fieldset>
   <label><input type="checkbox"> I agree</label></form>`;
 
 let engine: TestPages;
@@ -46,7 +50,7 @@ const calls: { tool: string; params: Record<string, string>; answer: object }[] 
   { tool: 'fill_field', params: { id: 'First name', attribute: 'firstName' }, answer: { ok: true } },
   {
     tool: 'fill_field',
-    params: { id: 'Middle name (if any)', attribute: 'Middle Name' },
+    params: { id: 'Middle name or initial', attribute: 'Middle Name' },
     answer: { ok: false, error: 'no value for attribute' },
   },
   {
@@ -68,6 +72,12 @@ const calls: { tool: string; params: Record<string, string>; answer: object }[] 
     tool: 'fill_field',
     params: { id: 'Do you need a visa?', value: 'Perhaps' },
     answer: { ok: false, error: 'value matches none of the 2 options for this field' },
+  },
+  { tool: 'fill_field', params: { id: 'Do you have a degree?', value: 'Yes' }, answer: { ok: true } },
+  {
+    tool: 'fill_field',
+    params: { id: 'Do you have a degree?', value: 'No' },
+    answer: { ok: false, error: 'value matches none of the 3 options for this field' },
   },
   { tool: 'choose', params: { field_id: 'Do you need a visa?', option: 'no' }, answer: { ok: true } },
   {

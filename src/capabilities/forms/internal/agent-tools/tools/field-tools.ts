@@ -2,11 +2,12 @@ import Type, { type Static } from 'typebox';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
+import { identifiesNobody } from '../../../../../shared/private-values.ts';
 import type { FillPlanItem, FillResult } from '../../fill-tools/fill-actions.ts';
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import { checkedBy } from '../../form-adapters/generic-actions.ts';
 import { createPrivateLogger } from '../../private-log.ts';
-import { hasAttribute, isSameAttribute, resolveProfileValue } from '../candidate-profile.ts';
+import { hasAttribute, isNamedIn, resolveProfileValue } from '../candidate-profile.ts';
 import type { FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
 import type { FillRun } from '../fill-run.ts';
@@ -209,9 +210,9 @@ async function planFor(fill: FillRun, { id, label, attribute, value }: Mapping):
 /** A text field would take the name of an attribute that the profile lacks for its value. */
 function attributeValue({ candidate }: FillRun, attribute: string, target: FieldTarget | undefined): string {
   const record = candidate.enriched();
-  const label = target?.action === 'type' ? target.label.replace(/\(.*\)/, '') : ''; // "Middle Name (if any)"
-  const isOwnLabel = label !== '' && isSameAttribute(attribute, label);
-  return isOwnLabel && !hasAttribute(attribute, record) ? '' : resolveProfileValue(attribute, record);
+  const isLacking = !hasAttribute(attribute, record) && !identifiesNobody(attribute); // "Yes" is an answer
+  const isAskedFor = target?.action === 'type' && isNamedIn(target.label, attribute);
+  return isLacking && isAskedFor ? '' : resolveProfileValue(attribute, record);
 }
 
 /** Only the run's own files may leave the computer, and their paths belong nowhere else. */
