@@ -100,8 +100,9 @@ async function keptValue({ index, page }: Plan, item: FillPlanItem, answer: stri
   const { field, action, optionBackendId } = item;
   const target = targetOf(index, item);
   const { readValue } = index.adapter;
-  const isOption = optionBackendId !== undefined; // others may be chosen beside it
-  const read = target && readValue && !isOption ? readValue(page, target) : genericReadValue(page, item);
+  // Beside an option others may be chosen, and in place of its input a page may show the name of a file.
+  const isPart = optionBackendId !== undefined || action === 'upload';
+  const read = target && readValue && !isPart ? readValue(page, target) : genericReadValue(page, item);
   const value = await read.catch((error: unknown) => {
     log.warn(`readValue failed (field=${field}): ${errorMessage(error)}`);
     return '';

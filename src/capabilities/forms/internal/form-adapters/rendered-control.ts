@@ -1,6 +1,7 @@
+import { attributeSelector } from './css-text.ts';
 import type { FieldRole } from './form-adapter.ts';
-import type { Control } from './page-controls/control.ts';
-import type { PageElement } from './page-document.ts';
+import { type Control, clean } from './page-controls/control.ts';
+import type { PageDocument, PageElement } from './page-document.ts';
 
 const ROLES: Record<string, FieldRole> = { file: 'file', checkbox: 'checkbox', radio: 'radio' };
 
@@ -9,6 +10,13 @@ export function roleForRenderedControl(element: PageElement): FieldRole {
   if (element.localName === 'textarea') return 'textarea';
   if (element.localName === 'select') return 'select';
   return ROLES[element.getAttribute('type')?.toLowerCase() ?? ''] ?? 'text';
+}
+
+/** What a person reads beside it. */
+export function labelOf(dom: PageDocument, element: PageElement): string {
+  const label = element.id ? dom.querySelector(`label${attributeSelector('for', element.id)}`) : null;
+  const texts = [label?.textContent, element.closest('label')?.textContent, element.getAttribute('aria-label')];
+  return texts.map((text) => clean(text)).find(Boolean) ?? '';
 }
 
 /** Gives the number by which the engine knows an element, as a member for a target. */

@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { instructionFor } from '../../fill-tools/fill-actions.ts';
-import { focusInputNode, reactAwareFillNode, readInputValueNode } from '../../fill-tools/type.page.js';
+import { focusInputNode, reactAwareFillNode } from '../../fill-tools/type.page.js';
 import { attributeSelector } from '../css-text.ts';
-import type { AdapterAction, FieldTarget, FormAdapter } from '../form-adapter.ts';
+import type { AdapterAction, FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS } from '../generic-actions.ts';
-import { readAnswer, readChecked, readFileName, readPhone, SELECT_ALL } from '../widgets/index.ts';
+import { readPhone, SELECT_ALL } from '../widgets/index.ts';
 import { presentNode } from './actions.page.js';
 
 const PHONE_SETTLE_MS = 250;
@@ -39,19 +39,3 @@ export const greenhouseUploadTargets: FormAdapter['uploadTargets'] = async (brid
   const present = (await bridge.evaluate(presentNode, selectors)) as boolean[];
   return UPLOAD_TARGETS.filter((_, at) => present[at]);
 };
-
-export const greenhouseReadValue: NonNullable<FormAdapter['readValue']> = async (bridge, target) => {
-  const { role, css, backendId } = target;
-  if (role === 'file') return css ? readFileName(bridge, css) : '';
-  if (target.optionTargets) return (await chosenOptions(bridge, target)).join(', ');
-  if (backendId === undefined) return '';
-  if (role === 'select') return readAnswer(bridge, backendId);
-  if (role === 'checkbox') return String(await readChecked(bridge, backendId));
-  return ((await bridge.callOnRef(backendId, readInputValueNode)) as string | undefined) ?? '';
-};
-
-async function chosenOptions(bridge: Parameters<typeof readChecked>[0], target: FieldTarget): Promise<string[]> {
-  const { options = [], optionTargets } = target;
-  const states = await Promise.all([...optionTargets!.values()].map((id) => readChecked(bridge, id)));
-  return options.filter((_, at) => states[at]);
-}

@@ -11,6 +11,7 @@ import { openTestBridge } from '../../../../browser/testing.ts';
 import { FieldIndex } from '../../agent-tools/field-index.ts';
 import { createFillRun } from '../../agent-tools/fill-run.ts';
 import { answerOf } from '../../agent-tools/testing-calls.ts';
+import type { FormField } from '../form-adapter.ts';
 
 const JOB = 'https://boards.greenhouse.io/acme/jobs/1000001';
 const FOLDER = mkdtempSync(join(tmpdir(), 'zivra-greenhouse-'));
@@ -27,6 +28,12 @@ const PROFILE = {
   resumePath: join(FOLDER, 'resume.pdf'),
   coverLetterPath: join(FOLDER, 'letter.pdf'),
 };
+const OFFICES = 'question_63179978[]';
+const OFFICE_BOXES = ['Lisbon', 'Oslo', 'Rome'].map((office, at) => {
+  const id = `${OFFICES}_${at}`;
+  return `<input type="checkbox" id="${id}" name="${OFFICES}" value="${at}"><label for="${id}">${office}</label>`;
+});
+const OFFICE_QUESTION = `<fieldset id="${OFFICES}"><legend>Which offices suit you?*</legend>${OFFICE_BOXES.join('')}</fieldset>`;
 const HIDDEN = /maria|lopez|555-?0143|portland|rose street/i;
 /** By the label that a person reads. */
 const ANSWERS: [label: string, answer: { attribute: string } | { value: string }][] = [
@@ -67,6 +74,9 @@ const SENT = {
   4033064002: 'Male',
   4033069002: ['Asian', 'Black, or African American'],
   gdpr_demographic_data_consent_given_1: true,
+  [`${OFFICES}_0`]: false,
+  [`${OFFICES}_1`]: true,
+  [`${OFFICES}_2`]: true,
 };
 
 let engine: TestPages;
@@ -84,7 +94,10 @@ before(async () => {
     if (url === '/sent') {
       sent = JSON.parse((await request.toArray()).join(''));
       response.end();
-    } else response.setHeader('content-type', 'text/html').end(read('form.page.html').replace('</body>', script.tag));
+      return;
+    }
+    const html = read('form.page.html').replace('<div class="application--submit">', `${OFFICE_QUESTION}$&`);
+    response.setHeader('content-type', 'text/html').end(html.replace('</body>', script.tag));
   });
   page = engine.openPage();
   bridge = await openTestBridge(page);
@@ -127,13 +140,21 @@ for (const { name, options = {}, definition } of pages) {
       assert.doesNotMatch(JSON.stringify(answer), HIDDEN);
       const failed = [answer].flat().filter((it) => (it as { ok?: boolean }).ok === false);
       assert.deepEqual(failed, []);
+      return answer;
     };
 
     await call('scan_form');
+    await call('fill_field', { id: idOf('Cover Letter'), attribute: 'coverLetterPath' });
     await call('upload_files');
     await call('fill_fields', { fields: ANSWERS.map(([label, answer]) => ({ id: idOf(label), ...answer })) });
-    await call('scan_form');
+    const { fields } = (await call('scan_form')) as { fields: FormField[] };
+    assert.deepEqual(
+      fields.filter(({ label }) => /^(?:Resume|Cover)/.test(label)),
+      [],
+      'a file that is given is asked for again',
+    );
     await call('fill_field', { id: idOf('If not, in which country?'), value: 'Mexico' });
+    for (const option of ['Oslo', 'Rome']) await call('choose', { field_id: idOf('Which offices'), option });
     await call('choose', { field_id: idOf('By checking this box'), option: 'Yes' });
     await call('submit');
     await until(() => sent !== undefined);

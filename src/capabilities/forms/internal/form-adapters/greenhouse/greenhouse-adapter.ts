@@ -1,6 +1,7 @@
 import type { FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
-import { greenhouseReadValue, greenhouseType, greenhouseUploadTargets } from './actions.ts';
+import { readTarget } from '../read-target.ts';
+import { greenhouseType, greenhouseUploadTargets } from './actions.ts';
 import { detectGreenhouse, fetchQuestions, type GreenhouseQuestion } from './embed-schema.ts';
 import { scanGreenhouse } from './scan.ts';
 
@@ -16,5 +17,5 @@ export const greenhouseAdapter: FormAdapter<GreenhouseQuestion[]> = {
   actions: { ...GENERIC_ACTIONS, type: greenhouseType },
   readOptions: genericReadOptions,
   uploadTargets: greenhouseUploadTargets,
-  readValue: greenhouseReadValue,
+  readValue: readTarget,
 };

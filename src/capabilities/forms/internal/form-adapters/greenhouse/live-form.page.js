@@ -85,6 +85,15 @@ phone.closest('.iti').replaceWith(phone);
 const telephone = intlTelInput(phone, { initialCountry: 'us' });
 
 const form = document.querySelector('form');
+for (const input of form.querySelectorAll('input[type="file"]')) {
+  input.addEventListener('change', () => {
+    answers[input.id] = input.files[0].name;
+    input.closest('.file-upload__wrapper').textContent = answers[input.id]; // where the input was
+  });
+}
+// In a field it could send the form at any time.
+addEventListener('keydown', ({ key }) => key === 'Enter' && Object.assign(answers, { isEnterPressed: true }), true);
+
 for (const input of form.querySelectorAll('input[id], textarea[id]')) {
   if (old[input.id] && input.id !== 'phone' && !input.closest('.select-shell')) input.value = old[input.id];
 }
@@ -95,7 +104,7 @@ form.addEventListener('submit', (event) => {
   const controls = [...form.querySelectorAll('input[id], textarea[id]')].filter(
     (it) => !it.closest('.select-shell, .iti'),
   );
-  const plain = controls.map((it) => [it.id, it.files?.[0]?.name ?? (it.type === 'checkbox' ? it.checked : it.value)]);
+  const plain = controls.map((it) => [it.id, it.type === 'checkbox' ? it.checked : it.value]);
   const sent = { ...answers, ...Object.fromEntries(plain), phone: telephone.getNumber() };
   fetch('/sent', { method: 'POST', body: JSON.stringify(sent) });
 });

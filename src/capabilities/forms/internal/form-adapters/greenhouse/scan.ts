@@ -1,6 +1,4 @@
-import { createLogger } from '../../../../../platform/logging/index.ts';
-import { normalizeName } from '../../../../../shared/normalize-name.ts';
-import { computeCoverage, excludedElements, formControls } from '../coverage.ts';
+import { excludedElements, formControls } from '../coverage.ts';
 import { attributeSelector } from '../css-text.ts';
 import {
   ACTION_FOR_ROLE,
@@ -11,7 +9,8 @@ import {
 } from '../form-adapter.ts';
 import { type Control, clean } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
-import { roleForRenderedControl } from '../rendered-control.ts';
+import { labelOf, roleForRenderedControl } from '../rendered-control.ts';
+import { type Entry, groupEntry, noForm, vendorResult } from '../vendor-scan.ts';
 import type { GreenhouseQuestion, GreenhouseSchemaField } from './embed-schema.ts';
 import exclusions from './exclusions.json' with { type: 'json' };
 
@@ -19,12 +18,6 @@ interface ScanInput {
   controls: readonly Control[];
   dom: PageDocument;
   questions?: readonly GreenhouseQuestion[] | undefined;
-}
-
-interface Entry {
-  field: FormField;
-  /** Missing while the page does not show the control. */
-  target?: FieldTarget;
 }
 
 /** What the page shows for one field: a control, or the checkboxes of one question. */
@@ -48,40 +41,24 @@ const ROLES: Record<string, FieldRole> = {
   multi_value_multi_select: 'select',
 };
 
-const log = createLogger('greenhouse');
-
 /** The questions of the job first, then what only the page has. */
 export function scanGreenhouse({ controls, dom, questions = [] }: ScanInput): AdapterScanResult {
   const formRoot = findFormRoot(dom);
-  if (!formRoot) {
-    log.debug('greenhouse scan: no form root');
-    return { fields: [], targets: new Map() };
-  }
+  if (!formRoot) return noForm('greenhouse');
   const excluded = excludedElements(formRoot, exclusions);
   const elements = formControls(formRoot).filter((it) => !excluded.has(it) && nameOf(it) !== '');
   const shown = Map.groupBy(elements, nameOf) as Map<string, Shown>;
   const reader = new EntryReader(dom, controls);
 
-  const defined = definitionsFor(questions, shown).map((definition) => {
+  const defined = definitionsFor(questions, shown, dom).map((definition) => {
     const { field } = definition;
     const found = shown.get(foldName(field.name));
-    return found ? reader.entry(`gh:${field.name}`, found, definition) : conditionalEntry(definition);
+    return found ? reader.entry(found, definition) : conditionalEntry(definition);
   });
   const known = new Set(questions.flatMap(({ fields }) => fields.map(({ name }) => foldName(name))));
-  const rendered = [...shown].filter(([name]) => !known.has(name));
-  const entries = [...defined, ...rendered.map(([name, found]) => reader.entry(found[0].id || name, found))];
-
-  const targets = new Map(entries.flatMap(({ target }) => (target ? [[target.id, target] as const] : [])));
-  const conditional = entries.filter(({ target }) => !target).length;
-  const schema = defined.length;
-  const coverage = computeCoverage({ formRoot, result: { targets }, exclusions, schema, conditional });
-  log.debug(
-    `greenhouse scan: ${entries.length} fields (schema=${schema}, conditional=${conditional}, unseen=${coverage.unseen})`,
-  );
-  if (coverage.unseen > 0) {
-    log.warn(`greenhouse scan: ${coverage.unseen} unseen controls: ${coverage.unseenIds.join(', ')}`);
-  }
-  return { fields: entries.map(({ field }) => field), targets, coverage };
+  const rest = [...shown].filter(([name]) => !known.has(name));
+  const rendered = rest.map(([, found]) => reader.entry(found));
+  return vendorResult({ vendor: 'greenhouse', formRoot, exclusions, defined, rendered });
 }
 
 function findFormRoot(dom: PageDocument): PageElement | null | undefined {
@@ -105,15 +82,22 @@ function isToggle(element: PageElement): boolean {
 }
 
 /** The fields that the page shows, or will show after another answer. */
-function definitionsFor(questions: readonly GreenhouseQuestion[], shown: ReadonlyMap<string, Shown>): Definition[] {
+function definitionsFor(
+  questions: readonly GreenhouseQuestion[],
+  shown: ReadonlyMap<string, Shown>,
+  dom: PageDocument,
+): Definition[] {
   const isShown = ({ name }: GreenhouseSchemaField) => shown.has(foldName(name));
+  /** The name of a file stands where its input was. */
+  const isGiven = ({ name }: GreenhouseSchemaField) =>
+    dom.querySelector(attributeSelector('id', `upload-label-${name}`));
   const sections = new Set(questions.filter(({ fields }) => fields.some(isShown)).map(({ section }) => section));
   return questions
     .filter(({ section }) => sections.has(section)) // a company can ask questions of its own in place of a whole one
     .flatMap((question) => {
       // The text that can take the place of a file appears once the user wants it.
       const found = question.fields.filter(isShown);
-      const fields = found.length > 0 ? found : question.fields;
+      const fields = found.length > 0 ? found : question.fields.some(isGiven) ? [] : question.fields;
       return fields.map((field) => ({ question, field, hasAlternative: fields.length === 2 }));
     });
 }
@@ -143,13 +127,17 @@ class EntryReader {
     this.#controls = new Map(controls.map((control) => [control.element, control]));
   }
 
-  entry(id: string, elements: Shown, definition?: Definition): Entry {
+  entry(elements: Shown, definition?: Definition): Entry {
     const [element] = elements;
     const caption = this.#captionOf(element);
     const isGroup = isToggle(element) && (elements.length > 1 || caption !== '');
-    const shownLabel = isGroup ? caption : this.#labelOf(element, caption);
+    const shownLabel = caption || (isGroup ? '' : labelOf(this.#dom, element));
+    const label = withoutMarks(shownLabel) || (definition?.question.label ?? '');
+    const isInPlaceOfFile = caption !== '' && element.localName === 'textarea';
+    const id = isGroup ? nameIn(element) : element.id || nameIn(element);
     const shared = {
-      ...{ id, label: withoutMarks(shownLabel) || (definition?.question.label ?? '') },
+      id: definition ? `gh:${definition.field.name}` : id,
+      label: isInPlaceOfFile ? `${label} (text)` : label,
       ...(isRequired(element, shownLabel) && { required: true }),
       ...(definition && traitsOf(definition)),
     };
@@ -175,25 +163,13 @@ class EntryReader {
 
   #group(shared: Shared, elements: Shown, provenance: Provenance): Entry {
     const role = roleForRenderedControl(elements[0]) === 'radio' ? 'radio-group' : 'checkbox-group';
-    const options = elements.map((element) => ({
-      id: element.id,
-      text: withoutMarks(this.#labelOf(element)),
-      element,
-    }));
-    const optionTargets = options.flatMap(({ id, element }) => {
+    const options = elements.map((element) => {
       const { backendId } = this.#controls.get(element) ?? {};
-      return backendId === undefined ? [] : [[id, backendId] as const];
+      const text = withoutMarks(labelOf(this.#dom, element));
+      return { id: element.id || text, text, ...(backendId !== undefined && { backendId }) };
     });
-    return {
-      field: { ...shared, role, options: options.map(({ id, text }) => ({ id, text })) },
-      target: {
-        ...{ ...shared, role, action: ACTION_FOR_ROLE[role], provenance },
-        css: attributeSelector('name', nameIn(elements[0])),
-        options: options.map(({ text }) => text),
-        optionTargets: new Map(optionTargets),
-        optionTextToId: new Map(options.map(({ id, text }) => [normalizeName(text), id])),
-      },
-    };
+    const css = attributeSelector('name', nameIn(elements[0]));
+    return groupEntry({ ...shared, role }, options, { css, provenance });
   }
 
   /** The question of a file or of checkboxes. Their own labels only name the ways to answer it. */
@@ -203,14 +179,6 @@ class EntryReader {
     const id = box?.getAttribute('aria-labelledby');
     const caption = id ? this.#dom.querySelector(attributeSelector('id', id)) : box?.querySelector('legend');
     return clean(caption?.textContent);
-  }
-
-  #labelOf(element: PageElement, caption = ''): string {
-    if (caption) return element.localName === 'textarea' ? `${withoutMarks(caption)} (text)` : caption;
-    const label = element.id && this.#dom.querySelector(`label${attributeSelector('for', element.id)}`);
-    return clean(
-      label ? label.textContent : (element.closest('label')?.textContent ?? element.getAttribute('aria-label')),
-    );
   }
 }
 

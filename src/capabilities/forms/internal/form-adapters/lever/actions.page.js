@@ -37,17 +37,3 @@ export function findFileUploadTargetsNode() {
     return { name: input.name, label: label.replaceAll('✱', '').trim() };
   });
 }
-
-/** The text that people see, which can differ from the value. */
-export function readAnswerNode() {
-  if (!this.isConnected) return '';
-  if (this.localName !== 'select') return this.value ?? '';
-  const [option] = this.selectedOptions;
-  return option?.value ? option.text.trim() : '';
-}
-
-export function readGroupOptionNode() {
-  const label = this.closest('label');
-  const text = (label?.querySelector('.application-answer-alternative') ?? label)?.textContent.trim();
-  return this.checked ? text || this.value : '';
-}

@@ -2,6 +2,7 @@ import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { instructionFor } from '../../fill-tools/fill-actions.ts';
 import type { AdapterAction, FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import { readTarget } from '../read-target.ts';
 import {
   clearFilterIfPresent,
   focusSelectNode,
@@ -9,15 +10,11 @@ import {
   placeOfProfile,
   placeSearches,
   poll,
-  readChecked,
-  readFileName,
   SELECT_ALL,
 } from '../widgets/index.ts';
 import {
   clickLocationSuggestionNode,
   findFileUploadTargetsNode,
-  readAnswerNode,
-  readGroupOptionNode,
   readLocationNode,
   readLocationSuggestionsNode,
 } from './actions.page.js';
@@ -84,14 +81,7 @@ export const leverUploadTargets: FormAdapter['uploadTargets'] = async (bridge) =
 };
 
 export const leverReadValue: NonNullable<FormAdapter['readValue']> = async (bridge, target) => {
-  const { role, css, backendId, optionTargets, widget } = target;
-  if (role === 'file') return css ? readFileName(bridge, css) : '';
-  if (optionTargets) {
-    const texts = await Promise.all([...optionTargets.values()].map((id) => bridge.callOnRef(id, readGroupOptionNode)));
-    return texts.filter(Boolean).join(', ');
-  }
-  if (backendId === undefined) return '';
-  if (role === 'checkbox') return String(await readChecked(bridge, backendId));
-  const read = widget === 'typeahead' ? readLocationNode : readAnswerNode;
-  return ((await bridge.callOnRef(backendId, read)) as string | undefined) ?? '';
+  const { widget, backendId } = target;
+  if (widget !== 'typeahead' || backendId === undefined) return readTarget(bridge, target);
+  return ((await bridge.callOnRef(backendId, readLocationNode)) as string | undefined) ?? '';
 };

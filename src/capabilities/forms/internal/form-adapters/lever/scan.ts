@@ -1,7 +1,6 @@
-import { createLogger } from '../../../../../platform/logging/index.ts';
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
-import { computeCoverage, excludedElements, formControls } from '../coverage.ts';
-import { attributeSelector, formatIdSelector } from '../css-text.ts';
+import { excludedElements, formControls } from '../coverage.ts';
+import { formatIdSelector } from '../css-text.ts';
 import {
   ACTION_FOR_ROLE,
   type AdapterScanResult,
@@ -9,9 +8,10 @@ import {
   type FieldTarget,
   type FormField,
 } from '../form-adapter.ts';
-import { type Control, clean } from '../page-controls/control.ts';
+import type { Control } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
-import { backendIds, placeSelector, roleForRenderedControl } from '../rendered-control.ts';
+import { backendIds, labelOf, placeSelector, roleForRenderedControl } from '../rendered-control.ts';
+import { type Entry, groupEntry, noForm, vendorResult } from '../vendor-scan.ts';
 import {
   controlSelector,
   findFormRoot,
@@ -37,24 +37,13 @@ const ROLE_FOR_CARD_TYPE: Record<LeverCardField['type'], FieldRole> = {
   file: 'file',
 };
 
-interface Entry {
-  field: FormField;
-  /** Missing while the page hides the control. */
-  target?: FieldTarget;
-}
-
-const log = createLogger('lever');
-
 /** The questions that every posting has first, then those of the company, then what else the page asks. */
 export function scanLever({ controls, dom }: { controls: readonly Control[]; dom: PageDocument }): AdapterScanResult {
   const formRoot = findFormRoot(dom);
-  if (!formRoot) {
-    log.debug('lever scan: no form root');
-    return { fields: [], targets: new Map() };
-  }
+  if (!formRoot) return noForm('lever');
   const { standard, cards } = parseLeverForm(dom);
   const reader = new EntryReader(dom, controls);
-  const entries = [
+  const defined = [
     ...standard.map((field) => reader.standard(field)),
     ...reader.customPronouns(),
     ...cards.map((field) => reader.card(field)),
@@ -67,19 +56,7 @@ export function scanLever({ controls, dom }: { controls: readonly Control[]; dom
     return !excluded.has(element) && !names.has(name || element.id) && (first === element || name === '');
   });
   const rendered = rest.map((element) => reader.rendered(element));
-
-  const targets = new Map(
-    [...entries, ...rendered].flatMap(({ target }) => (target ? [[target.id, target] as const] : [])),
-  );
-  const conditional = entries.filter(({ target }) => !target).length;
-  const coverage = computeCoverage({ formRoot, result: { targets }, exclusions, schema: entries.length, conditional });
-  log.debug(
-    `lever scan: ${entries.length + rendered.length} fields (schema=${entries.length}, conditional=${conditional})`,
-  );
-  if (coverage.unseen > 0) {
-    log.warn(`lever scan: ${coverage.unseen} unseen controls: ${coverage.unseenIds.join(', ')}`);
-  }
-  return { fields: [...entries, ...rendered].map(({ field }) => field), targets, coverage };
+  return vendorResult({ vendor: 'lever', formRoot, exclusions, defined, rendered });
 }
 
 class EntryReader {
@@ -138,16 +115,10 @@ class EntryReader {
     }
     const role = roleForRenderedControl(element);
     const css = name ? controlSelector(name) : id ? formatIdSelector(id) : placeSelector(element);
-    const label = clean(this.#labelOf(element));
+    const label = labelOf(this.#dom, element);
     const shared = { id: id || `sweep-${++this.#nameless}`, label, role, ...(!id && !label && { needsInput: true }) };
     const target = { ...shared, action: ACTION_FOR_ROLE[role], ...this.#idOf(element), css };
     return { field: shared, target: { ...target, provenance: 'rendered' } };
-  }
-
-  #labelOf(element: PageElement): string {
-    const label = element.id ? this.#dom.querySelector(`label${attributeSelector('for', element.id)}`) : null;
-    const wrapping = element.closest('label');
-    return element.getAttribute('aria-label') || label?.textContent || wrapping?.textContent || '';
   }
 
   #single(shared: Omit<FormField, 'options'>, css: string, options: readonly string[] = []): Entry {
@@ -170,22 +141,9 @@ class EntryReader {
       const occurrence = (seen.get(key) ?? 0) + 1;
       seen.set(key, occurrence);
       const element = free.get(key)?.shift();
-      const { backendId } = element ? this.#idOf(element) : {};
-      return { id: occurrence === 1 ? text : `${text} #${occurrence}`, text, backendId };
+      return { id: occurrence === 1 ? text : `${text} #${occurrence}`, text, ...(element && this.#idOf(element)) };
     });
-    const field = { ...shared, options: options.map(({ id, text }) => ({ id, text })) };
-    const found = options.flatMap(({ id, backendId }) => (backendId === undefined ? [] : [[id, backendId] as const]));
-    return {
-      field,
-      target: {
-        ...shared,
-        action: ACTION_FOR_ROLE[shared.role],
-        optionTargets: new Map(found),
-        optionTextToId: new Map(options.toReversed().map(({ id, text }) => [normalizeName(text), id])),
-        options: texts,
-        provenance,
-      },
-    };
+    return groupEntry(shared, options, { provenance });
   }
 }
 

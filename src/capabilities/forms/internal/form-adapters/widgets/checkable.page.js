@@ -10,6 +10,11 @@ export function readCheckedNode() {
   return this.querySelector('input[type="checkbox"], input[type="radio"]')?.checked ?? null;
 }
 
+/** The text of an option that is chosen, else "". */
+export function readChosenNode() {
+  return this.checked ? this.labels[0]?.textContent.trim() || this.value : '';
+}
+
 /** How a button looks, and how the others that answer the same question do: the chosen one differs. */
 export function readLooksNode() {
   const buttons = 'button, [role="button"]';

@@ -1,3 +1,4 @@
+export { readChosenNode } from './checkable.page.js';
 export { checkedState, pickOption, readChecked } from './checkable-group.ts';
 export { Dropdown, fold, readAnswer, readOptions } from './dropdown.ts';
 export { showsFileNode } from './file-inputs.page.js';
