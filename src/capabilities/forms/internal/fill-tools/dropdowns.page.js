@@ -4,7 +4,7 @@ import MenuItem from '@mui/material/MenuItem';
 import TextField from '@mui/material/TextField';
 import AntdSelect from 'antd/es/select';
 import $ from 'jquery';
-import { createElement } from 'react';
+import { createElement, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import ReactSelect from 'react-select';
 import AsyncSelect from 'react-select/async';
@@ -15,6 +15,11 @@ addSelect2(window, $);
 
 const asItems = (texts) => texts.map((value) => ({ value, label: value }));
 const style = { width: 300 };
+
+function SelectAnew(props) {
+  const [{ value, key }, choose] = useState({ value: null, key: 0 });
+  return createElement(ReactSelect, { ...props, value, key, onChange: (to) => choose({ value: to, key: key + 1 }) });
+}
 
 /** Each gives a component and its properties. `held`: what is chosen at first. */
 const components = {
@@ -29,6 +34,7 @@ const components = {
     ReactSelect,
     { 'aria-label': name, options: asItems(options), defaultValue: asItems(held), isMulti, isClearable: true },
   ],
+  'react-select made anew': (dropdown) => [SelectAnew, components['react-select'](dropdown)[1]],
   'async react-select': ({ name, options }) => {
     const find = (text) => asItems(options.filter((it) => it.toLowerCase().startsWith(text.toLowerCase())));
     const loadOptions = (text, take) => setTimeout(() => take(text.length > 2 ? find(text) : []), 700);
@@ -97,7 +103,19 @@ function showSuggestions(place, { name, options }) {
   place.lastChild.append(...options.map((it) => new Option(it, it)));
 }
 
-const own = { typeahead: showTypeahead, suggestions: showSuggestions, native: showSelect, select2: showSelect };
+function showSelectAnew(place, dropdown) {
+  place.replaceChildren();
+  showSelect(place, dropdown);
+  place.firstChild.onchange = ({ target }) => showSelectAnew(place, { ...dropdown, held: [target.value] });
+}
+
+const own = {
+  'native made anew': showSelectAnew,
+  typeahead: showTypeahead,
+  suggestions: showSuggestions,
+  native: showSelect,
+  select2: showSelect,
+};
 
 for (const dropdown of JSON.parse(decodeURIComponent(location.search.slice(1)))) {
   const place = document.createElement('p');

@@ -54,7 +54,7 @@ async function show(...dropdowns: Shown[]): Promise<number[]> {
 }
 
 function select(ref: number, value: string, profile = {}): Promise<string> {
-  return selectIn(bridge, { instructions: [], profile }, { field: 'it', value, ref });
+  return selectIn(bridge, { instructions: [], profile }, { field: 'dropdown 0', value, ref });
 }
 
 for (const widget of [
@@ -95,6 +95,13 @@ for (const widget of ['async react-select', 'typeahead']) {
     assert.equal(await readAnswer(bridge, id), PLACES[1]);
     assert.equal(await select(id, 'Portland, ME'), PLACES[0]);
     assert.equal(await select(id, 'Portland', { City: 'Portland', State: 'OR' }), PLACES[1]);
+  });
+}
+
+for (const widget of ['native made anew', 'react-select made anew']) {
+  test(`${widget} with each answer: the new one is read`, async () => {
+    const [id = 0] = await show({ widget, options: COUNTRIES });
+    assert.equal(await select(id, 'Peru'), 'Peru');
   });
 }
 

@@ -3,14 +3,12 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import {
   Dropdown,
   fold,
-  hasWords,
   isNativeNode,
   isPlace,
   matchPlace,
   placeName,
   placeOfProfile,
   placeSearches,
-  readAnswer,
   readNativeNode,
   setNativeNode,
 } from '../form-adapters/widgets/index.ts';
@@ -63,8 +61,14 @@ export async function selectIn(
     seen.push(...options.filter((it) => !seen.includes(it)));
     return pickOptionFor(options, wanted, profile);
   };
+  const findAgain = async () => {
+    await bridge.refreshAddressIndex();
+    const [found, ...others] = await bridge.resolveByNameAll(field, SELECT_ROLES);
+    return others.length === 0 ? found : undefined;
+  };
+  const dropdown = new Dropdown(bridge, id, { signal, findAgain });
   const choose = (wanted: string) =>
-    isNative ? chooseNative(bridge, id, wanted, pick) : chooseOrRestore(new Dropdown(bridge, id, signal), wanted, pick);
+    isNative ? chooseNative(bridge, id, dropdown, wanted, pick) : chooseOrRestore(dropdown, wanted, pick);
   const place = placeOfProfile(value, profile);
   const committed = (await choose(value)) || (place === value ? '' : await choose(place));
   if (!committed) {
@@ -79,16 +83,22 @@ export async function selectIn(
 
 type Pick = (options: readonly string[], wanted: string) => string | null;
 
-async function chooseNative(bridge: BrowserBridge, id: number, value: string, pick: Pick): Promise<string> {
+async function chooseNative(
+  bridge: BrowserBridge,
+  id: number,
+  dropdown: Dropdown,
+  value: string,
+  pick: Pick,
+): Promise<string> {
   const { texts, isMulti, isFree } = (await bridge.callOnRef(id, readNativeNode)) as NativeOptions;
   const whole = pick(texts, value) ?? (isFree ? value : null);
-  const wanted = whole === null && isMulti ? splitAnswers(value, texts).map((it) => pick(texts, it)) : [whole];
+  const wanted = isMulti ? splitAnswers(value, texts).map((it) => pick(texts, it)) : [whole];
   for (const option of wanted) {
     if (option === null || !(await bridge.callOnRef(id, setNativeNode, option))) return '';
   }
   await sleep(NATIVE_MS);
-  const committed = await readAnswer(bridge, id);
-  return wanted.every((it) => hasWords(fold(committed), fold(it!))) ? committed : '';
+  const held = await Promise.all(wanted.map((it) => dropdown.held(it!)));
+  return held.includes('') ? '' : held[0]!;
 }
 
 /** A search in an input that also shows the answer takes that away. */

@@ -23,7 +23,7 @@ export function readDropdownNode() {
   };
   const isOpen = this.ariaExpanded && this.ariaExpanded === 'true';
   const answer = (texts, isTyped = false) => ({ answers: texts.filter(Boolean), isTyped, isOpen });
-  if (!this.isConnected) return answer([]);
+  if (!this.isConnected) return null;
   if (this.localName === 'select') {
     return answer([...this.selectedOptions].map((it) => (it.disabled || it.value === '' ? '' : it.text.trim())));
   }
@@ -47,7 +47,7 @@ export function readDropdownNode() {
     const isFilter = this.closest(
       '[class*="select__control"], [class*="css-"][class*="-control"], .ant-select:not(.ant-select-auto-complete)',
     );
-    return answer(isFilter ? [] : [this.value.trim()], true);
+    return answer(isFilter ? [] : [this.value.trim()], !this.list);
   }
   const isPrompt = this.matches('[data-placeholder]') || this.querySelector('[class*="placeholder"]');
   const text = textOf(this);

@@ -47,17 +47,24 @@ const NO_LIST: Listed = { texts: [], isChosen: false, isLong: false, isMulti: fa
 /** A dropdown that is no native select: it shows its options while it is open. Enter is never pressed, it could send the form. */
 export class Dropdown {
   readonly #bridge: BrowserBridge;
-  readonly #id: number;
+  #id: number;
   readonly #signal: AbortSignal | undefined;
+  readonly #findAgain: (() => Promise<number | undefined>) | undefined;
   /** How long a search may take. */
   #searchMs = SEARCH_LIMIT_MS.server;
   #isMulti = false;
   #typed = '';
 
-  constructor(bridge: BrowserBridge, id: number, signal?: AbortSignal) {
+  /** `findAgain`: many pages make their controls anew with each answer. */
+  constructor(
+    bridge: BrowserBridge,
+    id: number,
+    { signal, findAgain }: { signal?: AbortSignal | undefined; findAgain?: () => Promise<number | undefined> } = {},
+  ) {
     this.#bridge = bridge;
     this.#id = id;
     this.#signal = signal;
+    this.#findAgain = findAgain;
   }
 
   async focus(): Promise<void> {
@@ -176,8 +183,14 @@ export class Dropdown {
   }
 
   async #read(): Promise<Answers> {
-    const read = await this.#bridge.callOnRef(this.#id, readDropdownNode);
-    return (read as Answers | undefined) ?? { answers: [], isTyped: false, isOpen: false };
+    const read = () => this.#bridge.callOnRef(this.#id, readDropdownNode) as Promise<Answers | null | undefined>;
+    let answers = await read();
+    const id = answers ? undefined : await this.#findAgain?.();
+    if (id !== undefined) {
+      this.#id = id;
+      answers = await read();
+    }
+    return answers ?? { answers: [], isTyped: false, isOpen: false };
   }
 
   async #list(task: { choose?: string; scroll?: 'start' | 'next' | 'end' } = {}): Promise<Listed> {
@@ -232,5 +245,5 @@ export function fold(text: string): string {
 function isShownFor(shown: string, option: string, others: readonly string[]): boolean {
   if (fold(shown) === fold(option)) return true;
   const isOther = others.some((it) => fold(it) === fold(shown));
-  return !isOther && (hasWords(fold(option), fold(shown)) || hasWords(fold(shown), fold(option)));
+  return !isOther && hasWords(fold(option), fold(shown));
 }
