@@ -146,13 +146,15 @@ export function splitAnswers(value: string, options: readonly string[]): string[
 
 /** A list may show only a part of its options until one types. So what merely answers the value comes after a search. */
 async function search(dropdown: Dropdown, value: string, pick: Pick, isListed: boolean): Promise<string | null> {
+  let isSearched = true;
   for (const text of searchesFor(value)) {
     const found = await dropdown.search(text, (options) => pick(options, value));
+    isSearched = found !== null;
     if (!found) break;
     const option = pick(found, value);
     if (option !== null) return option;
   }
-  if (!isListed) return null;
+  if (isSearched && !isListed) return null; // any other may only be slow to open
   await dropdown.forget();
   await dropdown.open();
   return pick(await dropdown.all(), value);
