@@ -125,8 +125,11 @@ export function listedOptionsNode({ choose, scroll } = {}) {
     .map((element) => ({ element, text: textOf(element) }))
     .filter(({ element, text }) => element.ariaDisabled !== 'true' && text !== '' && !STATUS.test(text));
 
+  const several = '[aria-multiselectable="true"], .ant-select-multiple';
+  const isMulti = Boolean(options[0]?.element.closest(several) ?? this.closest(several));
   const chosen = choose !== undefined && options.find(({ text }) => fold(text) === fold(choose));
-  if (chosen) {
+  // A click would take back one of several answers.
+  if (chosen && !(isMulti && chosen.element.ariaSelected === 'true')) {
     chosen.element.scrollIntoView({ block: 'nearest', behavior: 'instant' });
     for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
       const Kind = type.startsWith('pointer') ? PointerEvent : MouseEvent;
@@ -150,8 +153,6 @@ export function listedOptionsNode({ choose, scroll } = {}) {
     !isLong ||
     (rects.some((it) => it.top < top + height / 5 && it.bottom > top) &&
       rects.some((it) => it.bottom > bottom - height / 5 && it.top < bottom));
-  const several = '[aria-multiselectable="true"], .ant-select-multiple';
-  const isMulti = Boolean(options[0]?.element.closest(several) ?? this.closest(several));
   return {
     texts: [...new Set(options.map(({ text }) => text))],
     isChosen: Boolean(chosen),

@@ -167,7 +167,9 @@ export class Dropdown {
 
   async #shown(option: string, others: readonly string[]): Promise<string> {
     const find = ({ answers, isTyped, isOpen }: Answers) =>
-      isTyped && isOpen ? undefined : answers.find((it) => isShownFor(it, option, others));
+      isTyped && isOpen
+        ? undefined
+        : answers.find((it) => isShownFor(it, option, others) || (this.#isMulti && isListedIn(it, option)));
     const read = await poll(
       () => this.#readAfter(option),
       (it) => find(it) !== undefined,
@@ -246,4 +248,9 @@ function isShownFor(shown: string, option: string, others: readonly string[]): b
   if (fold(shown) === fold(option)) return true;
   const isOther = others.some((it) => fold(it) === fold(shown));
   return !isOther && hasWords(fold(option), fold(shown));
+}
+
+/** Some pages show several answers as one text. */
+function isListedIn(shown: string, option: string): boolean {
+  return `, ${fold(shown)}, `.includes(`, ${fold(option)}, `);
 }
