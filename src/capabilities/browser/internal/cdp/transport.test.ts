@@ -111,3 +111,22 @@ test('a crashed frame answers nothing until it is loaded again', async () => {
   tell('Inspector.targetReloadedAfterCrash');
   await transport.send('Page.enable', {}, 'frame');
 });
+
+test('a page that hangs is waited for once, until it answers again', async ({ mock }) => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  let answers = Promise.withResolvers<object>();
+  const transport = await acquireDebugger(openPage(() => answers.promise));
+  const silent = { message: 'DOM.enable: the page does not answer' };
+  for (const limitMs of [30_000, 3_000]) {
+    const waiting = assert.rejects(transport.send('DOM.enable'), silent);
+    mock.timers.tick(limitMs);
+    await waiting;
+  }
+  answers.resolve({});
+  await transport.send('DOM.enable');
+  answers = Promise.withResolvers();
+  const patient = transport.send('DOM.enable');
+  mock.timers.tick(29_000);
+  answers.resolve({});
+  await patient;
+});

@@ -35,6 +35,8 @@ const NEEDS_NO_PROCESS = /^Target\.|^Page\.(?:navigate|reload|stopLoading|getNav
 
 /** A page that hangs, or that waits for a server with the next one, must not keep a run for ever. */
 const ANSWER_LIMIT_MS = 30_000;
+/** Once it has, until it answers anything: a run asks much, and each question would take as long. */
+const SILENT_LIMIT_MS = 3_000;
 
 interface Command {
   holder: DebuggerTransport;
@@ -70,6 +72,8 @@ class DebuggerAttachment {
   readonly #waiting = new Set<Command>();
   /** Sessions whose process has crashed, undefined for the page's own. The engine answers there after the next load. */
   readonly #crashed = new Set<string | undefined>();
+  /** Sessions that have left a command without an answer, and given none since. */
+  readonly #silent = new Set<string | undefined>();
   /** Why it ended, or null while it lives. */
   dead: string | null = null;
   #subscriptions: Undo[] = [];
@@ -89,9 +93,17 @@ class DebuggerAttachment {
     const command = { holder, method, sessionId, fail };
     if (this.#isLost(command)) throw new Error('Target crashed');
     this.#waiting.add(command);
-    const limit = setTimeout(() => fail(new Error('the page does not answer')), ANSWER_LIMIT_MS);
+    const isSilent = this.#silent.has(sessionId) && !NEEDS_NO_PROCESS.test(method);
+    const giveUp = () => {
+      this.#silent.add(sessionId);
+      fail(new Error('the page does not answer'));
+    };
+    const limit = setTimeout(giveUp, isSilent ? SILENT_LIMIT_MS : ANSWER_LIMIT_MS);
+    const answer = this.page.debugger.send(method, params, sessionId, asText);
+    const hear = () => void this.#silent.delete(sessionId); // also what comes too late
+    answer.then(hear, hear);
     try {
-      return await Promise.race([this.page.debugger.send(method, params, sessionId, asText), failed]);
+      return await Promise.race([answer, failed]);
     } finally {
       clearTimeout(limit);
       this.#waiting.delete(command);
