@@ -44,6 +44,26 @@ const cases: { name: string; value: string; options: string[]; picked: string | 
   { name: 'nothing where nothing is offered', value: 'No', options: ['No options', 'Loading…', '—'], picked: null },
 ];
 
+/** What a profile says of a person goes to forms unseen by the model, so that nobody can put it in other words. */
+const PERSONAL: [value: string, options: string[], picked: string | null][] = [
+  ['Female', ['Man', 'Woman', 'Non-binary'], 'Woman'],
+  ['Black or African American', ['White', 'Black / African American', 'Asian'], 'Black / African American'],
+  ["I don't wish to answer", ['Yes', 'I don’t want to answer'], 'I don’t want to answer'],
+  ["No, I don't have a disability", ['Yes, I have one now', 'No, I do not have one'], 'No, I do not have one'],
+  ['I am not a protected veteran', ['I am a veteran, but not a protected veteran', 'I am not a veteran'], null],
+  [
+    'I identify as one or more of the protected veteran categories',
+    ['I decline to say if I am a protected veteran', 'I identify as one or more of the classes of protected veterans'],
+    'I identify as one or more of the classes of protected veterans',
+  ],
+  ['1 year', ['Less than 1 year', '2 years'], null],
+];
+for (const [value, options, picked] of PERSONAL) {
+  test(`answers ${JSON.stringify(options)} for "${value}"`, () => {
+    assert.equal(pickComboboxOption(options, value), picked);
+  });
+}
+
 for (const { name, value, options, picked } of cases) {
   test(`picks ${name}`, () => assert.equal(pickComboboxOption(options, value), picked));
 }

@@ -6,9 +6,22 @@ import { hasWords } from '../form-adapters/widgets/select-common.ts';
 const PLACEHOLDER =
   /^(?:no\s+(?:options?|results?|match(?:es)?|items?|choices?|data)|nothing\s+found|loading(?:\.{0,3}|…)|[—-])\.?$/i;
 const DECLINES =
-  /\b(?:decline|prefer\s+not|do(?:es)?\s+not\s+(?:wish|want)|don'?t\s+(?:wish|want)|wish\s+(?:to\s+)?not|not\s+to\s+(?:say|answer|disclose)|rather\s+not|no\s+answer)\b/i;
+  /\b(?:decline|(?:prefer|choose|rather) not|do(?:es)? not (?:wish|want)|don'?t (?:wish|want)|wish (?:to )?not|not to (?:say|answer|disclose)|no answer)\b/;
 
-const DENIES = /\b(?:not|non|never|neither|nor|without|no(?=\s+\p{L}))\b|n['’]t\b/iu;
+/** Before words that are not meant, as in "a veteran, but not a protected one" or "less than 1 year". */
+const DENIES = /\b(?:not|non|never|neither|nor|without|decline|but|(?:less|more|fewer) than|no(?=\s+\p{L}))\b|n't\b/u;
+
+/** Yes or no, with a reason. */
+const SENTENCE = /^(?:yes|no)(?=,)/i;
+
+/** Forms have their own words for what a profile says, which the model may not see. */
+const SAME_WORDS: readonly (readonly [RegExp, string])[] = [
+  [/’/g, "'"],
+  [/\s*[/,&]\s*|\s(?:or other|or|and)\s/g, ' '],
+  [/\bman\b/g, 'male'],
+  [/\bwoman\b/g, 'female'],
+  [/^i identify as .*\bprotected veteran.*/, 'protected veteran'],
+];
 
 const FALSE_WORDS = ['false', 'no', 'unchecked', 'off', '0'];
 const TRUE_WORDS = ['true', 'yes', 'checked', 'on', '1'];
@@ -29,7 +42,8 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   const wanted = fold(needle);
   if (wanted === '') return null;
   log.trace(`pick: needle length ${needle.length}, ${optionTexts.length} options`);
-  const isOffered = (text: string) => !PLACEHOLDER.test(text) && (DECLINES.test(needle) || !/^no answer\b/i.test(text));
+  const isDecline = DECLINES.test(wanted);
+  const isOffered = (text: string) => !PLACEHOLDER.test(text) && (isDecline || !/^no answer\b/i.test(text));
   const options = optionTexts.filter((text) => isOffered(text.trim()));
   const found = (text: string | undefined | null, how: string) => {
     log.debug(text == null ? `${how} → null` : `matched via ${how}`);
@@ -48,10 +62,13 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
     const answer = answerTo(options, TRUE_WORDS.includes(wanted));
     return found(answer, answer === undefined ? 'boolean literal with no deterministic option' : 'boolean-literal');
   }
-  if (DECLINES.test(needle)) {
-    const decline = shortest(options.filter((text) => DECLINES.test(text)));
+  if (isDecline) {
+    const decline = shortest(options.filter((text) => DECLINES.test(fold(text))));
     return found(decline, decline === undefined ? 'decline needle with no decline option' : 'decline-synonym');
   }
+  const word = SENTENCE.exec(needle.trim())?.[0].toLowerCase();
+  const [alike, ...others] = options.filter((text) => firstWord(fold(text)) === word);
+  if (alike !== undefined && others.length === 0) return found(alike, 'yes or no');
   const country = pickByCountryName(needle, options);
   if (country !== null) return found(country, 'country-name view');
   if (isProse(wanted, options)) return found(null, 'long free-text needle over short options');
@@ -65,7 +82,7 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
 
 /** Whether the value answers a question whose few options are all there at once: yes, no, or nothing. */
 export function isFixedAnswer(value: string): boolean {
-  return [...FALSE_WORDS, ...TRUE_WORDS].includes(fold(value)) || DECLINES.test(value);
+  return [...FALSE_WORDS, ...TRUE_WORDS].includes(fold(value)) || DECLINES.test(fold(value)) || SENTENCE.test(value);
 }
 
 /** Whether most options are a country and its dialling code, such as "Peru +51". */
@@ -116,7 +133,8 @@ function isProse(wanted: string, options: readonly string[]): boolean {
 }
 
 function fold(text: string): string {
-  return text.trim().replace(/\s+/g, ' ').toLowerCase();
+  const plain = (it: string) => it.replace(/\s+/g, ' ').trim();
+  return plain(SAME_WORDS.reduce((it, [words, same]) => it.replace(words, same), plain(text).toLowerCase()));
 }
 
 function firstWord(text: string): string {
