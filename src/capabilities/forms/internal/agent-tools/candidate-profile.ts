@@ -66,11 +66,6 @@ export class CandidateProfile {
   enriched(): Readonly<ProfileRecord> {
     return this.#record;
   }
-
-  /** What the model may not see stays as it was when the run began. */
-  learn(attribute: string, value: unknown): void {
-    this.#record[attribute] = value;
-  }
 }
 
 export function isValueVisible(attribute: string): boolean {

@@ -1,7 +1,13 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { extractQuotedLabel, parseInteractiveElements } from '../mapper/snapshot-lines.ts';
-import type { FillRun, NavAction } from './fill-run.ts';
+import type { FillRun } from './fill-run.ts';
 import { fieldsOfButtonNode, isDefaultButtonNode } from './nav-action.page.js';
+
+/** The control that leads on from a form. */
+interface NavAction {
+  type: 'submit' | 'next';
+  backendId: number;
+}
 
 const SUBMIT_RE = /\b(?:submit|apply|send application|finish)\b/i;
 const NEXT_RE = /\b(?:next|continue|review|save and continue)\b/i;
@@ -27,7 +33,7 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
       const reason = reasonIn(label) ?? ((await bridge.callOnRef(backendId, isDefaultButtonNode)) ? 'default' : null);
       if (!reason) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
-      const action: NavAction = { type: reason === 'next' ? 'next' : 'submit', label, backendId };
+      const action: NavAction = { type: reason === 'next' ? 'next' : 'submit', backendId };
       return [{ action, rank: [fields.count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];
     }),
   );

@@ -86,7 +86,6 @@ test('what a page shows comes back from its placeholders', () => {
 
 test('pictures hide the same values', () => {
   const entries = scrubber.maskEntries();
-  assert.equal(entries.length, scrubber.size());
   assert.deepEqual(entries.at(-1), { value: 'li', token: '__PII_NICKNAME__', spellings: ['LI', 'Li'] });
   assert.deepEqual(entries.slice(0, 3), [
     { value: 'maria', token: '__PII_FIRST_NAME__' },

@@ -65,11 +65,6 @@ export class ResultScrubber {
     this.#hidden = forms.size > 0 ? patternOf([...forms]) : null;
   }
 
-  /** How many values it hides. */
-  size(): number {
-    return this.#tokenByValue.size;
-  }
-
   scrub(result: ToolResult): ToolResult {
     if (!this.#hidden) return result;
     const content = result.content.map((part) =>

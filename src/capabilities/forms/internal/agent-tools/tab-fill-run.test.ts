@@ -38,15 +38,6 @@ test('a tool call stays on the tab that it touched first', async () => {
   assert.deepEqual([...new Set(second.done)], ['ready', 'Tab']);
 });
 
-test('what a call notes in the run is there for the next', () => {
-  const { fill } = startRun(async () => createTab('only'));
-  const control = { type: 'next', label: 'Continue', backendId: 1 } as const;
-  const [call, next] = [fill.pin!().fill, fill.pin!().fill];
-  call.lastNav = control;
-  call.outcome = { status: 'done' };
-  assert.deepEqual([next.lastNav, next.outcome], [control, { status: 'done' }]);
-});
-
 test('a page that cannot open its form frames has none', async () => {
   const run = startRun(async () => createTab('only'));
   assert.deepEqual(await answerOf(run, 'detect_form_frame'), { ok: true, kind: 'no-iframe-form' });

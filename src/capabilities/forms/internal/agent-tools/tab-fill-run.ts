@@ -1,7 +1,7 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { CandidateProfile, type ProfileRecord } from './candidate-profile.ts';
 import { FieldIndex, type ScannedForms } from './field-index.ts';
-import { createFillRun, type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
+import { type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
 import { forwardingBridge } from './forwarding-bridge.ts';
 import { PageChangedError, PrivacyShutter } from './privacy-shutter.ts';
 import { ResultScrubber } from './result-scrubber.ts';
@@ -59,35 +59,21 @@ export function createTabFillRun({
   };
 
   const current = () => source.current();
-  const index = () => indexOf(current);
-  const run = createFillRun({ bridge: bridgeOf(current), index, candidate, signal, privacy: privacyOf(current) });
-  run.fill.pin = () => {
+  const run: FillRun = {
+    bridge: bridgeOf(current),
+    index: () => indexOf(current),
+    candidate,
+    panel: () => {},
+    instructions: [],
+    signal,
+  };
+  const pin = () => {
     let pinned: Promise<DrivenTab> | undefined;
     const tab = () => {
       pinned ??= current();
       return pinned;
     };
-    return { fill: onTab(run.fill, bridgeOf(tab), () => indexOf(tab)), privacy: privacyOf(tab) };
+    return { fill: { ...run, bridge: bridgeOf(tab), index: () => indexOf(tab) }, privacy: privacyOf(tab) };
   };
-  return run;
-}
-
-/** What a tool notes in its view is in the run, for the calls to come. */
-function onTab(run: FillRun, bridge: BrowserBridge, index: FillRun['index']): FillRun {
-  const { candidate, panel, instructions, signal } = run;
-  return {
-    ...{ bridge, index, candidate, panel, instructions, signal },
-    get lastNav() {
-      return run.lastNav;
-    },
-    set lastNav(control) {
-      run.lastNav = control;
-    },
-    get outcome() {
-      return run.outcome;
-    },
-    set outcome(outcome) {
-      run.outcome = outcome;
-    },
-  };
+  return { fill: Object.assign(run, { pin }), privacy: privacyOf(current) };
 }

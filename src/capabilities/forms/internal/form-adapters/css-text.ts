@@ -4,7 +4,7 @@ export function formatIdSelector(id: string): string {
 }
 
 /** For a text between single quotes in a selector. */
-export function escapeAttrValue(value: string): string {
+function escapeAttrValue(value: string): string {
   return value
     .replace(/[\\']/g, '\\$&')
     .replace(/[\n\r\f]/g, (character) => `\\${character.charCodeAt(0).toString(16)} `);

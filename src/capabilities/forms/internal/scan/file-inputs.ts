@@ -29,7 +29,7 @@ export async function probeHiddenFileInputs(bridge: BrowserBridge): Promise<Uplo
   }
 }
 
-export function buildFileInputSelector({ id, name, ariaLabel }: Omit<FileInput, 'label'>): string | undefined {
+function buildFileInputSelector({ id, name, ariaLabel }: Omit<FileInput, 'label'>): string | undefined {
   if (/^[a-z_][\w-]*$/i.test(id)) return `#${id}`;
   if (id) return `input${attributeSelector('id', id)}`;
   if (name) return `input${attributeSelector('name', name)}`;

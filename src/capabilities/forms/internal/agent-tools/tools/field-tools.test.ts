@@ -4,8 +4,8 @@ import { startTestPages, type TestPages } from '../../../../../shell/chromium/te
 import { openTestBridge } from '../../../../browser/testing.ts';
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import type { FieldIndex } from '../field-index.ts';
-import { createFillRun, type PrivateFillRun } from '../fill-run.ts';
-import { answerOf, callTool } from '../testing-calls.ts';
+import type { PrivateFillRun } from '../fill-run.ts';
+import { answerOf, callTool, startTestRun } from '../testing-calls.ts';
 
 const FORM = `<!doctype html><title>Apply</title><form>
   <label>First name <input></label>
@@ -32,7 +32,7 @@ before(async () => {
   bridge = await openTestBridge(engine.openPage());
   await bridge.navigate(engine.site);
   const profile = { 'First Name': 'Maria', Pronouns: 'she/her', Nickname: '' };
-  run = createFillRun({ bridge, profile, signal: new AbortController().signal });
+  run = startTestRun(bridge, profile);
   const { content } = await callTool(run, 'scan_form');
   const [text, picture] = content;
   assert.ok(text?.type === 'text' && picture?.type === 'image');
@@ -151,7 +151,7 @@ test('the end of a run names the questions that still need an answer, a file or 
   const answers: Record<string, string> = { d: 'Lisbon' };
   const adapter = { readValue: async (_: unknown, { id }: FieldTarget) => answers[id] ?? '' };
   const index = { adapter, targets: () => targets } as unknown as FieldIndex;
-  const ending = createFillRun({ bridge, index: async () => index, signal: new AbortController().signal });
+  const ending = startTestRun(bridge, {}, index);
   const end = () => answerOf(ending, 'done', { status: 'stuck' });
   const name = { id: 'a', label: 'Name' };
   assert.deepEqual(await end(), { ok: true, required_empty: [name, { id: 'resume', label: 'Resume' }] });

@@ -58,11 +58,9 @@ export class SubmitTool extends PageTool<typeof NoParams> {
 
   protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
     const refuse = (error: string) => toolText({ ok: false, error });
-    fill.lastNav = await findNavAction(fill.bridge);
-    if (!fill.lastNav) return refuse('no submit/next control found');
-    fill.outcome = { status: 'submit-requested' };
-    const { type, backendId } = fill.lastNav;
-    const answers = fill.recordSubmission ? await readAnswers(fill) : []; // the page may be gone afterwards
+    const control = await findNavAction(fill.bridge);
+    if (!control) return refuse('no submit/next control found');
+    const { type, backendId } = control;
     try {
       await fill.bridge.callOnRef(backendId, watchInvalidNode);
       await fill.bridge.click(backendId);
@@ -75,19 +73,11 @@ export class SubmitTool extends PageTool<typeof NoParams> {
       log.warn(`submit: click failed: ${errorMessage(error)}`);
       return refuse(errorMessage(error));
     }
-    try {
-      return toolText({ ok: true, ...(await fill.recordSubmission?.(answers)) });
-    } catch (error) {
-      log.warn(`submit: clicked, but recording failed: ${errorMessage(error)}`);
-      return refuse(`submitted, but recording failed: ${errorMessage(error)}`);
-    }
+    return toolText({ ok: true });
   }
 }
 
-const DoneParams = Type.Object({
-  status: Type.Enum(['submitted', 'ready_to_submit', 'stuck']),
-  summary: Type.Optional(Type.String()),
-});
+const DoneParams = Type.Object({ status: Type.Enum(['submitted', 'ready_to_submit', 'stuck']) });
 
 export class DoneTool extends PageTool<typeof DoneParams> {
   readonly name = 'done';
@@ -96,25 +86,12 @@ export class DoneTool extends PageTool<typeof DoneParams> {
     'Finish the work on a form. Call it exactly once, after you have told the user of every field that is left open. "required_empty" in the result lists questions that still need an answer.';
   readonly parameters = DoneParams;
 
-  protected async act({ status, summary }: Static<typeof DoneParams>, fill: FillRun): Promise<ToolResult> {
+  protected async act({ status }: Static<typeof DoneParams>, fill: FillRun): Promise<ToolResult> {
     const required = await readRequiredEmpty(fill);
-    fill.outcome = { status: 'done', ...(summary && { summary }) };
     fill.panel([{ op: 'status', headline: 'Finishing up…' }]);
     log.info(`done: status=${status} (required_empty=${required?.length ?? 0})`);
     return toolText({ ok: true, ...(required && { required_empty: required }) });
   }
-}
-
-async function readAnswers(fill: FillRun): Promise<{ label: string; value: string }[]> {
-  const index = await fill.index();
-  await index.ensure();
-  const answers = await Promise.all(
-    index.targets().map(async (target) => {
-      const value = await readValue(fill, index, target, 'submit');
-      return { label: target.label, value: value ?? '' };
-    }),
-  );
-  return answers.filter(({ value }) => value.trim() !== '');
 }
 
 /** Undefined where the adapter cannot read answers. */
@@ -123,7 +100,7 @@ async function readRequiredEmpty(fill: FillRun): Promise<{ id: string; label: st
   if (!index.adapter.readValue) return undefined;
   const required = index.targets().filter((it) => it.required && it.provenance === 'schema');
   const read = await Promise.all(
-    required.map(async (target) => ({ target, value: await readValue(fill, index, target, 'done') })),
+    required.map(async (target) => ({ target, value: await readValue(fill, index, target) })),
   );
   const known = read.filter(({ value }) => value !== undefined);
   const isEmpty = ({ value }: (typeof known)[number]) => value!.trim() === '';
@@ -144,11 +121,11 @@ async function readRequiredEmpty(fill: FillRun): Promise<{ id: string; label: st
 }
 
 /** Undefined where the field cannot be read. */
-async function readValue(fill: FillRun, index: FieldIndex, target: FieldTarget, tool: string) {
+async function readValue(fill: FillRun, index: FieldIndex, target: FieldTarget) {
   try {
     return await index.adapter.readValue?.(fill.bridge, target);
   } catch (error) {
-    log.warn(`${tool}: readValue failed for ${target.label}: ${errorMessage(error)}`);
+    log.warn(`done: readValue failed for ${target.label}: ${errorMessage(error)}`);
     return undefined;
   }
 }

@@ -40,7 +40,7 @@ interface AshbyPostingRef {
 }
 
 /** What the vendor's own page asks for. */
-export const ASHBY_FORM_QUERY =
+const ASHBY_FORM_QUERY =
   'query ApiJobPosting($organizationHostedJobsPageName: String!, $jobPostingId: String!) { jobPosting(organizationHostedJobsPageName: $organizationHostedJobsPageName, jobPostingId: $jobPostingId) { id title isListed applicationForm { ...FormParts } surveyForms { ...FormParts } } } fragment FormParts on FormRender { id sourceFormDefinitionId formControls { identifier title } sections { title isHidden fieldEntries { id field isRequired isHidden descriptionHtml } } }';
 
 const log = createLogger('ashby');
@@ -74,7 +74,7 @@ export async function fetchSchema(page: PageReader): Promise<AshbySchemaField[] 
   return parsePostingSchema(jobPosting);
 }
 
-export function graphqlRequestFor({ org, postingId }: AshbyPostingRef) {
+function graphqlRequestFor({ org, postingId }: AshbyPostingRef) {
   return {
     url: `https://${host}/api/non-user-graphql?op=ApiJobPosting`,
     method: 'POST' as const,
@@ -119,7 +119,7 @@ export function parseAppData(html: string): AshbySchemaField[] | undefined {
   return asRecord(posting.applicationForm) && parsePostingSchema(posting);
 }
 
-export function parsePostingSchema(value: unknown): AshbySchemaField[] {
+function parsePostingSchema(value: unknown): AshbySchemaField[] {
   const posting = asRecord(value);
   if (!posting) throw new SchemaParseError('No posting object to parse');
   const form = asRecord(posting.applicationForm);

@@ -34,7 +34,7 @@ export function isChrome(control: Control): boolean {
 }
 
 /** Whether the label is that of page furniture rather than of a question. */
-export function isChromeField({ label, isToggle }: { label: string; isToggle: boolean }): boolean {
+function isChromeField({ label, isToggle }: { label: string; isToggle: boolean }): boolean {
   const text = label
     .replace(/(?<![\s*✱·])[\s*✱·]+$/, '')
     .trim()

@@ -8,7 +8,7 @@ export function classifyPageControls(controls: readonly Control[]): Control[] {
   return groupOptionRuns(refineControls(classifyControls(controls)));
 }
 
-export function classifyControls(controls: readonly Control[]): Control[] {
+function classifyControls(controls: readonly Control[]): Control[] {
   return controls.map((control) => {
     if (isChrome(control)) return { ...control, context: 'chrome' };
     const formRootId = formRootOf(control);

@@ -44,7 +44,7 @@ export function toFormFields(controls: readonly Control[]): AdapterScanResult {
   };
 }
 
-export function isFillable({ context, role, state, groupKey }: Control): boolean {
+function isFillable({ context, role, state, groupKey }: Control): boolean {
   if (context === 'chrome' || state.disabled || (state.hidden && role !== 'file')) return false;
   return role === 'button' ? groupKey !== undefined : role in SINGLE_ROLE;
 }

@@ -18,7 +18,7 @@ export function refineControls(controls: readonly Control[]): Control[] {
     });
 }
 
-export function isMenuPortal(control: Control): boolean {
+function isMenuPortal(control: Control): boolean {
   if (control.source !== 'dom' || control.role !== 'listbox') return false;
   const { idAttr = '', nameAttr = '' } = control.signals;
   const text = [idAttr, control.cssHint ?? '', nameAttr].join(' ');
@@ -33,7 +33,7 @@ function deriveLabel(control: Control): string {
 }
 
 /** `info.yearsOfExperience.1` becomes "Years of experience", and what no person would read becomes "". */
-export function humanizeId(raw: string): string {
+function humanizeId(raw: string): string {
   const parts = raw.replace(/[._-]\d+$/, '').split(/[.[\]]/);
   const text = (parts.findLast(Boolean) ?? raw)
     .replace(/[_-]+/g, ' ')

@@ -9,8 +9,7 @@ import { evaluate, startTestPages, type TestPages } from '../../../../../shell/c
 import type { Page } from '../../../../../shell/types.ts';
 import { openTestBridge } from '../../../../browser/testing.ts';
 import { FieldIndex } from '../../agent-tools/field-index.ts';
-import { createFillRun } from '../../agent-tools/fill-run.ts';
-import { answerOf } from '../../agent-tools/testing-calls.ts';
+import { answerOf, startTestRun } from '../../agent-tools/testing-calls.ts';
 import type { FormField } from '../form-adapter.ts';
 
 const JOB = 'https://boards.greenhouse.io/acme/jobs/1000001';
@@ -132,7 +131,7 @@ for (const { name, options = {}, definition } of pages) {
     const { signal } = new AbortController();
     const fetcher = async () => ({ status: 200, body: read('embed.page.html') });
     const index = new FieldIndex({ bridge: definition ? at(JOB) : bridge, signal, fetcher });
-    const run = createFillRun({ bridge, signal, profile: PROFILE, index: async () => index });
+    const run = startTestRun(bridge, PROFILE, index);
     /** The model reads placeholders in some labels. */
     const idOf = (label: string) => index.targets().find((it) => it.label.startsWith(label))!.id;
     const call = async (tool: string, params?: object) => {

@@ -66,7 +66,7 @@ export interface LeverSchema {
   cards: LeverCardField[];
 }
 
-export function leverPosting(address: string): { org: string; postingId: string } | undefined {
+function leverPosting(address: string): { org: string; postingId: string } | undefined {
   const url = URL.parse(address);
   if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined;
   if (url.hostname !== FORM_VENDORS.lever.host) return undefined;

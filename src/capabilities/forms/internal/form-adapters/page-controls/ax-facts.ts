@@ -91,7 +91,7 @@ function numberIn(frames: (string | undefined)[], frameId: string): number {
   return known === -1 ? frames.push(frameId) - 1 : known;
 }
 
-export function normalizeRole(node: AXNode, hasMenuListPopup: boolean): ControlRole {
+function normalizeRole(node: AXNode, hasMenuListPopup: boolean): ControlRole {
   const role = roleOf(node);
   if (role === 'combobox') return hasMenuListPopup ? 'select' : 'combobox';
   if (role !== 'textbox') return CONTROL_ROLES.has(role) ? (role as ControlRole) : 'unknown';

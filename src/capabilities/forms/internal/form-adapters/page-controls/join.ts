@@ -44,7 +44,7 @@ export function joinPageControls({ axNodes = [], page, domNodes }: PageViews): C
  * Those of the accessibility tree first, then those that only the markup has. The tree has all that people see, so the
  * rest is hidden, by whatever style. Of a checkbox or radio button that may be the box alone, and its label is pressed.
  */
-export function joinControlFacts(
+function joinControlFacts(
   axFacts: readonly AxControlFact[],
   domFacts: readonly DomControlFact[],
   shownLabels: ReadonlySet<number | undefined> = new Set(),
