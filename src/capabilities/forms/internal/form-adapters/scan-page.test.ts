@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import type { ServerResponse } from 'node:http';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { evaluate, startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
 import type { Page } from '../../../../shell/types.ts';
 import { openTestBridge } from '../../../browser/testing.ts';
-import type { FormField } from './form-adapter.ts';
+import type { FormField, PageFetch } from './form-adapter.ts';
 import { FORM_ADAPTERS } from './registry.ts';
-import { type PageScanOptions, scanPage } from './scan-page.ts';
+import { fetchFor, type PageScanOptions, scanPage } from './scan-page.ts';
 
 const NEVER = new AbortController().signal;
 
@@ -13,9 +16,12 @@ let engine: TestPages;
 let page: Page;
 let bridge: Awaited<ReturnType<typeof openTestBridge>>;
 let html: string;
+/** Answers for the vendor of a form. */
+let vendor: (response: ServerResponse) => void;
 
 before(async () => {
   engine = await startTestPages(({ url }, response) => {
+    if (url?.startsWith('/embed/job_app?')) return vendor(response);
     const inFrame = '<form><label>Referee <input required></label></form>';
     response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' });
     response.end(`<!doctype html><title>Apply</title>${url === '/frame' ? inFrame : html}`);
@@ -162,4 +168,63 @@ test('each number is that of the control that was read, also on a page that chan
       assert.equal(name, label.replace('Row ', 'row'));
     }
   }
+});
+
+const JOB = 'https://boards.greenhouse.io/acme/jobs/1000001';
+const DEFINITION = readFileSync(join(import.meta.dirname, 'greenhouse/embed.page.html'), 'utf8');
+
+/** Scans a form as if it lay with its vendor, whom the program then asks over a real connection. */
+async function scanOfJob({ signal = NEVER, schemas = new Map<string, unknown>(), url = async () => JOB } = {}) {
+  html = '<form id="application-form"><label for="first_name">First Name</label><input id="first_name"></form>';
+  await bridge.navigate(engine.site);
+  const ask = fetchFor(signal);
+  const fetcher: PageFetch = (address, options) => ask(address.replace(/^https:..[^/]+/, engine.site), options);
+  const own = bridge.url;
+  bridge.url = url;
+  try {
+    const { adapter, fields } = await scan({ fetcher, signal, schemas });
+    return `${adapter}, ${fields.length > 1 ? 'defined' : 'as shown'}`;
+  } finally {
+    bridge.url = own;
+  }
+}
+
+test('the definition of a form is fetched once, and again after a failure', async () => {
+  const answers: [status: number, headers: Record<string, string>][] = [
+    [302, { location: `${engine.site}/embed/job_app?moved` }],
+    [500, {}],
+    [200, {}],
+  ];
+  let asked = 0;
+  vendor = (response) => void response.writeHead(...answers[asked++]!).end(DEFINITION);
+  const schemas = new Map<string, unknown>();
+  const seen: string[] = [];
+  for (let round = 0; round < 4; round++) seen.push(`${await scanOfJob({ schemas })} after ${asked}`);
+  assert.deepEqual(seen, [
+    'greenhouse, as shown after 1',
+    'greenhouse, as shown after 2',
+    'greenhouse, defined after 3',
+    'greenhouse, defined after 3',
+  ]);
+});
+
+test('a definition that comes after the user has left the page is not used there', async () => {
+  let address = JOB;
+  vendor = (response) => {
+    address = `${JOB}2`;
+    response.end(DEFINITION);
+  };
+  assert.equal(await scanOfJob({ url: async () => address }), 'greenhouse, as shown');
+});
+
+test('a scan that waits for a definition ends with its run', async () => {
+  const run = new AbortController();
+  const isClosed = new Promise((resolve) => {
+    vendor = (response) => {
+      response.on('close', resolve);
+      run.abort();
+    };
+  });
+  await assert.rejects(scanOfJob({ signal: run.signal }), { name: 'AbortError' });
+  await isClosed;
 });

@@ -1,6 +1,5 @@
 import { createLogger } from '../../../../../platform/logging/index.ts';
-import { normalizeName } from '../../../../../shared/normalize-name.ts';
-import { computeCoverage, excludedElements, formControls } from '../coverage.ts';
+import { excludedElements, formControls } from '../coverage.ts';
 import { attributeSelector } from '../css-text.ts';
 import {
   ACTION_FOR_ROLE,
@@ -11,7 +10,8 @@ import {
 } from '../form-adapter.ts';
 import type { Control } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
-import { backendIds, placeSelector, roleForRenderedControl } from '../rendered-control.ts';
+import { backendIds, labelOf, placeSelector, roleForRenderedControl } from '../rendered-control.ts';
+import { type Entry, groupEntry, vendorResult } from '../vendor-scan.ts';
 import exclusions from './exclusions.json' with { type: 'json' };
 import type { AshbySchemaField } from './posting-schema.ts';
 
@@ -21,9 +21,7 @@ interface ScanInput {
   schema?: readonly AshbySchemaField[] | undefined;
 }
 
-interface Entry {
-  field: FormField;
-  target?: FieldTarget;
+interface Question extends Entry {
   /** The controls that it stands for. */
   claims: PageElement[];
 }
@@ -42,31 +40,16 @@ export function scanAshby({ controls, dom, schema = [] }: ScanInput): AdapterSca
   const formRoot = dom.querySelector('[data-field-path]')?.closest('form') ?? dom.body;
   const reader = new EntryReader(dom, controls);
   const shown = schema.filter(({ hidden }) => !hidden);
-  const questions = shown.map((field) => reader.question(field));
-  const claimed = new Set(questions.flatMap(({ claims }) => claims));
-  const isOpen = ({ claims }: Entry) => !claims.some((it) => claimed.has(it));
+  const defined = shown.map((field) => reader.question(field));
+  const claimed = new Set(defined.flatMap(({ claims }) => claims));
+  const isOpen = ({ claims }: Question) => !claims.some((it) => claimed.has(it));
   const autofill = reader.autofill(formRoot).filter(isOpen);
   const unexplained = reader.unexplained(new Set(shown.map(({ path }) => path))).filter(isOpen);
   for (const { claims } of [...autofill, ...unexplained]) for (const element of claims) claimed.add(element);
   const excluded = excludedElements(formRoot, exclusions);
   const rest = formControls(formRoot).filter((element) => !claimed.has(element) && !excluded.has(element));
-  const rendered = rest.map((element, at) => reader.rendered(element, at));
-  const entries = [...questions, ...autofill, ...unexplained, ...rendered];
-
-  const targets = new Map(entries.flatMap(({ target }) => (target ? [[target.id, target] as const] : [])));
-  const conditional = questions.filter(({ target }) => !target).length;
-  const coverage = computeCoverage({
-    formRoot,
-    result: { targets },
-    exclusions,
-    schema: questions.length,
-    conditional,
-  });
-  log.debug(`ashby scan: ${entries.length} fields (schema=${questions.length}, conditional=${conditional})`);
-  if (coverage.unseen > 0) {
-    log.warn(`ashby scan: ${coverage.unseen} unseen controls: ${coverage.unseenIds.join(', ')}`);
-  }
-  return { fields: entries.map(({ field }) => field), targets, coverage };
+  const rendered = [...autofill, ...unexplained, ...rest.map((element, at) => reader.rendered(element, at))];
+  return vendorResult({ vendor: 'ashby', formRoot, exclusions, defined, rendered });
 }
 
 class EntryReader {
@@ -78,7 +61,7 @@ class EntryReader {
     this.#idOf = backendIds(controls);
   }
 
-  question({ path, title, type, required, options }: AshbySchemaField): Entry {
+  question({ path, title, type, required, options }: AshbySchemaField): Question {
     const shared = { id: path, label: title, ...(required && { required }) };
     const css = attributeSelector('data-field-path', path);
     const box = this.#dom.querySelector(css);
@@ -91,13 +74,13 @@ class EntryReader {
   }
 
   /** Questions of the page that the posting does not have. They are left to the user, like all that it does not explain. */
-  unexplained(known: ReadonlySet<string>): Entry[] {
+  unexplained(known: ReadonlySet<string>): Question[] {
     return [...this.#dom.querySelectorAll('[data-field-path]')].flatMap((box) => {
       const path = box.getAttribute('data-field-path') ?? '';
       if (path === '' || known.has(path)) return [];
       const title = box.querySelector(TITLE)?.textContent.trim() ?? '';
       const required = title.endsWith('*') || box.querySelector('[required], [aria-required="true"]') !== null;
-      const label = title.replace(/\s*\*$/, '') || this.#labelOf(box.querySelector(CONTROL) ?? box);
+      const label = title.replace(/\s*\*$/, '') || labelOf(this.#dom, box.querySelector(CONTROL) ?? box);
       const shared = { id: path, label, needsInput: true, ...(required && { required }) };
       const entry = this.#entryIn(box, attributeSelector('data-field-path', path), shared, typeOf(box));
       return entry ? [asRendered(entry)] : [];
@@ -105,16 +88,16 @@ class EntryReader {
   }
 
   /** Reads a resume and fills the form from it. */
-  autofill(formRoot: PageElement): Entry[] {
+  autofill(formRoot: PageElement): Question[] {
     const css = `${AUTOFILL} input[type="file"]`;
     const input = formRoot.querySelector(css);
     const shared = { id: 'ashby:autofill-resume', label: 'Autofill from resume' };
     return input ? [asRendered(this.#single(shared, 'file', input, css))] : [];
   }
 
-  rendered(element: PageElement, at: number): Entry {
+  rendered(element: PageElement, at: number): Question {
     const name = element.getAttribute('name');
-    const label = this.#labelOf(element);
+    const label = labelOf(this.#dom, element);
     const role = roleForRenderedControl(element);
     const [attribute, value] = element.id ? ['id', element.id] : ['name', name];
     const css = value ? attributeSelector(attribute!, value) : placeSelector(element);
@@ -132,7 +115,7 @@ class EntryReader {
     shared: Shared,
     type: AshbySchemaField['type'],
     options: readonly string[] = [],
-  ): Entry | undefined {
+  ): Question | undefined {
     const byId = attributeSelector('id', shared.id);
     const single = (role: FieldRole, inner: string, selector = `${css} ${inner}`, rest?: Partial<FieldTarget>) => {
       const element = box.querySelector(inner);
@@ -167,7 +150,7 @@ class EntryReader {
   }
 
   /** Two buttons, which the engine does not know as one control. */
-  #yesNo(box: PageElement, css: string, shared: Shared): Entry | undefined {
+  #yesNo(box: PageElement, css: string, shared: Shared): Question | undefined {
     if (!['yes', 'no'].every((it) => box.querySelector(`button[data-option="${it}"]`))) return undefined;
     const field = { ...shared, role: 'select', options: ['Yes', 'No'] } as const;
     const parts = { css: `${css} button, ${css} input`, widget: 'yesno' } as const; // some keep a checkbox behind them
@@ -175,30 +158,25 @@ class EntryReader {
     return { field, target, claims: [...box.querySelectorAll('input')] };
   }
 
-  #group(box: PageElement, css: string, shared: Shared, kind: 'radio' | 'checkbox'): Entry | undefined {
+  #group(box: PageElement, css: string, shared: Shared, kind: 'radio' | 'checkbox'): Question | undefined {
     const members = [...box.querySelectorAll(`input[type="${kind}"]`)];
     if (members.length === 0) return undefined;
     const role = kind === 'radio' ? 'radio-group' : 'checkbox-group';
     const options = members.map((member) => ({
-      ...{ id: member.id || member.getAttribute('value') || '', text: this.#labelOf(member) },
-      backendId: this.#idOf(member).backendId,
+      ...{ id: member.id || member.getAttribute('value') || '', text: labelOf(this.#dom, member) },
+      ...this.#idOf(member),
     }));
-    return {
-      field: { ...shared, role, options: options.map(({ id, text }) => ({ id, text })) },
-      target: {
-        ...{ ...shared, role, action: ACTION_FOR_ROLE[role], provenance: 'schema' },
-        css: `${css} input[type="${kind}"]`,
-        optionTargets: new Map(
-          options.flatMap(({ id, backendId }) => (backendId === undefined ? [] : [[id, backendId]])),
-        ),
-        optionTextToId: new Map(options.map(({ id, text }) => [normalizeName(text), id])),
-        options: options.map(({ text }) => text),
-      },
-      claims: members,
-    };
+    const rest = { css: `${css} input[type="${kind}"]`, provenance: 'schema' } as const;
+    return { ...groupEntry({ ...shared, role }, options, rest), claims: members };
   }
 
-  #single(shared: Shared, role: FieldRole, element: PageElement, css?: string, rest: Partial<FieldTarget> = {}): Entry {
+  #single(
+    shared: Shared,
+    role: FieldRole,
+    element: PageElement,
+    css?: string,
+    rest: Partial<FieldTarget> = {},
+  ): Question {
     const { options, optionsTruncated, selectionMode } = rest;
     const field = {
       ...{ ...shared, role },
@@ -209,16 +187,10 @@ class EntryReader {
     const target = { ...field, ...rest, action: ACTION_FOR_ROLE[role], ...this.#idOf(element), ...(css && { css }) };
     return { field, target: { ...target, provenance: 'schema' }, claims: [element] };
   }
-
-  #labelOf(element: PageElement): string {
-    const label = element.id ? this.#dom.querySelector(`label${attributeSelector('for', element.id)}`) : null;
-    const texts = [label?.textContent, element.closest('label')?.textContent, element.getAttribute('aria-label')];
-    return texts.map((text) => text?.trim()).find(Boolean) ?? '';
-  }
 }
 
-function asRendered({ target, ...entry }: Entry): Entry {
-  return { ...entry, ...(target && { target: { ...target, provenance: 'rendered' } }) };
+function asRendered({ target, ...question }: Question): Question {
+  return { ...question, ...(target && { target: { ...target, provenance: 'rendered' } }) };
 }
 
 /** By what the page shows. */
