@@ -51,6 +51,11 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
     text: 'Ma\u00adria, maria+jobs@ example.com, 415\u2011555\u20130137',
     scrubbed: '__PII_FIRST_NAME__\u00ad, __PII_EMAIL__, __PII_PHONE__',
   },
+  {
+    name: 'accents that are characters of their own, and marks for the direction of a text',
+    text: 'I\u0307zmir, \u2066maria\u200e+jobs@example.com\u2069',
+    scrubbed: '__PII_CITY__, \u2066__PII_EMAIL__\u200e\u2069',
+  },
   { name: 'neither short values nor plain answers', text: 'J is true: yes', scrubbed: 'J is true: yes' },
   {
     name: 'two letters only where they are no word',

@@ -24,7 +24,7 @@ const COUNTRY_CODE_DIGITS = 11;
 /** Stands where a value may be parted without a reader seeing it. */
 const GAP = '\u200b';
 /** Characters that are not seen, and what a snapshot writes between the texts that markup or a line break parts. */
-const GAPS = /(?:[\u00ad\u200b\u2060\ufeff]|" \[ref=e\d+\]\n *- StaticText ")+/g;
+const GAPS = /(?:[\u00ad\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]|" \[ref=e\d+\]\n *- StaticText ")+/g;
 
 /** Anything that may be a number in some spelling. First in one piece, or what stands beside it would go with it. */
 const DIGIT_RUNS = [
@@ -49,7 +49,7 @@ export class ResultScrubber {
     // A letter such as "İ" in lower case is not found by a pattern that ignores case, so both forms are looked for.
     const forms = new Set<string>();
     for (const { attribute, value } of entries) {
-      const seen = value.replace(GAPS, '').trim();
+      const seen = value.normalize().replace(GAPS, '').trim();
       const key = fold(seen);
       if (key.length < MIN_VALUE_LENGTH || key === 'null' || identifiesNobody(key)) continue;
       forms.add(key).add(seen);
@@ -82,7 +82,8 @@ export class ResultScrubber {
     });
   }
 
-  #scrubText(text: string): string {
+  #scrubText(original: string): string {
+    const text = original.normalize(); // an accent can be a character of its own
     const gaps = text.match(GAPS) ?? [];
     let scrubbed = text.replace(GAPS, GAP).replace(this.#hidden!, (match) => {
       const characters = charactersOf(match);
