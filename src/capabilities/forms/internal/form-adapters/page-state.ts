@@ -1,10 +1,30 @@
+import { errorMessage } from '../../../../shared/error-message.ts';
+
 /** A page that holds no form definition where one was looked for. */
 export class SchemaParseError extends Error {
   override name = 'SchemaParseError';
 }
 
+/** The address if it lies on a host of the vendor, as its own pages do. */
+export function vendorUrl(address: string, ...hosts: readonly string[]): URL | undefined {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined;
+  return hosts.includes(url.hostname) ? url : undefined;
+}
+
+/** What a page assigns to the variable, from the brace at `start` on. */
+export function parsePageState(html: string, start: number, vendor: string, variable: string): unknown {
+  const literal = sliceBalancedObject(html, start);
+  if (!literal) throw new SchemaParseError(`Could not find a balanced ${variable} object literal`);
+  try {
+    return JSON.parse(literal);
+  } catch (cause) {
+    throw new SchemaParseError(`Could not parse ${vendor} page state: ${errorMessage(cause)}`, { cause });
+  }
+}
+
 /** The object literal that begins at a brace, up to the brace that ends it. */
-export function sliceBalancedObject(text: string, start: number): string | undefined {
+function sliceBalancedObject(text: string, start: number): string | undefined {
   let depth = 0;
   let quote = '';
   for (let at = start; at < text.length; at++) {

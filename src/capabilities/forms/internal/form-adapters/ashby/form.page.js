@@ -167,3 +167,6 @@ function send() {
 }
 
 build();
+
+// In a field it could send the form at any time.
+addEventListener('keydown', ({ key }) => key === 'Enter' && document.body.replaceChildren('sent by accident'), true);

@@ -1,7 +1,7 @@
 import { FORM_VENDORS } from '../../../../../platform/config/index.ts';
 import { createLogger } from '../../../../../platform/logging/index.ts';
 import type { PageReader } from '../form-adapter.ts';
-import { asRecord, recordsIn, SchemaParseError, sliceBalancedObject, textOf } from '../page-state.ts';
+import { asRecord, parsePageState, recordsIn, SchemaParseError, textOf, vendorUrl } from '../page-state.ts';
 
 const { host } = FORM_VENDORS.ashby;
 const MARKER = 'window.__appData';
@@ -46,9 +46,7 @@ const ASHBY_FORM_QUERY =
 const log = createLogger('ashby');
 
 export function ashbyPosting(address: string): AshbyPostingRef | undefined {
-  const url = URL.parse(address);
-  if (url?.protocol !== 'https:' || url.port || url.username || url.password || url.hostname !== host) return undefined;
-  const [, org = '', postingId = ''] = POSTING_PATH.exec(url.pathname) ?? [];
+  const [, org = '', postingId = ''] = POSTING_PATH.exec(vendorUrl(address, host)?.pathname ?? '') ?? [];
   return /^[\w-]+$/.test(org) ? { org, postingId } : undefined;
 }
 
@@ -106,14 +104,7 @@ export function parseAppData(html: string): AshbySchemaField[] | undefined {
   if (marker < 0) throw new SchemaParseError('No __appData state in the Ashby page');
   const start = html.indexOf('{', marker);
   if (start < 0) throw new SchemaParseError('No object literal after __appData');
-  const literal = sliceBalancedObject(html, start);
-  if (!literal) throw new SchemaParseError('Could not find a balanced __appData object literal');
-  let state: unknown;
-  try {
-    state = JSON.parse(literal);
-  } catch (cause) {
-    throw new SchemaParseError(`Could not parse Ashby page state: ${(cause as Error).message}`, { cause });
-  }
+  const state = parsePageState(html, start, 'Ashby', '__appData');
   const posting = asRecord(asRecord(state)?.posting);
   if (!posting) throw new SchemaParseError('No posting in the Ashby page state');
   return asRecord(posting.applicationForm) && parsePostingSchema(posting);

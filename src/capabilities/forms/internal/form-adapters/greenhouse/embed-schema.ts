@@ -1,6 +1,6 @@
 import { FORM_VENDORS } from '../../../../../platform/config/index.ts';
 import type { PageReader } from '../form-adapter.ts';
-import { asRecord, type Json, recordsIn, SchemaParseError, sliceBalancedObject, textOf } from '../page-state.ts';
+import { asRecord, type Json, parsePageState, recordsIn, SchemaParseError, textOf, vendorUrl } from '../page-state.ts';
 
 const { boardHost, embedHost } = FORM_VENDORS.greenhouse;
 const MARKER = 'window.__remixContext = ';
@@ -29,9 +29,8 @@ export interface GreenhouseQuestion {
 
 /** The job that the address of a job board names. */
 export function greenhouseJob(address: string): GreenhouseJobRef | undefined {
-  const url = URL.parse(address);
-  if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined;
-  if (![boardHost, embedHost].includes(url.hostname)) return undefined;
+  const url = vendorUrl(address, boardHost, embedHost);
+  if (!url) return undefined;
   const [, ofPath, jobOfPath] = /^\/([^/]+)\/jobs\/(\d+)\/?$/.exec(url.pathname) ?? [];
   const isEmbedded = url.pathname === '/embed/job_app';
   const board = ofPath ?? (isEmbedded ? url.searchParams.get('for') : null);
@@ -58,9 +57,7 @@ export async function fetchQuestions(page: PageReader): Promise<GreenhouseQuesti
 export function parseEmbedSchema(html: string): GreenhouseQuestion[] {
   const marker = html.indexOf(MARKER);
   if (marker < 0) throw new SchemaParseError('No __remixContext state in the Greenhouse embed page');
-  const literal = sliceBalancedObject(html, marker + MARKER.length);
-  if (!literal) throw new SchemaParseError('Could not find a balanced __remixContext object literal');
-  const state = parse(literal);
+  const state = parsePageState(html, marker + MARKER.length, 'Greenhouse', '__remixContext');
   const posting = POSTING_PATH.reduce<unknown>((value, key) => asRecord(value)?.[key], state);
   const job = asRecord(posting);
   if (!job) throw new SchemaParseError('No jobPost in the Greenhouse page state');
@@ -69,15 +66,6 @@ export function parseEmbedSchema(html: string): GreenhouseQuestion[] {
     ...recordsIn(job.questions).flatMap((question) => questionOf(question, 'application')),
     ...eeoc.flatMap((question) => questionOf(question, 'eeoc')),
   ];
-}
-
-function parse(literal: string): unknown {
-  try {
-    return JSON.parse(literal);
-  } catch (cause) {
-    const reason = (cause as Error).message;
-    throw new SchemaParseError(`Could not parse Greenhouse page state: ${reason}`, { cause });
-  }
 }
 
 function questionOf({ label, required, fields }: Json, section: GreenhouseQuestion['section']): GreenhouseQuestion[] {

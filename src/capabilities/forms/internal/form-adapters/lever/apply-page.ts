@@ -3,7 +3,7 @@ import { attributeSelector } from '../css-text.ts';
 import type { PageReader } from '../form-adapter.ts';
 import { clean } from '../page-controls/control.ts';
 import type { PageDocument, PageElement } from '../page-document.ts';
-import { asRecord, textOf } from '../page-state.ts';
+import { asRecord, textOf, vendorUrl } from '../page-state.ts';
 
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const NAME_INPUT = '[data-qa="name-input"]';
@@ -67,10 +67,8 @@ export interface LeverSchema {
 }
 
 function leverPosting(address: string): { org: string; postingId: string } | undefined {
-  const url = URL.parse(address);
-  if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined;
-  if (url.hostname !== FORM_VENDORS.lever.host) return undefined;
-  const [org = '', postingId = '', ...rest] = url.pathname.split('/').filter(Boolean);
+  const path = vendorUrl(address, FORM_VENDORS.lever.host)?.pathname ?? '';
+  const [org = '', postingId = '', ...rest] = path.split('/').filter(Boolean);
   return UUID.test(postingId) && ['', 'apply'].includes(rest.join('/')) ? { org, postingId } : undefined;
 }
 

@@ -89,7 +89,5 @@ document.querySelector('#btn-submit').addEventListener('click', () => {
   if (missing) missing.focus();
   else send('sent');
 });
-form.addEventListener('submit', (event) => {
-  event.preventDefault(); // Enter was pressed in a field
-  send('sent by accident');
-});
+// In a field it could send the form at any time.
+addEventListener('keydown', ({ key }) => key === 'Enter' && send('sent by accident'), true);
