@@ -95,6 +95,26 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     ],
   },
   {
+    name: 'questions that only stand before their fields, and captions that say too little alone',
+    html: `<div><div>Full name<sup>*</sup></div><input name="f1"></div> <p>E-mail (required)<br><input name="mail"></p>
+      <table><tr><th>Telefon<td><input name="t1"></table> <input name="city">
+      <h3>Plan</h3><div><label><input type="radio" name="p"> Team</label> <label><input type="radio" name="p"> Solo</label></div>
+      <fieldset><legend>Birth</legend><label>Day <input></label></fieldset>
+      <fieldset><legend>Home</legend><label>Street <input></label></fieldset>
+      <fieldset><legend>Work</legend><label>Street <input></label> <label>Floor <input></label></fieldset>`,
+    fields: [
+      'text Full name *',
+      'text E-mail',
+      'text Telefon',
+      'text City',
+      'radio-group Plan: Team | Solo',
+      'text Birth: Day',
+      'text Home: Street',
+      'text Work: Street',
+      'text Floor',
+    ],
+  },
+  {
     name: 'files, seen or behind a button',
     html: `<label>Resume <input type="file" required></label>
       <div><button type="button">Attach a letter</button><input type="file" style="display: none"></div>`,

@@ -14,7 +14,8 @@ const FURNITURE_LABELS = [
   /^(?:(?:mm|mm\s*\/\s*dd|dd\s*\/\s*mm)\s*\/\s*yyyy|start typing\.{0,3}|please select)$/,
   /select a (?:state|country|option|date|value)$/,
   /type a .*\bpress enter$/,
-  /^(?:leave this field blank|other response|your information|select from the list below)$/,
+  /\bleave (?:this|it)(?: field)? (?:blank|empty)\b/,
+  /^(?:other response|your information|select from the list below)$/,
   /^need help/,
 ];
 

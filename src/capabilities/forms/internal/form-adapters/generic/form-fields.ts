@@ -11,6 +11,8 @@ import { bestLabel } from './best-label.ts';
 
 /** Long lists would fill the model's context. It can ask for the rest. */
 const INLINE_OPTIONS_CAP = 25;
+/** Captions that need their question: of what date, or of which period? */
+const DATE_PART = /^(?:day|month|year|dd|mm|yyyy|from|to|tag|monat|jahr)[ *]*$/i;
 const TOGGLE_ROLES: ControlRole[] = ['checkbox', 'radio', 'switch', 'button'];
 const SINGLE_ROLE: Partial<Record<ControlRole, FieldRole>> = {
   text: 'text',
@@ -35,8 +37,16 @@ interface Entry {
 export function toFormFields(controls: readonly Control[]): AdapterScanResult {
   const fillable = inPageOrder(controls).filter(isFillable);
   const groups = Map.groupBy(fillable, (control) => (isGrouped(control) ? groupOf(control) : control));
+  const singles = [...groups.values()].flatMap((members) => (members.length > 1 ? [] : members));
+  const captions = Map.groupBy(singles, bestLabel);
+  const captionOf = (control: Control) => {
+    const caption = bestLabel(control);
+    const legend = control.signals.legendPath?.at(-1);
+    const isClear = captions.get(caption)!.length === 1 && !DATE_PART.test(caption);
+    return isClear || !caption || !legend ? caption : `${legend}: ${caption}`;
+  };
   const entries = [...groups.values()].flatMap((members) =>
-    members.length > 1 ? groupedEntry(members) : (singleEntry(members[0]!) ?? []),
+    members.length > 1 ? groupedEntry(members) : (singleEntry(members[0]!, captionOf(members[0]!)) ?? []),
   );
   return {
     fields: entries.map(({ field }) => field),
@@ -73,7 +83,7 @@ function groupedEntry(members: readonly Control[]): Entry {
   const legends = members.map(({ signals }) => signals.legendPath?.at(-1)?.trim());
   const shared = {
     id: `g:${first.backendId === undefined ? first.censusId : `${first.frameKey}:${first.backendId}`}`,
-    label: legends.find(Boolean) ?? first.groupKey ?? '',
+    label: legends.find(Boolean) ?? first.signals.textBefore ?? first.groupKey ?? '',
     role: members.some(({ role }) => role === 'radio' || role === 'button') ? 'radio-group' : 'checkbox-group',
     ...(options.some(({ text }) => text === '') && { needsInput: true }),
     ...(members.some(({ state }) => state.required) && { required: true }),
@@ -96,10 +106,9 @@ function groupedEntry(members: readonly Control[]): Entry {
   };
 }
 
-function singleEntry(control: Control): Entry | undefined {
+function singleEntry(control: Control, caption: string): Entry | undefined {
   const { censusId: id, backendId, signals, state, cssHint, options = [], optionsTruncated } = control;
   const role = SINGLE_ROLE[control.role];
-  const caption = bestLabel(control);
   if (!role || (caption === '' && role !== 'file' && !state.required)) return undefined;
   const isUnnamed = caption === '' && role !== 'file';
   const selectionMode = signals.multiple && ('multiple' as const);

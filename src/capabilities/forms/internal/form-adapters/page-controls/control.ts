@@ -57,9 +57,11 @@ export interface ControlSignals {
   wrappingLabel?: string;
   /** The one heading of the control's own box. */
   contextualLabel?: string;
+  /** What people read between the control before it and this one. */
+  textBefore?: string;
   maxLength?: number;
   multiple?: true;
-  /** Made from an id such as `yearsOfExperience`, where the control has no name. */
+  /** The text before it, or made from an id such as `yearsOfExperience`, where the control has no name. */
   derivedLabel?: string;
 }
 

@@ -63,6 +63,11 @@ const FIELD_BOXES = '.form-group, .field, .field-wrapper, .form-field, .input-wr
 const HEADED_BOXES = '.ashby-application-form-field-entry, [class*="fieldEntry"]';
 const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], .ashby-application-form-question-title';
 
+/** What is before one of these is not about it alone. */
+const ROWS = 'tr, li, form, fieldset, section, body';
+/** What a text before it belongs to, unless that is a label without a control of its own. */
+const ANSWERED = 'input, select, textarea, [contenteditable], [role=combobox], label[for]';
+
 const MAX_TEXT_AROUND = 80;
 
 const HIDING_STYLE = /display:\s*none|visibility:\s*hidden/i;
@@ -156,6 +161,7 @@ class FactReader {
       labelFor: (label && this.#displayText(label)) || siblingLabelOf(element),
       wrappingLabel: wrapping ? this.#displayText(wrapping) : '',
       contextualLabel: this.#headingOf(element) || (typeOf(element) === 'file' ? textAround(element) : ''),
+      textBefore: this.#textBefore(wrapping ?? element),
       ...(Number.isSafeInteger(maxLength) && { maxLength }),
       ...(isMultiple && { multiple: true }),
       ...(legendPath.length > 0 && { legendPath }),
@@ -188,6 +194,20 @@ class FactReader {
     const fields = box?.querySelectorAll(`${FIELDS}, [role=combobox]`) ?? [];
     const headings = box?.querySelectorAll(HEADINGS) ?? [];
     return fields.length === 1 && fields[0] === element && headings.length === 1 ? this.#textOf(headings[0]) : '';
+  }
+
+  /** Many forms tie no label to a control, and none at all to a group: the text just stands there, or in the cell before. */
+  #textBefore(element: PageElement): string {
+    for (let it = element; it.parentElement && !it.matches(ROWS); it = it.parentElement) {
+      const nodes = [...it.parentElement.childNodes];
+      for (const node of nodes.slice(0, nodes.indexOf(it)).reverse()) {
+        const isElement = node.nodeType === 1;
+        if (isElement && (node.matches(ANSWERED) || node.querySelector(ANSWERED))) return '';
+        const text = isElement ? this.#textOf(node) : clean(node.textContent);
+        if (/\p{L}/u.test(text)) return text.length <= MAX_TEXT_AROUND ? text : '';
+      }
+    }
+    return '';
   }
 
   #textOf(element: PageElement | undefined): string {
