@@ -1,5 +1,6 @@
 import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
+import { shorterNumbers } from '../fill-tools/field-text.ts';
 import type { FillPlanItem } from '../fill-tools/fill-actions.ts';
 import type { AdapterScanResult, FieldTarget, FormAdapter, PageFetch } from '../form-adapters/form-adapter.ts';
 import { FORM_ADAPTERS } from '../form-adapters/registry.ts';
@@ -188,12 +189,13 @@ export class FieldIndex {
   }
 }
 
-function itemFor(target: FieldTarget, value: string): BuiltItem {
+function itemFor(target: FieldTarget, whole: string): BuiltItem {
   const { id, label, action, maxLength, optionTargets, optionTextToId, backendId, css } = target;
   if (target.needsInput) {
     return { label, error: 'field needs manual input — do not guess its question or widget behavior' };
   }
-  if (maxLength !== undefined && value.length > maxLength) {
+  const value = [whole, ...shorterNumbers(whole)].find((it) => it.length <= (maxLength ?? Infinity));
+  if (value === undefined) {
     return { label, error: `value exceeds the field's ${maxLength} character limit` };
   }
   const item = { id, field: label, action, value };

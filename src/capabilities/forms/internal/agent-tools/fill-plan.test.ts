@@ -29,6 +29,7 @@ after(() => shell.close());
 const ANSWERS: [label: string, value: string, name: string, kept?: string][] = [
   ['Full name', 'Ada Lovelace', 'name'],
   ['Email', 'ada@example.com', 'email'],
+  ['Phone', '+1 (415) 555-0132', 'phone', '(415) 555-0132'],
   ['Expected pay', '$120,000', 'pay', '120000'],
   ['Start date', 'March 15, 2027', 'start', '2027-03-15'],
   ['Code that takes only keys', 'A-1', 'code'],
@@ -49,7 +50,7 @@ for (const { name, mode } of [
 ]) {
   test(name, async () => {
     await using form = await openForm(mode);
-    const toggles = ANSWERS.slice(7); // once more: a click could take their answers back
+    const toggles = ANSWERS.slice(8); // once more: a click could take their answers back
     for (const answers of [ANSWERS, toggles]) {
       const wanted = answers.map(([label]) => ({ label, ok: true }));
       assert.deepEqual(await form.fill(answers), wanted);

@@ -36,6 +36,11 @@ export function isPressedByNode(key) {
   return focused.localName === 'input' && focused.form === form;
 }
 
+/** Whether a click would do nothing. */
+export function isOffNode() {
+  return this.matches(':disabled, [aria-disabled=true]');
+}
+
 /** Notes from now on which fields keep the browser from sending the form. */
 export function watchInvalidNode() {
   const names = [];

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isSameText, textFor } from './field-text.ts';
+import { isSameText, shorterNumbers, textFor } from './field-text.ts';
 
 const VALUES: [kind: string, value: string, text: string][] = [
   ['text', '1 Main St\nPortland', '1 Main St Portland'],
@@ -14,6 +14,7 @@ const VALUES: [kind: string, value: string, text: string][] = [
   ['date', '3 March 2027', '2027-03-03'],
   ['date', '03/04/2027', '03/04/2027'],
   ['date', 'March 2027', 'March 2027'],
+  ['datetime-local', '2027-03-01 10:30', '2027-03-01T10:30'],
 ];
 
 for (const [kind, value, text] of VALUES) {
@@ -36,5 +37,19 @@ const SHOWN: [onPage: string, text: string, isSame: boolean][] = [
 for (const [onPage, text, isSame] of SHOWN) {
   test(`${JSON.stringify(onPage)} ${isSame ? 'stands' : 'does not stand'} for ${JSON.stringify(text)}`, () => {
     assert.equal(isSameText(onPage, text), isSame);
+  });
+}
+
+const NUMBERS: [text: string, shorter: string[]][] = [
+  ['+1 (415) 555-0132', ['(415) 555-0132', '4155550132']],
+  ['030 1234567', ['0301234567']],
+  ['+4930123456', []], // its code has no end
+  ['95814-1234', ['958141234']],
+  ['5 years', []],
+];
+
+for (const [text, shorter] of NUMBERS) {
+  test(`${JSON.stringify(text)} can be ${JSON.stringify(shorter)}`, () => {
+    assert.deepEqual(shorterNumbers(text), shorter);
   });
 }

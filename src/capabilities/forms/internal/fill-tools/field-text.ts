@@ -4,6 +4,16 @@ const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', '
 /** What a telephone number or an amount may hold beside its digits. */
 const NUMBER_MARKS = /[\s()+\-/,$€£]/g;
 
+/** The one form that these take, for which a page shows the user a picker. */
+export const VALUE_FORMS: Readonly<Record<string, string>> = {
+  date: '2027-03-31',
+  month: '2027-03',
+  week: '2027-W13',
+  time: '14:30',
+  'datetime-local': '2027-03-31T14:30',
+  color: '#1565c0',
+};
+
 /** The value as a field holds it whose kind has a form of its own: the type of an input, "textarea" or "editable". */
 export function textFor(kind: string, value: string): string {
   const text = value.replace(/\r\n?/g, '\n');
@@ -11,6 +21,7 @@ export function textFor(kind: string, value: string): string {
   const line = text.replace(/\s*\n\s*/g, ' ');
   if (kind === 'email' || kind === 'url') return line.trim();
   if (kind === 'number') return NUMBER.exec(line.trim())?.[1]?.replaceAll(',', '') ?? line;
+  if (kind === 'datetime-local') return line.trim().replace(' ', 'T');
   return kind === 'date' ? (isoDateOf(line.trim()) ?? line) : line;
 }
 
@@ -43,6 +54,13 @@ export function isSameText(onPage: string, text: string): boolean {
   if (!/^\d{4,}$/.test(digits) || isNegative[0] !== isNegative[1]) return false;
   const isWithoutCode = text.trim().startsWith('+') && shown.length >= 6 && digits.length - shown.length <= 3;
   return shown === digits || (isWithoutCode && digits.endsWith(shown));
+}
+
+/** A telephone number as fields take it that know the country, or have no room for more. */
+export function shorterNumbers(text: string): string[] {
+  const national = text.replace(/^\+\d+ /, '');
+  if (!/^[\d\s().-]{7,}$/.test(national)) return [];
+  return [national, national.replace(/\D/g, '')].filter((it) => it !== text);
 }
 
 /** Editors have their own way with empty lines. */

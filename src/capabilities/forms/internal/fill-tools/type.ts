@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { poll, SELECT_ALL } from '../form-adapters/widgets/index.ts';
 import { createPrivateLogger } from '../private-log.ts';
-import { isSameText, textFor } from './field-text.ts';
+import { isSameText, shorterNumbers, textFor, VALUE_FORMS } from './field-text.ts';
 import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 import { focusInputNode, isSeenNode, reactAwareFillNode, readInputValueNode, readKindNode } from './type.page.js';
 
@@ -38,7 +38,8 @@ export async function typeInto(
   const settle = () => sleep(SETTLE_MS, undefined, { signal });
   const find = async () => {
     const id = ref ?? (await bridge.resolveByName(field, TYPE_ROLES));
-    return { id, text: textFor(String(await bridge.callOnRef(id, readKindNode)), value) };
+    const kind = String(await bridge.callOnRef(id, readKindNode));
+    return { id, text: textFor(kind, value), form: VALUE_FORMS[kind] };
   };
   const set = async ({ id, text }: Found) => {
     let kept: string | null = null;
@@ -62,6 +63,15 @@ export async function typeInto(
     found = await find();
     kept = await set(found);
   }
+  const [national] = shorterNumbers(found.text);
+  if (!isKept(kept, found.text) && kept && national) {
+    found = { ...found, text: national }; // the page took the code of the country for a part of the number
+    kept = await set(found);
+  }
+  if (!isKept(kept, found.text) && found.form) {
+    // Keys would go to the parts of a picker, and make up another date.
+    throw new Error(`type(field=${JSON.stringify(field)}) did not persist — it takes a value such as ${found.form}`);
+  }
   if (!isKept(kept, found.text)) {
     log.debug(`type: field=${field} programmatic fill did not persist; escalating to keystrokes`);
     await typeWithKeys(bridge, found);
@@ -84,6 +94,8 @@ const STALE = 'field rejected the requested value or id is stale; re-scan the fo
 interface Found {
   id: number;
   text: string;
+  /** What its values look like, where the browser takes no others. */
+  form: string | undefined;
 }
 
 function isKept(onPage: string | null, text: string): onPage is string {

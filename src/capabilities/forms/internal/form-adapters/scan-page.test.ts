@@ -98,6 +98,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     name: 'questions that only stand before their fields, and captions that say too little alone',
     html: `<div><div>Full name<sup>*</sup></div><input name="f1"></div> <p>E-mail (required)<br><input name="mail"></p>
       <table><tr><th>Telefon<td><input name="t1"></table> <input name="city">
+      <p>Sex <input type="radio" name="s" value="f"> Female<br><input type="radio" name="s" value="m"> Male</p>
       <h3>Plan</h3><div><label><input type="radio" name="p"> Team</label> <label><input type="radio" name="p"> Solo</label></div>
       <fieldset><legend>Birth</legend><label>Day <input></label></fieldset>
       <fieldset><legend>Home</legend><label>Street <input></label></fieldset>
@@ -107,6 +108,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       'text E-mail',
       'text Telefon',
       'text City',
+      'radio-group Sex: Female | Male',
       'radio-group Plan: Team | Solo',
       'text Birth: Day',
       'text Home: Street',

@@ -21,7 +21,7 @@ export class ScanFormTool extends PageTool<typeof NoParams> {
   readonly name = 'scan_form';
   readonly label = 'Scan form';
   readonly description =
-    'Read the form on the current page. Gives its fields, the names of the attributes in the user\'s profile, and a masked screenshot where one can be taken. Each field is {id, label, role, required?, options?}: every other tool takes the id, the label is for display. Groups have an id for each option, for choose. "values" holds what you may see of the profile; names, e-mail, phone and address are put in by the tools and never shown to you. Scan again after the page has changed, since ids of an older scan no longer hold.';
+    'Read the form on the current page. Gives its fields, the names of the attributes in the user\'s profile, and a masked screenshot where one can be taken. Each field is {id, label, role, required?, options?}: every other tool takes the id, the label is for display. Groups have an id for each option, for choose. "values" holds what you may see of the profile; names, e-mail, phone and address are put in by the tools and never shown to you. "Address" is the city, state, postal code and country in one line, without a street. Scan again after the page has changed, since ids of an older scan no longer hold.';
   readonly parameters = NoParams;
   override readonly privacy = { scrubResult: true, maskImages: true, optionalImages: true };
 
@@ -97,7 +97,8 @@ const VALUE_RULE =
 export class FillFieldTool extends PageTool<typeof Mapping> {
   readonly name = 'fill_field';
   readonly label = 'Fill field';
-  readonly description = `Fill one field. ${VALUE_RULE} Returns {ok, field, error?}.`;
+  readonly description =
+    `Fill one field. Call it for all fields in one message where you can: they are filled in turn, and the user waits less. ${VALUE_RULE} Returns {ok, field, error?}.`;
   readonly parameters = Mapping;
 
   protected async act(mapping: Mapping, fill: FillRun, signal: AbortSignal): Promise<ToolResult> {

@@ -6,7 +6,7 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { FieldIndex } from '../field-index.ts';
 import type { FillRun } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
-import { readInvalidNode, watchInvalidNode } from '../nav-action.page.js';
+import { isOffNode, readInvalidNode, watchInvalidNode } from '../nav-action.page.js';
 import { findNavAction } from '../nav-action.ts';
 import { NoParams, PageTool } from './page-tool.ts';
 
@@ -61,6 +61,9 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     const control = await findNavAction(fill.bridge);
     if (!control) return refuse('no submit/next control found');
     const { type, backendId } = control;
+    if (await fill.bridge.callOnRef(backendId, isOffNode)) {
+      return refuse('not sent: the page keeps the button off until it has other answers');
+    }
     try {
       await fill.bridge.callOnRef(backendId, watchInvalidNode);
       await fill.bridge.click(backendId);

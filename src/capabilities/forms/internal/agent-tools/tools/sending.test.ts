@@ -122,6 +122,10 @@ test('a form that the browser does not send, since an answer is missing, is not 
   const error = 'not sent: the page wants another answer for ["Email"]';
   assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: false, error });
   assert.equal(await notes(), 'Submit');
+
+  await show(form(FIELDS + button('Submit', 'disabled')));
+  const off = 'not sent: the page keeps the button off until it has other answers';
+  assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: false, error: off });
 });
 
 test('the ids of a scan mean nothing on another site, where the engine gives them anew', async () => {

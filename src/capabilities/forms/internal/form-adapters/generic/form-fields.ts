@@ -83,7 +83,7 @@ function groupedEntry(members: readonly Control[]): Entry {
   const legends = members.map(({ signals }) => signals.legendPath?.at(-1)?.trim());
   const shared = {
     id: `g:${first.backendId === undefined ? first.censusId : `${first.frameKey}:${first.backendId}`}`,
-    label: legends.find(Boolean) ?? first.signals.textBefore ?? first.groupKey ?? '',
+    label: legends.find(Boolean) ?? first.groupKey ?? '',
     role: members.some(({ role }) => role === 'radio' || role === 'button') ? 'radio-group' : 'checkbox-group',
     ...(options.some(({ text }) => text === '') && { needsInput: true }),
     ...(members.some(({ state }) => state.required) && { required: true }),

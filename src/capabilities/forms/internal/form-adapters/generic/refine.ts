@@ -26,10 +26,10 @@ function isMenuPortal(control: Control): boolean {
 }
 
 function deriveLabel(control: Control): string {
-  const { placeholder, textBefore, idAttr, nameAttr } = control.signals;
+  const { placeholder, textBeside, idAttr, nameAttr } = control.signals;
   const source = idAttr || nameAttr || '';
   if (control.role === 'button' || control.role === 'tab' || accessibleName(control) || placeholder) return '';
-  return PLUMBING.test(source) ? '' : textBefore || humanizeId(source);
+  return PLUMBING.test(source) ? '' : textBeside || humanizeId(source);
 }
 
 /** `info.yearsOfExperience.1` becomes "Years of experience", and what no person would read becomes "". */

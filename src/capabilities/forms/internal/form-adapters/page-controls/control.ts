@@ -57,11 +57,11 @@ export interface ControlSignals {
   wrappingLabel?: string;
   /** The one heading of the control's own box. */
   contextualLabel?: string;
-  /** What people read between the control before it and this one. */
-  textBefore?: string;
+  /** What people read right before it, or behind a box to tick. */
+  textBeside?: string;
   maxLength?: number;
   multiple?: true;
-  /** The text before it, or made from an id such as `yearsOfExperience`, where the control has no name. */
+  /** The text beside it, or made from an id such as `yearsOfExperience`, where the control has no name. */
   derivedLabel?: string;
 }
 

@@ -63,9 +63,9 @@ const FIELD_BOXES = '.form-group, .field, .field-wrapper, .form-field, .input-wr
 const HEADED_BOXES = '.ashby-application-form-field-entry, [class*="fieldEntry"]';
 const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading], .ashby-application-form-question-title';
 
-/** What is before one of these is not about it alone. */
+/** What is beside one of these is not about its control alone. */
 const ROWS = 'tr, li, form, fieldset, section, body';
-/** What a text before it belongs to, unless that is a label without a control of its own. */
+/** What a text beside it may belong to. A label that names no control is a text like any other. */
 const ANSWERED = 'input, select, textarea, [contenteditable], [role=combobox], label[for]';
 
 const MAX_TEXT_AROUND = 80;
@@ -161,7 +161,7 @@ class FactReader {
       labelFor: (label && this.#displayText(label)) || siblingLabelOf(element),
       wrappingLabel: wrapping ? this.#displayText(wrapping) : '',
       contextualLabel: this.#headingOf(element) || (typeOf(element) === 'file' ? textAround(element) : ''),
-      textBefore: this.#textBefore(wrapping ?? element),
+      textBeside: this.#textBeside(element),
       ...(Number.isSafeInteger(maxLength) && { maxLength }),
       ...(isMultiple && { multiple: true }),
       ...(legendPath.length > 0 && { legendPath }),
@@ -196,11 +196,14 @@ class FactReader {
     return fields.length === 1 && fields[0] === element && headings.length === 1 ? this.#textOf(headings[0]) : '';
   }
 
-  /** Many forms tie no label to a control, and none at all to a group: the text just stands there, or in the cell before. */
-  #textBefore(element: PageElement): string {
-    for (let it = element; it.parentElement && !it.matches(ROWS); it = it.parentElement) {
+  /** Many forms tie no label to a control: the text just stands before it, or behind a box to tick. */
+  #textBeside(element: PageElement): string {
+    const isToggle = /^(?:checkbox|radio)$/.test(roleOf(element));
+    const rows = isToggle ? `${ROWS}, p, div` : ROWS;
+    for (let it = element; it.parentElement && !it.matches(rows); it = it.parentElement) {
       const nodes = [...it.parentElement.childNodes];
-      for (const node of nodes.slice(0, nodes.indexOf(it)).reverse()) {
+      const at = nodes.indexOf(it);
+      for (const node of isToggle ? nodes.slice(at + 1) : nodes.slice(0, at).reverse()) {
         const isElement = node.nodeType === 1;
         if (isElement && (node.matches(ANSWERED) || node.querySelector(ANSWERED))) return '';
         const text = isElement ? this.#textOf(node) : clean(node.textContent);
