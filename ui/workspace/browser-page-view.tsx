@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { WorkspaceResource } from '../../src/shared/platform-contracts/workspace.ts';
 import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
@@ -25,12 +25,19 @@ export function BrowserPageView({
   // Another page, or another address of this one, discards what was typed.
   if (field.place !== place) setField({ place, text: withoutScheme(url) });
 
+  const input = useRef<HTMLInputElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another address in the field has lost the selection
+  useLayoutEffect(() => {
+    if (document.activeElement === input.current) input.current?.select(); // what the user types is to replace it
+  }, [place]);
+
   const onTab = (act: (tabId: string) => void) => () => {
     if (page.live) act(page.live.tabId);
   };
   return (
     <>
       <BrowserToolbar
+        inputRef={input}
         address={field.text}
         fullAddress={field.text === withoutScheme(url) ? url : undefined}
         onAddressChange={(text) => setField({ place, text })}
