@@ -37,7 +37,6 @@ test('a web page has the keyboard once the user has asked for it, and takes it f
       await ui.waitFor(`document.querySelector('.address input')?.value === ${JSON.stringify(text)}`, LIMIT_MS);
       return page;
     };
-    const addressIsSelected = 'document.activeElement.value && String(getSelection()) === document.activeElement.value';
 
     // In a new tab, and then in the same one for a page of another site, hence of another process.
     await display.input('key', 'ctrl+t');
@@ -52,11 +51,13 @@ test('a web page has the keyboard once the user has asked for it, and takes it f
       await page.waitFor('document.querySelector("input").value === "ada"');
       await display.input('key', 'Next');
       await page.waitFor('scrollY > 0');
-      await display.input('key', 'ctrl+l');
-      await ui.waitFor(addressIsSelected);
-      await display.input('key', 'End', 'key', 'ctrl+l');
-      await ui.waitFor(addressIsSelected);
+      // The next address follows at once, and the page tells of all these keys together.
+      await page.evaluate('void setTimeout(() => { for (const end = Date.now() + 500; Date.now() < end; ); })');
+      await display.input('key', 'ctrl+l', 'key', 'End', 'key', 'ctrl+l');
     }
+    await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
+    await page?.evaluate('history.replaceState(null, "", "/moved")');
+    await ui.waitFor('document.activeElement.value.endsWith("/moved")');
 
     await type(`http://localhost:${port}/opener`);
     await display.input('key', 'Return');

@@ -85,17 +85,11 @@ test('the keys and menus that every program has', { skip }, async (t) => {
     await t.test('the whole address is copied and cut with its scheme', async () => {
       const holds = (text: string) => ui.waitFor(`document.querySelector('.address input').value === '${text}'`);
       const shown = `${address}second`.replace('http://', '');
-      const isWholeSelected = `(({ selectionStart, selectionEnd, value }) => selectionEnd - selectionStart === value.length)(
-        document.querySelector('.address input'))`;
       for (const [keys, left] of [
         ['ctrl+c', shown],
         ['ctrl+x', ''],
       ] as const) {
-        do {
-          await press('ctrl+l');
-          await isFocused('Page address');
-        } while (!(await ui.evaluate(isWholeSelected))); // a key that comes earlier copies nothing
-        await press(keys);
+        await press('ctrl+l', keys);
         await holds(left);
         await press('ctrl+v');
         await holds(`${address}second`);

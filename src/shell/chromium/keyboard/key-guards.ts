@@ -59,6 +59,11 @@ export class KeyGuard {
     return (await this.#call('performance.timeOrigin')) === this.bornAt;
   }
 
+  /** Settles when the page has done and drawn all that it was told of until now. */
+  async drawn(): Promise<void> {
+    await this.#call('new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))');
+  }
+
   /** Settles when the page has had all input until now, and main has heard what was caught of it. */
   async tellAll(): Promise<void> {
     // Input has a queue of its own. The page does not hear of this one.
@@ -78,7 +83,7 @@ export class KeyGuard {
   }
 
   async #call(expression: string): Promise<unknown> {
-    const params = { expression, contextId: this.#contextId };
+    const params = { expression, contextId: this.#contextId, awaitPromise: true };
     const answer = await this.#protocol.send('Runtime.evaluate', params, this.#sessionId).catch(() => null);
     return answer?.result.value; // null: the page has gone elsewhere
   }

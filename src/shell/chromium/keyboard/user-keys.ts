@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { KeyPress } from '../../types.ts';
 import type { Protocol } from '../contract.ts';
 import { type CaughtKey, eventOf, type KeyEvent, sendKey } from './key-events.ts';
@@ -7,8 +7,6 @@ import { HANG_LIMIT_MS, type KeyboardView, type Owners } from './owners.ts';
 import type { PageWaits } from './page-waits.ts';
 import type { Turning } from './turning.ts';
 
-/** So long after it has heard of a shortcut such as the one for the address, the interface has the field for what follows. */
-const FIELD_MS = 100;
 /** Pages at work may tell of what the user did in another order. What is told later comes from a page that hung. */
 export const DISORDER_MS = 1_000;
 
@@ -25,6 +23,7 @@ interface WaitingKey {
 
 export interface UserKeysParts {
   protocol: Protocol;
+  hostView: KeyboardView;
   owners: Owners;
   turning: Turning;
   waits: PageWaits;
@@ -127,25 +126,34 @@ export class UserKeys {
   }
 
   async #send(view: KeyboardView, keys: WaitingKey[]): Promise<void> {
-    const { protocol, owners, waits } = this.#parts;
+    const { protocol, hostView, owners, waits } = this.#parts;
     const owner = owners.current;
     const sent: Promise<unknown>[] = [];
     // The next page would get half a word: what came before these keys went to nobody.
     const isLeft = ({ document, shortcut }: WaitingKey) =>
       !shortcut && document && document !== this.#documents.get(view);
-    const own = keys.filter((key) => key.view === view && !isLeft(key));
-    for (const [index, { event, shortcut, pressedAt }] of own.entries()) {
+    const own = keys.filter((key) => key.view === view);
+    for (const [index, key] of own.entries()) {
+      const { event, shortcut, pressedAt } = key;
+      if (isLeft(key)) continue;
+      if (shortcut) await waits.settled(view, Promise.all(sent)); // or they would undo what it does
       if (!shortcut || !view.offerKey(shortcut)) {
         sent.push(sendKey(protocol, event, view.sessionId));
         continue;
       }
       await nextTurn(); // until then, the program has said who is to have what follows
-      await waits.settled(owners.current, owners.current.guard?.answer()); // and this page has heard of the shortcut
-      await sleep(FIELD_MS);
+      await waits.settled(owners.current, owners.current.guard?.drawn()); // and this page has the field for it
       if (owners.current === owner) continue;
+      // The page may have had the former owner hidden, and the engine then takes the keyboard from whoever has it.
+      await nextTurn();
+      await waits.settled(hostView, hostView.guard?.drawn());
       owners.backdate(pressedAt);
       this.#waiting.unshift(...own.slice(index + 1));
-      for (const key of this.#waiting) if (key.view === view && key.pressedAt >= pressedAt) key.view = owners.current;
+      for (const later of this.#waiting) {
+        if (later.view !== view || later.pressedAt < pressedAt) continue;
+        later.view = owners.current;
+        later.document = this.#documents.get(owners.current);
+      }
       break;
     }
     await waits.settled(view, Promise.all(sent));
