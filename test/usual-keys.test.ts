@@ -149,7 +149,9 @@ test('the keys and menus that every program has', { skip }, async (t) => {
       await shows('false,false,true');
       await press('ctrl+1', 'ctrl+Tab', 'ctrl+Tab', 'ctrl+shift+Tab');
       await shows('false,true,false');
-      await press('ctrl+w', 'ctrl+w');
+      await click('textarea', 1);
+      await page.evaluate('void setTimeout(() => { for (const end = Date.now() + 1500; Date.now() < end; ); })');
+      await press('ctrl+w', 'ctrl+w'); // the page is slow to say whether it would lose something
       await ui.waitFor(`document.querySelectorAll('[role="tab"]').length === 1`);
     });
   } finally {

@@ -97,11 +97,11 @@ export function TabStrip({
   );
 }
 
-/** A focus that would go with the tab comes to `next`. */
+/** A focus that would go with the tab comes to `next`, unless the user has it elsewhere by then. */
 export async function closeTab(tab: Pick<StripTab, 'onClose'>, next: HTMLElement | null | undefined): Promise<void> {
   const focused = document.activeElement;
   await tab.onClose?.();
-  if (!focused?.isConnected) next?.focus();
+  if (!focused?.isConnected && document.activeElement === document.body) next?.focus();
 }
 
 function tabBefore(closeButton: HTMLElement): HTMLElement | null | undefined {

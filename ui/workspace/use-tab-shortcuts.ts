@@ -19,8 +19,11 @@ type TabShortcut =
 
 /** Each of them goes on from the tab to which the one before has led. */
 const IN_TURN = /^(close|switch|next|previous)-tab$/;
-/** One that waits for the user, who may want to stay on a page, holds the next ones up no longer. */
-const TURN_LIMIT_MS = 500;
+/**
+ * One that waits for the user, who may want to stay on a page, holds the next ones up no longer. A page that hangs has
+ * three seconds to say whether it would lose something, and the next one is not to close the same tab again.
+ */
+const TURN_LIMIT_MS = 4_000;
 
 /** What the application menu's items for tabs do. Behind a dialog or a menu they rest, but not beside one. */
 export function useTabShortcuts(actions: Partial<Record<TabShortcut, (number: number) => unknown>>): void {

@@ -150,7 +150,7 @@ export class UserKeys {
       owners.backdate(pressedAt);
       this.#waiting.unshift(...own.slice(index + 1));
       for (const later of this.#waiting) {
-        if (later.view !== view || later.pressedAt < pressedAt) continue;
+        if (later.pressedAt < pressedAt) continue; // the later ones may wait for a third view, and would overtake
         later.view = owners.current;
         later.document = this.#documents.get(owners.current);
       }
