@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { KeyPress } from '../../types.ts';
 import type { Protocol } from '../contract.ts';
 import { type CaughtKey, eventOf, type KeyEvent, sendKey } from './key-events.ts';
@@ -7,6 +7,8 @@ import { HANG_LIMIT_MS, type KeyboardView, type Owners } from './owners.ts';
 import type { PageWaits } from './page-waits.ts';
 import type { Turning } from './turning.ts';
 
+/** What a shortcut brings about, such as a field with the focus, can come some steps after the page has heard of it. */
+const FIELD_MS = 100;
 /** Pages at work may tell of what the user did in another order. What is told later comes from a page that hung. */
 export const DISORDER_MS = 1_000;
 
@@ -142,7 +144,8 @@ export class UserKeys {
         continue;
       }
       await nextTurn(); // until then, the program has said who is to have what follows
-      await waits.settled(owners.current, owners.current.guard?.drawn()); // and this page has the field for it
+      const drawn = waits.settled(owners.current, owners.current.guard?.drawn());
+      await Promise.all([drawn, sleep(FIELD_MS)]); // and this page has the field for it
       if (owners.current === owner) continue;
       // The page may have had the former owner hidden, and the engine then takes the keyboard from whoever has it.
       await nextTurn();
