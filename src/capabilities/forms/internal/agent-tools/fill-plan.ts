@@ -82,9 +82,7 @@ async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
 /** Gives the answer that the page should hold then. */
 async function act({ fill, index, signal, page }: Plan, item: FillPlanItem): Promise<string> {
   await index.requireDocument(); // the user may have gone on meanwhile
-  const { instructions, candidate } = fill;
-  const ctx = { instructions, profile: candidate.enriched() };
-  const env: FillActionEnv = { bridge: page, signal, toolCallId: 'fill-plan', ctx };
+  const env: FillActionEnv = { bridge: page, signal, profile: fill.candidate.enriched() };
   const { actualValue = item.value } = await index.adapter.actions[item.action](env, item, targetOf(index, item));
   return actualValue;
 }

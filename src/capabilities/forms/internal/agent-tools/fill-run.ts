@@ -2,7 +2,6 @@ import { type RunPrivacy, redactJsonText, type TextPart } from '../../../../plat
 import type { PanelOp } from '../../../../shared/fill-panel.ts';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
-import type { FillInstruction } from '../fill-tools/fill-actions.ts';
 import type { CandidateProfile } from './candidate-profile.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { ResultScrubber } from './result-scrubber.ts';
@@ -15,7 +14,6 @@ export interface FillRun {
   candidate: CandidateProfile;
   /** Hears of the progress. */
   panel(ops: readonly PanelOp[]): void;
-  instructions: FillInstruction[];
   signal: AbortSignal;
   /** The run as one tool call sees it: it stays on the tab that it touches first. */
   pin?(): PrivateFillRun;

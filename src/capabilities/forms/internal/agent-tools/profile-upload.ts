@@ -1,6 +1,5 @@
 import { basename } from 'node:path';
 import { errorMessage } from '../../../../shared/error-message.ts';
-import { instructionFor } from '../fill-tools/fill-actions.ts';
 import type { UploadTarget } from '../form-adapters/form-adapter.ts';
 import { type FileMatch, matchHiddenFileInput } from '../mapper/file-match.ts';
 import { createPrivateLogger } from '../private-log.ts';
@@ -16,7 +15,7 @@ const log = createPrivateLogger('fill-tools');
 
 /** Gives each file input the file that belongs there. The summary names no path: it holds the user's name. */
 export async function uploadProfileFiles(
-  { bridge, candidate, panel, instructions }: FillRun,
+  { bridge, candidate, panel }: FillRun,
   index: FieldIndex,
   targets: readonly UploadTarget[],
   signal: AbortSignal,
@@ -39,7 +38,6 @@ export async function uploadProfileFiles(
     report({ state: 'active', note: 'file' });
     try {
       await bridge.uploadByCss(css, [value]);
-      instructions.push(instructionFor(label, { css, action: 'upload', value, actualValue: value }));
       report({ state: 'filled', value: basename(value), note: 'file' });
       summary.uploaded.push({ field: label, kind });
     } catch (error) {

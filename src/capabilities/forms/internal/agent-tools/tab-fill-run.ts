@@ -64,7 +64,6 @@ export function createTabFillRun({
     index: () => indexOf(current),
     candidate,
     panel: () => {},
-    instructions: [],
     signal,
   };
   const pin = () => {

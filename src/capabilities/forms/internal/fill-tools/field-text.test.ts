@@ -15,6 +15,9 @@ const VALUES: [kind: string, value: string, text: string][] = [
   ['date', '03/04/2027', '03/04/2027'],
   ['date', 'March 2027', 'March 2027'],
   ['datetime-local', '2027-03-01 10:30', '2027-03-01T10:30'],
+  ['time', '9:30 PM', '21:30'],
+  ['time', '12 a.m.', '00:00'],
+  ['time', '25 pm', '25 pm'],
 ];
 
 for (const [kind, value, text] of VALUES) {

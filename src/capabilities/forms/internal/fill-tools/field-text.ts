@@ -22,7 +22,15 @@ export function textFor(kind: string, value: string): string {
   if (kind === 'email' || kind === 'url') return line.trim();
   if (kind === 'number') return NUMBER.exec(line.trim())?.[1]?.replaceAll(',', '') ?? line;
   if (kind === 'datetime-local') return line.trim().replace(' ', 'T');
-  return kind === 'date' ? (isoDateOf(line.trim()) ?? line) : line;
+  if (kind === 'date') return isoDateOf(line.trim()) ?? line;
+  return kind === 'time' ? (timeOf(line.trim()) ?? line) : line;
+}
+
+/** Of "9:30 PM". */
+function timeOf(text: string): string | undefined {
+  const [, hour, minute = '00', half = ''] = /^(1[0-2]|0?[1-9])(?::([0-5]\d))? ?([ap])\.?m\.?$/i.exec(text) ?? [];
+  const hours = (Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0);
+  return hour && `${String(hours).padStart(2, '0')}:${minute}`;
 }
 
 /** Of a date that can only be read in one way: "03/04/2026" is a day in March or in April. */

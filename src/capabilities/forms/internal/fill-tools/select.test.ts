@@ -54,7 +54,7 @@ async function show(...dropdowns: Shown[]): Promise<number[]> {
 }
 
 function select(ref: number, value: string, profile = {}): Promise<string> {
-  return selectIn(bridge, { instructions: [], profile }, { field: 'dropdown 0', value, ref });
+  return selectIn(bridge, profile, { field: 'dropdown 0', value, ref });
 }
 
 for (const widget of [

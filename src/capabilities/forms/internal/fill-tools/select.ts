@@ -20,7 +20,6 @@ import {
   pickComboboxOption,
 } from '../option-matching/option-matching.ts';
 import { createPrivateLogger } from '../private-log.ts';
-import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 
 export interface SelectParams {
   /** The label, by which the dropdown is found where no `ref` is given. */
@@ -48,7 +47,7 @@ const log = createPrivateLogger('fill');
  */
 export async function selectIn(
   bridge: BrowserBridge,
-  { instructions, profile = {} }: FillExecutionContext,
+  profile: Readonly<Record<string, unknown>>,
   { field, value, ref }: SelectParams,
   signal?: AbortSignal,
 ): Promise<string> {
@@ -77,7 +76,6 @@ export async function selectIn(
     throw new Error(`${call} did not commit. Options seen: ${JSON.stringify(seen.slice(0, OPTIONS_TOLD))}`);
   }
   log.debug(`select committed (field=${field})`);
-  instructions.push(instructionFor(field, { action: 'select', value, actualValue: committed }));
   return committed;
 }
 

@@ -3,7 +3,6 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { poll, SELECT_ALL } from '../form-adapters/widgets/index.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import { isSameText, shorterNumbers, textFor, VALUE_FORMS } from './field-text.ts';
-import { type FillExecutionContext, instructionFor } from './fill-actions.ts';
 import { focusInputNode, isSeenNode, reactAwareFillNode, readInputValueNode, readKindNode } from './type.page.js';
 
 export interface TypeParams {
@@ -29,7 +28,6 @@ const log = createPrivateLogger('fill');
  */
 export async function typeInto(
   bridge: BrowserBridge,
-  { instructions }: FillExecutionContext,
   { field, value, ref }: TypeParams,
   signal?: AbortSignal,
 ): Promise<string> {
@@ -83,7 +81,6 @@ export async function typeInto(
     const reason = ref === undefined ? 'field did not retain the requested value after refresh+retry' : STALE;
     throw new Error(`type(field=${JSON.stringify(field)}) did not persist — ${reason} — keystroke retry also failed`);
   }
-  instructions.push(instructionFor(field, { action: 'fill', value, actualValue: kept }));
   log.debug(`type ok: field=${field}`);
   return kept;
 }

@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
-import { type FillActionEnv, type FillPlanItem, instructionFor } from '../fill-tools/fill-actions.ts';
+import type { FillActionEnv, FillPlanItem } from '../fill-tools/fill-actions.ts';
 import { selectIn } from '../fill-tools/select.ts';
 import { readInputValueNode } from '../fill-tools/type.page.js';
 import { TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
@@ -21,17 +21,15 @@ const log = createPrivateLogger('fill-tools');
 
 /** What every adapter begins with. They work with the item alone. */
 export const GENERIC_ACTIONS: ActionTable = {
-  async type({ bridge, ctx, signal }, { field, value, backendId: ref }) {
-    return { actualValue: await typeInto(bridge, ctx, { field, value, ref }, signal) };
+  async type({ bridge, signal }, { field, value, backendId: ref }) {
+    return { actualValue: await typeInto(bridge, { field, value, ref }, signal) };
   },
-  async select({ bridge, ctx, signal }, { field, value, backendId: ref }) {
-    return { actualValue: await selectIn(bridge, ctx, { field, value, ref }, signal) };
+  async select({ bridge, profile, signal }, { field, value, backendId: ref }) {
+    return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };
   },
-  async upload({ bridge, ctx }, { field, value, css, backendId: ref }) {
-    if (css) {
-      await attach(bridge, css, [value]);
-      ctx.instructions.push(instructionFor(field, { css, action: 'upload', value, actualValue: value }));
-    } else await uploadTo(bridge, ctx, { field, paths: [value], ref });
+  async upload({ bridge }, { field, value, css, backendId: ref }) {
+    if (css) await attach(bridge, css, [value]);
+    else await uploadTo(bridge, { field, path: value, ref });
     return { actualValue: value };
   },
   radio: check,
@@ -45,8 +43,8 @@ export function checkedBy(value: string): boolean | undefined {
   return CHECKBOX_FALSEY.includes(word) ? false : undefined;
 }
 
-async function check({ bridge, ctx, signal }: FillActionEnv, item: FillPlanItem) {
-  const { field, value, action, backendId, optionBackendId } = item;
+async function check({ bridge, signal }: FillActionEnv, item: FillPlanItem) {
+  const { field, value, backendId, optionBackendId } = item;
   const checked = wantedState(item);
   if (checked === undefined) {
     const id = optionBackendId ?? (await resolveOption(bridge, item));
@@ -61,9 +59,7 @@ async function check({ bridge, ctx, signal }: FillActionEnv, item: FillPlanItem)
       throw new Error(`${call} did not commit to checked=${checked} (status=${status})`);
     }
   }
-  const actualValue = answerOf(item);
-  ctx.instructions.push(instructionFor(field, { action: 'check', value, actualValue, isRadio: action === 'radio' }));
-  return { actualValue };
+  return { actualValue: answerOf(item) };
 }
 
 /** Once the control is as the item wants it. */

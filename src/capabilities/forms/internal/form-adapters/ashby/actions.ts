@@ -1,5 +1,5 @@
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
-import { type FillActionEnv, type FillPlanItem, instructionFor } from '../../fill-tools/fill-actions.ts';
+import type { FillActionEnv, FillPlanItem } from '../../fill-tools/fill-actions.ts';
 import { splitAnswers } from '../../fill-tools/select.ts';
 import { attributeSelector } from '../css-text.ts';
 import type { AdapterAction, FieldTarget, FormAdapter } from '../form-adapter.ts';
@@ -31,8 +31,8 @@ export const ashbySelect: AdapterAction = async (env, item, target) => {
 
 /** Pressing the button that is pressed already would take the answer back. */
 async function selectYesNo(env: FillActionEnv, item: FillPlanItem, target: FieldTarget) {
-  const { bridge, ctx, signal } = env;
-  const { id, label, css = '' } = target;
+  const { bridge, signal } = env;
+  const { id, label } = target;
   const box = attributeSelector('data-field-path', id);
   const name = JSON.stringify(label);
   const word = item.value.trim().toLowerCase();
@@ -48,9 +48,7 @@ async function selectYesNo(env: FillActionEnv, item: FillPlanItem, target: Field
       throw new Error(`Could not confirm the selection for ${name}`);
     }
   }
-  const actualValue = option === 'yes' ? 'Yes' : 'No';
-  ctx.instructions.push(instructionFor(label, { css, action: 'check', value: item.value, actualValue, isRadio: true }));
-  return { actualValue };
+  return { actualValue: option === 'yes' ? 'Yes' : 'No' };
 }
 
 export const ashbyReadOptions: FormAdapter['readOptions'] = genericReadOptions;

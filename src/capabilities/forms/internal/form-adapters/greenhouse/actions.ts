@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { instructionFor } from '../../fill-tools/fill-actions.ts';
 import { focusInputNode, reactAwareFillNode } from '../../fill-tools/type.page.js';
 import { attributeSelector } from '../css-text.ts';
 import type { AdapterAction, FormAdapter } from '../form-adapter.ts';
@@ -15,7 +14,7 @@ const UPLOAD_TARGETS = [
 
 /** The field for a phone number writes it in its own way, beside a list of countries. */
 export const greenhouseType: AdapterAction = async (env, item, target) => {
-  const { bridge, ctx, signal } = env;
+  const { bridge, signal } = env;
   const { value, backendId: id } = item;
   if (target?.widget !== 'phone' || id === undefined) return GENERIC_ACTIONS.type(env, item, target);
   const read = async () => {
@@ -30,7 +29,6 @@ export const greenhouseType: AdapterAction = async (env, item, target) => {
     actualValue = await read();
   }
   if (actualValue === null) throw new Error(`Could not confirm the typed value for ${JSON.stringify(target.label)}`);
-  ctx.instructions.push(instructionFor(target.label, { action: 'fill', value, actualValue }));
   return { actualValue };
 };
 

@@ -1,5 +1,4 @@
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
-import { instructionFor } from '../../fill-tools/fill-actions.ts';
 import type { AdapterAction, FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
 import { readTarget } from '../read-target.ts';
@@ -25,12 +24,11 @@ const VERIFY_TIMEOUT_MS = 1_000;
 /** The question for the location only takes a place that the page suggests, and it suggests to nothing but real keys. */
 export const leverSelect: AdapterAction = async (env, item, target) => {
   if (target?.widget !== 'typeahead') return GENERIC_ACTIONS.select(env, item, target);
-  const { bridge, ctx, signal } = env;
-  const { label, css = '' } = target;
-  const name = JSON.stringify(label);
+  const { bridge, profile, signal } = env;
+  const name = JSON.stringify(target.label);
   const id = target.backendId ?? item.backendId;
   if (id === undefined) throw new Error(`Could not resolve the location control for ${name}`);
-  const place = placeOfProfile(item.value, ctx.profile ?? {});
+  const place = placeOfProfile(item.value, profile);
   const offered = async () => ((await bridge.callOnRef(id, readLocationSuggestionsNode)) ?? []) as string[];
   const suggestionsFor = async (text: string) => {
     signal?.throwIfAborted();
@@ -57,7 +55,6 @@ export const leverSelect: AdapterAction = async (env, item, target) => {
       const isTaken = (text: string) => normalizeName(text) === wanted;
       const actualValue = await poll(read, isTaken, { signal, limitMs: VERIFY_TIMEOUT_MS });
       if (!isTaken(actualValue)) throw new Error(`Could not confirm the selected location for ${name}`);
-      ctx.instructions.push(instructionFor(label, { css, action: 'select', value: item.value, actualValue }));
       return { actualValue };
     }
     const count = ` matched for ${name} (${seen} suggestions)`;
