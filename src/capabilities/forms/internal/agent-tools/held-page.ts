@@ -15,6 +15,7 @@ export function heldPage(bridge: BrowserBridge, index: FieldIndex, signal: Abort
   const operation = (name: string) => Reflect.get(bridge, name) as Operation;
   const perform = async (name: string, args: unknown[]) => {
     await index.requireDocument();
+    signal.throwIfAborted(); // or a key would still be pressed after the end of the run
     if (!ON_ELEMENTS.includes(name)) return operation(name).apply(bridge, args);
     const element = await index.currentElement(args[0] as number);
     if (element === null) throw new Error('the page no longer has this field — re-scan the form');

@@ -147,3 +147,14 @@ for (const widget of ['select2', 'react-select', 'antd', 'mui autocomplete', 'mu
     assert.deepEqual([await readAnswer(bridge, first), await readAnswer(bridge, second)], ['Peru', 'France']);
   });
 }
+
+test('a search goes into no field that the user has turned to meanwhile', async () => {
+  const [id = 0] = await show({ widget: 'react-select', options: LONG });
+  await evaluate(
+    page,
+    `document.body.insertAdjacentHTML('beforeend', '<label>Note <input id="note" value="mine"></label>');
+    document.addEventListener('focusin', () => setTimeout(() => note.focus()))`,
+  );
+  await select(id, 'Town 250').catch(() => {}); // it may be found all the same
+  assert.equal(await evaluate(page, 'note.value'), 'mine');
+});

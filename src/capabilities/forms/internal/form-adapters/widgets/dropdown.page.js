@@ -163,11 +163,16 @@ export function listedOptionsNode({ choose, scroll } = {}) {
   };
 }
 
-/** Selects what is typed in the field that filters the list, which can be one of the list's own. False if there is none. */
-export function selectFilterNode() {
+/**
+ * Selects what is typed in the field that filters the list, which can be one of the list's own. False if there is none, or
+ * if the user has gone on to another field meanwhile. `typed`: what an earlier search has left there.
+ */
+export function selectFilterNode(typed) {
   let field = document.activeElement;
   while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement;
   if (!field?.matches('input, textarea') || field.readOnly || field.disabled) return false;
+  const isUsers = field.labels?.length > 0 || (field.value !== '' && field.value !== typed);
+  if (isUsers && !this.contains(field)) return false;
   field.select();
   return true;
 }

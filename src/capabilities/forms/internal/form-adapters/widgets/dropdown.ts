@@ -103,7 +103,7 @@ export class Dropdown {
 
   /** Types into the open list, and waits for an option that will do. Null where one cannot type. */
   async search(text: string, pick: (options: string[]) => string | null): Promise<string[] | null> {
-    if (!(await this.#bridge.callOnRef(this.#id, selectFilterNode))) return null;
+    if (!(await this.#bridge.callOnRef(this.#id, selectFilterNode, this.#typed))) return null;
     this.#typed = text;
     await this.#bridge.keyboardType(text); // over what is selected: to delete it could delete the answer
     const start = Date.now();
