@@ -60,6 +60,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       <div class="field"><label>Email</label><input type="email" placeholder="you@example.com"></div>
       <input placeholder="Nickname"> <input name="yearsOfExperience" type="number"> <input>
       <label for="b">Start</label><input type="date" id="b" required>
+      <label>When did your job search begin? <input></label> <label>Search jobs <input></label>
       <p id="c">Notes</p><div contenteditable aria-labelledby="c"></div>`,
     fields: [
       'text First name*',
@@ -68,6 +69,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       'text Nickname',
       'number Years of experience',
       'text Start*',
+      'text When did your job search begin?',
       'textarea Notes',
     ],
   },

@@ -27,7 +27,7 @@ export function isChrome(control: Control): boolean {
   if (role === 'searchbox' || inputType === 'search') return true;
   const label = bestLabel(control);
   if (role === 'text' || role === 'combobox') {
-    if (/^(?:q|query|search)$/i.test(nameAttr ?? '') || /\bsearch\b/i.test(label)) return true;
+    if (/^(?:q|query|search)$/i.test(nameAttr ?? '') || /\bsearch\b(?!.*\?$)/i.test(label)) return true; // no question
   }
   if (DROPDOWNS.includes(role) && LANGUAGE_SWITCH.test(label)) return true;
   if (state.hidden && label === '' && (role === 'text' || role === 'textarea')) return true;
