@@ -16,7 +16,8 @@ export function isDefaultButtonNode() {
   const sizeOf = (form) => [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length;
   const sizes = [...this.ownerDocument.forms].map(sizeOf);
   if (this.type !== 'submit' || !this.form || sizeOf(this.form) < Math.max(1, ...sizes)) return false;
-  return [...this.form.elements].find((it) => it.type === 'submit' && !it.disabled) === this;
+  const isWayOut = (it) => /^\s*(?:cancel|back|previous|close)\b/i.test(it.textContent || it.value);
+  return [...this.form.elements].find((it) => it.type === 'submit' && !it.disabled && !isWayOut(it)) === this;
 }
 
 /** Whether a click on what shows this text could press the button. */

@@ -61,7 +61,11 @@ const pages = [
     name: 'a box beside the button has its name',
     content: form(`${FIELDS}<input type="checkbox" name="a">${button('Submit', 'name="a"')}`),
   },
-  { name: 'one with any name sends its form', content: search + form(FIELDS + button('Sign up')), pressed: 'Sign up' },
+  {
+    name: 'one with any name sends its form',
+    content: search + form(FIELDS + button('Cancel') + button('Sign up')),
+    pressed: 'Sign up',
+  },
   {
     name: 'a message has no form at times',
     content: FIELDS + button('Send code') + button('Attach') + button('Send'),
