@@ -73,6 +73,12 @@ test('reports each answer that the page takes back', async () => {
   process.env.ZIVRA_FILL_DWELL_MS = '20';
 });
 
+test('reports a text that the page takes back once the field is left', async () => {
+  await using form = await openForm('');
+  const [result] = await form.fill([['Shift that is early or late', 'never', '']]);
+  assert.equal(result!.ok, false);
+});
+
 test('fills nothing on another site that the page turns to', async () => {
   await using form = await openForm('move');
   const results = await form.fill(ANSWERS);

@@ -32,6 +32,8 @@ const SHOWN: [onPage: string, text: string, isSame: boolean][] = [
   ['(155) 512-3456', '+15551234567', false],
   ['120,000', '120000', true],
   ['1200.00', '120000', false],
+  ['$120,000.00', '120000', true],
+  ['K1A 0B1', 'k1a 0b1 ', true],
   ['-5000', '5000', false],
   ['ada', 'Ada', false],
   ['Ada', 'Ada Lovelace', false],

@@ -2,7 +2,7 @@
 const NUMBER = /^(?:[A-Z]{3}|[$€£])?\s*(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)\s*(?:[A-Z]{3}|[$€£]|years?)?$/;
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 /** What a telephone number or an amount may hold beside its digits. */
-const NUMBER_MARKS = /[\s()+\-/,$€£]/g;
+const NUMBER_MARKS = /[\s()+\-/,$€£]|\.00$/g;
 
 /** The one form that these take, for which a page shows the user a picker. */
 export const VALUE_FORMS: Readonly<Record<string, string>> = {
@@ -52,11 +52,11 @@ function isoDate(year: number, month: number, day: number): string {
 }
 
 /**
- * Whether the page holds the text, be it that it has set a long number in its own way. Telephone fields may show the code
- * of the country beside the number.
+ * Whether the page holds the text, be it that it has set a long number in its own way, or all in capitals. Telephone
+ * fields may show the code of the country beside the number.
  */
 export function isSameText(onPage: string, text: string): boolean {
-  if (plain(onPage) === plain(text)) return true;
+  if ([plain(text), plain(text).toUpperCase()].includes(plain(onPage))) return true;
   const [shown, digits] = [onPage, text].map((it) => it.replace(NUMBER_MARKS, '')) as [string, string];
   const isNegative = [onPage, text].map((it) => it.trim().startsWith('-'));
   if (!/^\d{4,}$/.test(digits) || isNegative[0] !== isNegative[1]) return false;
@@ -71,7 +71,10 @@ export function shorterNumbers(text: string): string[] {
   return [national, national.replace(/\D/g, '')].filter((it) => it !== text);
 }
 
-/** Editors have their own way with empty lines. */
+/** Editors have their own way with empty lines, and other fields with the spaces at both ends. */
 function plain(text: string): string {
-  return text.replace(/\r\n?/g, '\n').replace(/\n{2,}/g, '\n');
+  return text
+    .replace(/\r\n?/g, '\n')
+    .replace(/\n{2,}/g, '\n')
+    .trim();
 }

@@ -90,3 +90,8 @@ export function focusInputNode() {
   else this.select?.();
   return this.isConnected && this.getRootNode().activeElement === this;
 }
+
+/** Many fields take a text only then, or put back what they held. */
+export function leaveInputNode() {
+  this.blur();
+}

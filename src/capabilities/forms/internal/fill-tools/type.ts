@@ -3,7 +3,14 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { poll, SELECT_ALL } from '../form-adapters/widgets/index.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import { isSameText, shorterNumbers, textFor, VALUE_FORMS } from './field-text.ts';
-import { focusInputNode, isSeenNode, reactAwareFillNode, readInputValueNode, readKindNode } from './type.page.js';
+import {
+  focusInputNode,
+  isSeenNode,
+  leaveInputNode,
+  reactAwareFillNode,
+  readInputValueNode,
+  readKindNode,
+} from './type.page.js';
 
 export interface TypeParams {
   /** The label, by which the field is found where no `ref` is given. */
@@ -106,4 +113,5 @@ async function typeWithKeys(bridge: BrowserBridge, { id, text }: Found): Promise
   await bridge.keyboardPress('Backspace');
   const characters = [...text];
   while (characters.length > 0) await bridge.keyboardType(characters.splice(0, KEYS_AT_ONCE).join(''));
+  await bridge.callOnRef(id, leaveInputNode);
 }
