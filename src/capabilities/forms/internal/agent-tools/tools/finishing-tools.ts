@@ -58,6 +58,11 @@ export class SubmitTool extends PageTool<typeof NoParams> {
 
   protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
     const refuse = (error: string) => toolText({ ok: false, error });
+    try {
+      await (await fill.index()).requireDocument(); // the user's yes was for the page that was scanned
+    } catch (error) {
+      return refuse(errorMessage(error));
+    }
     const control = await findNavAction(fill.bridge);
     if (!control) return refuse('no submit/next control found');
     const { type, backendId } = control;

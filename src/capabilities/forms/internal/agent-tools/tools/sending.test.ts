@@ -145,8 +145,9 @@ test('the ids of a scan mean nothing on another site, where the engine gives the
   tab.bridge.url = () => Promise.reject(new Error('The page does not answer.'));
   await assert.rejects(answerOf(run, 'fill_field', answer), /does not answer/); // nor can it be read
   tab.bridge.url = url;
+  const error = 'the page has changed since the scan — re-scan the form';
+  assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error });
   for (const later of [run, startRun({ City: 'Lisbon' })]) {
-    const error = 'the page has changed since the scan — re-scan the form';
     assert.deepEqual(await answerOf(later, 'fill_field', answer), { ok: false, field: id, error });
   }
   assert.equal(await tab.bridge.evaluate('[...document.querySelectorAll("input")].map((it) => it.value).join("")'), '');
