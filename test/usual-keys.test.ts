@@ -146,6 +146,8 @@ test('the keys and menus that every program has', { skip }, async (t) => {
       await isFocused('Page address');
       await display.input('type', `${address}third`);
       await press('Return');
+      const third = await app.view(`${address}third`);
+      await third.waitFor('document.hasFocus()', LIMIT_MS); // until then, keys can go to the page that it replaces
       await shows('false,false,true');
       await press('ctrl+1', 'ctrl+Tab', 'ctrl+Tab', 'ctrl+shift+Tab');
       await shows('false,true,false');
