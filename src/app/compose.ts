@@ -28,7 +28,7 @@ export interface BootOptions {
 export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): Promise<void> {
   const { app } = shell;
   if (isConnectorSelftest(process.env)) {
-    runConnectorSelftest(app);
+    runConnectorSelftest(shell);
     return;
   }
   const log = createLogger('main');

@@ -1,0 +1,16 @@
+/** The wall's time only counts where both ends compare it. How long something lasts goes by the other, which never goes back. */
+export interface ConnectorClock {
+  wallMs(): number;
+  steadyMs(): number;
+  /** Gives what cancels it. */
+  setTimer(ms: number, run: () => void): () => void;
+}
+
+export const systemClock: ConnectorClock = {
+  wallMs: () => Date.now(),
+  steadyMs: () => performance.now(),
+  setTimer(ms, run) {
+    const timer = setTimeout(run, ms);
+    return () => clearTimeout(timer);
+  },
+};

@@ -1,0 +1,27 @@
+import type { Port, UtilityParent } from '../../../../../shell/types.ts';
+import { Connector } from './connector.ts';
+import { runSelftest } from './selftest.ts';
+
+const EXIT = { portClosed: 0, unknownStart: 64, fault: 70 };
+
+// Main starts another. What happened may hold a secret, so nothing is written.
+process.on('uncaughtException', () => process.exit(EXIT.fault));
+process.on('unhandledRejection', () => process.exit(EXIT.fault));
+
+/** The first message says what the process is for. */
+export default function start(parent: UtilityParent): void {
+  const stop = parent.on('message', ({ message, ports: [port] }) => {
+    stop();
+    const type = (message as { type?: unknown } | null)?.type;
+    if (type === 'selftest') parent.post(runSelftest());
+    else if (type === 'init' && port) serve(port);
+    else process.exit(EXIT.unknownStart);
+  });
+}
+
+function serve(port: Port): void {
+  const connector = new Connector({ post: (message) => port.post(message) });
+  port.on('message', (message) => connector.receive(message));
+  port.on('close', () => process.exit(EXIT.portClosed));
+  port.start();
+}
