@@ -41,7 +41,7 @@ test('a killed program takes its engine along, and the next start has its data',
   assert.match(third.output, /running already/);
   // The self-test stands beside the running program.
   const selftest = await runApp({ mode: 'start', userData, env: { ZIVRA_CONNECTOR_SELFTEST: '1' } });
-  assert.deepEqual(selftest, { code: 1, output: 'connector-selftest: failed\n' });
+  assert.deepEqual(selftest, { code: 0, output: 'connector-selftest: ok\n' });
   assert.equal(await second.stop(), 0);
   await rm(userData, { recursive: true });
 });

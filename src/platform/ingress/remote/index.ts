@@ -1,6 +1,6 @@
 export { isConnectorSelftest, runConnectorSelftest } from './connector-selftest.ts';
 export type { CompanionAuthority, CompanionLease, RemoteSessionRegistry } from './internal/companion-lease.ts';
-export { assertBundleOnly } from './internal/phone-bundle.ts';
+export { assertBundleOnly } from './internal/phone-entries/bundle.ts';
 export {
   HEALTH_SOURCE_LIMITS,
   HEALTH_SOURCE_OPERATIONS,
