@@ -1,0 +1,160 @@
+import { generateKeyPairSync, randomUUID } from 'node:crypto';
+import {
+  type ConnectorToMain,
+  type MainToConnector,
+  parseConnectorToMain,
+} from '../../src/platform/ingress/remote/internal/connector/port-contract.ts';
+import { type ConnectorChild, forkConnector } from '../../src/platform/ingress/remote/internal/fork-connector.ts';
+import { createChannel } from '../../src/shell/chromium/bridge/message-ports.ts';
+import { startUtility } from '../../src/shell/chromium/program/utility.ts';
+import type { UtilityProcess } from '../../src/shell/types.ts';
+import type { Relay } from './relay.ts';
+
+/** What a desktop is to its phones. It outlives the process that speaks with them. */
+export interface DesktopIdentity {
+  environment: 'development';
+  accountId: string;
+  desktopId: string;
+  /** X25519, in base64url. */
+  publicKey: string;
+  privateKey: string;
+  /** The keys of paired phones. */
+  pins: { phoneInstallationId: string; publicKey: string }[];
+}
+
+export function randomDesktop(): DesktopIdentity {
+  const { x = '', d = '' } = generateKeyPairSync('x25519').privateKey.export({ format: 'jwk' });
+  const ids = { accountId: randomUUID(), desktopId: randomUUID() };
+  return { environment: 'development', ...ids, publicKey: x, privateKey: d, pins: [] };
+}
+
+type Name = ConnectorToMain['t'];
+type Heard<T extends Name> = Extract<ConnectorToMain, { t: T }>;
+
+/** An open session, as main knows it. */
+export interface DesktopSession {
+  routeId: string;
+  sessionId: string;
+  phoneInstallationId: string;
+  minor: number;
+}
+
+/** The real connector in a process of its own, started and served as main does. */
+export class Desktop {
+  readonly identity: DesktopIdentity;
+  readonly pid: number;
+  /** How often main heard that the process has ended. */
+  exits = 0;
+  readonly exited: Promise<void>;
+  readonly #relay: Relay;
+  readonly #child: ConnectorChild;
+  /** What nobody has taken yet. */
+  readonly #inbox: ConnectorToMain[] = [];
+  readonly #listeners = new Set<() => void>();
+
+  private constructor(relay: Relay, identity: DesktopIdentity) {
+    this.identity = identity;
+    this.#relay = relay;
+    let started: UtilityProcess | undefined;
+    this.#child = forkConnector({
+      createChannel,
+      startUtility: (...options) => {
+        started = startUtility(...options);
+        return started;
+      },
+    });
+    this.pid = started!.pid!;
+    this.#child.onMessage((data) => {
+      const message = parseConnectorToMain(data);
+      if (!message) throw new Error(`main would drop ${JSON.stringify(data)}`);
+      this.#inbox.push(message);
+      this.#tell();
+    });
+    this.exited = new Promise((resolve) => {
+      this.#child.onExit(() => {
+        this.exits++;
+        this.#tell();
+        resolve();
+      });
+    });
+  }
+
+  /** Settles once the relay has welcomed it. */
+  static async start(relay: Relay, identity = randomDesktop(), generation = 1): Promise<Desktop> {
+    const desktop = new Desktop(relay, identity);
+    const { environment, accountId, desktopId, privateKey: identityKey, pins } = identity;
+    const relayUrl = relay.url.replace('http', 'ws');
+    desktop.post({ t: 'config', generation, environment, accountId, desktopId, relayUrl, identityKey });
+    desktop.post({ t: 'pins', pins });
+    await desktop.next('ready');
+    await desktop.connect();
+    return desktop;
+  }
+
+  post(message: MainToConnector): void {
+    this.#child.post(message);
+  }
+
+  /** With a new ticket, also in place of a connection that stands. */
+  async connect(): Promise<Heard<'relay.open'>> {
+    this.post({ t: 'connect', ticket: this.ticket() });
+    return this.next('relay.open');
+  }
+
+  ticket(): string {
+    return this.#relay.access.ticketFor(this.identity.desktopId);
+  }
+
+  /** Adds a phone to those that are paired. */
+  pin(phoneInstallationId: string, publicKey: string): void {
+    this.identity.pins.push({ phoneInstallationId, publicKey });
+    this.post({ t: 'pins', pins: this.identity.pins });
+  }
+
+  /** Lets a phone pair, and gives the id of the invitation. */
+  invite(lastsMs = 300_000): string {
+    const invitationId = randomUUID();
+    this.post({ t: 'invitation', invitationId, expiresAt: Date.now() + lastsMs });
+    return invitationId;
+  }
+
+  /** The first message of this kind that nobody has taken yet. It fails when the process ends before. */
+  async next<T extends Name>(t: T, accepts: (message: Heard<T>) => boolean = () => true): Promise<Heard<T>> {
+    while (true) {
+      const index = this.#inbox.findIndex((it) => it.t === t && accepts(it as Heard<T>));
+      if (index >= 0) return this.#inbox.splice(index, 1)[0] as Heard<T>;
+      if (this.exits > 0) throw new Error(`the connector ended before "${t}" came`);
+      await new Promise<void>((resolve) => this.#listeners.add(resolve));
+    }
+  }
+
+  /** Opens the session for which a phone asks next, with the highest minor that both know. */
+  async open(phoneInstallationId?: string): Promise<DesktopSession> {
+    const hello = await this.next('session.hello', (it) =>
+      [undefined, it.phoneInstallationId].includes(phoneInstallationId),
+    );
+    const { routeId, sessionId } = hello;
+    const protocol = { major: 2, minor: Math.min(hello.minor, 10) };
+    const desktopTime = new Date().toISOString();
+    this.post({
+      ...{ t: 'send', routeId, sessionId },
+      message: { v: 1, type: 'session.ready', protocol, desktopTime, contractVersion: 1, entries: [] },
+    });
+    return { routeId, sessionId, phoneInstallationId: hello.phoneInstallationId, minor: protocol.minor };
+  }
+
+  kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<void> {
+    if (this.exits === 0) process.kill(this.pid, signal);
+    return this.exited;
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this.kill();
+  }
+
+  #tell(): void {
+    const listeners = [...this.#listeners];
+    this.#listeners.clear();
+    for (const listener of listeners) listener();
+  }
+}
