@@ -1,12 +1,12 @@
 import Type, { type Static } from 'typebox';
 import { read, subscribe } from '../../../../../shared/sdk/contract.ts';
-import { closed, integer, text } from '../../../../../shared/sdk/schemas.ts';
-import { Timestamp } from '../protocol/fields.ts';
+import { closed, integer } from '../../../../../shared/sdk/schemas.ts';
+import { AppVersion, Timestamp } from '../protocol/fields.ts';
 import { Empty } from './fields.ts';
 import { since } from './phone-entry.ts';
 
 const StatusSnapshotSchema = closed({
-  appVersion: text(1, 32, '^[!-~]*$'),
+  appVersion: AppVersion,
   protocol: closed({ major: integer(1), minor: integer(0) }),
   remoteReady: Type.Boolean(),
   journalReady: Type.Boolean(),

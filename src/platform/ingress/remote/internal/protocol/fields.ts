@@ -13,6 +13,8 @@ export const Count = integer(0);
 export const OpenObject = JsonObject;
 export const Major = integer(1, 1000);
 export const Minor = integer(0, 1000);
+/** The version of an app, as its maker writes it. */
+export const AppVersion = text(1, 32, '^[!-~]*$');
 
 export const ENTRY_NAME_PATTERN = '^[a-z][a-zA-Z0-9]*(\\.[a-z][a-zA-Z0-9]*)+$';
 export const EntryName = text(0, 64, ENTRY_NAME_PATTERN);

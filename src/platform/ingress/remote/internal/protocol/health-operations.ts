@@ -1,6 +1,7 @@
 import Type, { type Static, type TObject } from 'typebox';
-import { matchesSchema } from '../../../../../shared/sdk/index.ts';
+import { matchesSchema } from '../../../../../shared/sdk/matches-schema.ts';
 import { closed, integer, oneOf, orNull } from '../../../../../shared/sdk/schemas.ts';
+import { Count } from './fields.ts';
 
 /** What the desktop may ask of a phone. The schemas say what is sent; the checks say what they cannot. */
 export interface CompanionOperation {
@@ -17,7 +18,7 @@ export const HEALTH_SOURCE_LIMITS = { since: 6, dayMs: 86_400_000, days: 31, sle
 
 const HealthType = oneOf('steps', 'activeEnergy', 'sleep');
 const HealthTypes = Type.Array(HealthType, { minItems: 1, maxItems: 3, uniqueItems: true });
-const Revision = integer(0);
+const Revision = Count;
 const Time = integer(0, 4_102_444_800_000); // up to the year 2100
 const Unknown = Type.Literal('unknown');
 const range = { fromUnixMs: Time, toUnixMs: Time };
@@ -44,7 +45,7 @@ const DailyResult = closed({
   days: Type.Array(
     closed({
       ...range,
-      values: Type.Array(closed({ type: HealthType, value: orNull(integer(0)) }), { minItems: 1, maxItems: 3 }),
+      values: Type.Array(closed({ type: HealthType, value: orNull(Count) }), { minItems: 1, maxItems: 3 }),
     }),
     { minItems: 1, maxItems: HEALTH_SOURCE_LIMITS.days },
   ),

@@ -1,18 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { matchesSchema } from '../../../../../shared/sdk/matches-schema.ts';
 import { closed, integer, oneOf, text } from '../../../../../shared/sdk/schemas.ts';
-import {
-  Count,
-  ENTRY_NAME_PATTERN,
-  EntryName,
-  Key32,
-  Major,
-  Minor,
-  OpenObject,
-  SessionId,
-  Timestamp,
-  Uuid,
-} from './fields.ts';
+import { AppVersion, Count, EntryName, Key32, Major, Minor, OpenObject, SessionId, Timestamp, Uuid } from './fields.ts';
 import { ProtocolError } from './protocol-error.ts';
 import { parseStrictJson } from './strict-json.ts';
 
@@ -43,13 +32,12 @@ export const COMPANION_LIMITS = {
 
 /** An entry as a phone reads of it. `since`: the first minor that has it. */
 export const EntryDescriptorSchema = closed({
-  name: Type.String({ pattern: ENTRY_NAME_PATTERN, maxLength: 64 }),
+  name: EntryName,
   kind: oneOf('read', 'subscribe', 'mutate'),
   since: Minor,
 });
 export type EntryDescriptor = Static<typeof EntryDescriptorSchema>;
 
-const PrintableText = text(1, 32, '^[!-~]*$');
 const CompanionErrorCode = oneOf(
   'denied',
   'invalid_args',
@@ -67,7 +55,7 @@ function message<Name extends string, Fields extends Parameters<typeof closed>[0
 const opening = {
   'session.hello': message('session.hello', {
     protocol: closed({ major: Major, minor: Minor }),
-    client: closed({ platform: Type.Literal('ios'), appVersion: PrintableText }),
+    client: closed({ platform: Type.Literal('ios'), appVersion: AppVersion }),
   }),
   'session.ready': message('session.ready', {
     protocol: closed({ major: Type.Literal(PROTOCOL_VERSION.major), minor: Minor }),

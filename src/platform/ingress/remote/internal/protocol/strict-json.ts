@@ -9,6 +9,7 @@ const LITERALS = new Map<string, boolean | null>([
   ['false', false],
   ['null', null],
 ]);
+const SPACE = new Set([...' \t\n\r'].map((it) => it.charCodeAt(0)));
 const ESCAPES: Record<string, string> = {
   '"': '"',
   '\\': '\\',
@@ -127,7 +128,7 @@ class Parser {
   }
 
   #skipSpace(): void {
-    this.#take(/[ \t\n\r]+/y);
+    while (SPACE.has(this.#text.charCodeAt(this.#at))) this.#at++;
   }
 
   #takes(character: string): boolean {
