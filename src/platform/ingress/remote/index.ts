@@ -1,6 +1,9 @@
 export { isConnectorSelftest, runConnectorSelftest } from './connector-selftest.ts';
 export type { CompanionAuthority, CompanionLease, RemoteSessionRegistry } from './internal/companion-lease.ts';
-export { assertBundleOnly } from './internal/phone-entries/bundle.ts';
+export { assertBundleOnly, type PhoneEntryTypes } from './internal/phone-entries/bundle.ts';
+export { CHAT_LIMITS } from './internal/phone-entries/chat.ts';
+export { MOBILE_LIMITS } from './internal/phone-entries/fields.ts';
+export { LIVE_VIEW_KEYS } from './internal/phone-entries/live-view.ts';
 export {
   HEALTH_SOURCE_LIMITS,
   HEALTH_SOURCE_OPERATIONS,

@@ -17,7 +17,7 @@ export const chatFileDigestSchema = Sha256;
 
 export const chatFileReceiptSchema = closed({
   id: LowerUuid,
-  name: text(1, 200, '^(?!\\.{1,2}$)[^/\\\\\\x00-\\x1f\\x7f-\\x9f]+$'),
+  name: text(1, 200, '^(?!\\.{1,2}$)[^/\\\\\\x00-\\x1f\\x7f-\\x9f]{1,200}$'),
   mediaType: text(0, 100, '^[a-z0-9!#$&^_.+-]+/[a-z0-9!#$&^_.+-]+$'),
   size: integer(0, CHAT_FILE_LIMITS.bytes),
   sha256: chatFileDigestSchema,

@@ -15,7 +15,12 @@ export const BUNDLE_SCHEMAS = {
   ...SHELL_V24_SCHEMAS,
   ...LIVE_VIEW_SCHEMAS,
 };
-export type PhoneEntryTypes = EntryTypes<typeof BUNDLE_SCHEMAS>;
+type Bundle = typeof BUNDLE_SCHEMAS;
+
+/** What passes when a phone calls an entry, and how it is called. */
+export type PhoneEntryTypes = {
+  [Name in keyof Bundle]: EntryTypes<Bundle>[Name] & { kind: Bundle[Name]['kind'] };
+};
 
 export const BUNDLE_ENTRIES: readonly EntryDescriptor[] = Object.entries(BUNDLE_SCHEMAS).map(
   ([name, { kind, since }]) => ({ name, kind, since }),
