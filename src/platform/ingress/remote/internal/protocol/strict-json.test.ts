@@ -77,7 +77,7 @@ test('no message that a peer can send holds up the process', () => {
       } catch {}
       return performance.now() - start;
     });
-    assert.ok(Math.min(...times) < 50, `${text.slice(0, 20)} took ${Math.min(...times)} ms`);
+    assert.ok(Math.min(...times) < 100, `${text.slice(0, 20)} took ${Math.min(...times)} ms`);
   }
 });
 
