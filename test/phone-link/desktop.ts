@@ -1,10 +1,11 @@
-import { generateKeyPairSync, randomUUID } from 'node:crypto';
+import { generateKeyPairSync, randomBytes, randomUUID } from 'node:crypto';
 import {
   type ConnectorToMain,
   type MainToConnector,
   parseConnectorToMain,
 } from '../../src/platform/ingress/remote/internal/connector/port-contract.ts';
 import { type ConnectorChild, forkConnector } from '../../src/platform/ingress/remote/internal/fork-connector.ts';
+import type { PairingQr } from '../../src/platform/ingress/remote/internal/protocol/pairing-qr.ts';
 import { createChannel } from '../../src/shell/chromium/bridge/message-ports.ts';
 import { startUtility } from '../../src/shell/chromium/program/utility.ts';
 import type { UtilityProcess } from '../../src/shell/types.ts';
@@ -52,14 +53,14 @@ export class Desktop {
   readonly #inbox: ConnectorToMain[] = [];
   readonly #listeners = new Set<() => void>();
 
-  private constructor(relay: Relay, identity: DesktopIdentity) {
+  private constructor(relay: Relay, identity: DesktopIdentity, env: Record<string, string>) {
     this.identity = identity;
     this.#relay = relay;
     let started: UtilityProcess | undefined;
     this.#child = forkConnector({
       createChannel,
-      startUtility: (...options) => {
-        started = startUtility(...options);
+      startUtility: (script, options) => {
+        started = startUtility(script, { ...options, env: { ...options?.env, ...env } });
         return started;
       },
     });
@@ -79,16 +80,21 @@ export class Desktop {
     });
   }
 
-  /** Settles once the relay has welcomed it. */
-  static async start(relay: Relay, identity = randomDesktop(), generation = 1): Promise<Desktop> {
-    const desktop = new Desktop(relay, identity);
-    const { environment, accountId, desktopId, privateKey: identityKey, pins } = identity;
-    const relayUrl = relay.url.replace('http', 'ws');
-    desktop.post({ t: 'config', generation, environment, accountId, desktopId, relayUrl, identityKey });
-    desktop.post({ t: 'pins', pins });
+  /** Settles once the relay has welcomed it. `env`: beside what the process gets of main. */
+  static async start(relay: Relay, identity = randomDesktop(), { generation = 1, env = {} } = {}): Promise<Desktop> {
+    const desktop = new Desktop(relay, identity, env);
+    const { desktopKey: _, ...address } = desktop.address;
+    desktop.post({ t: 'config', generation, ...address, identityKey: identity.privateKey });
+    desktop.post({ t: 'pins', pins: identity.pins });
     await desktop.next('ready');
     await desktop.connect();
     return desktop;
+  }
+
+  /** What a paired phone keeps of it. */
+  get address() {
+    const { environment, accountId, desktopId, publicKey: desktopKey } = this.identity;
+    return { environment, accountId, desktopId, desktopKey, relayUrl: this.#relay.url.replace('http', 'ws') };
   }
 
   post(message: MainToConnector): void {
@@ -111,11 +117,21 @@ export class Desktop {
     this.post({ t: 'pins', pins: this.identity.pins });
   }
 
-  /** Lets a phone pair, and gives the id of the invitation. */
-  invite(lastsMs = 300_000): string {
-    const invitationId = randomUUID();
-    this.post({ t: 'invitation', invitationId, expiresAt: Date.now() + lastsMs });
-    return invitationId;
+  /** Lets a phone pair, and gives what it scans. */
+  invite(lastsMs = 300_000): PairingQr {
+    const { environment, accountId, desktopId, desktopKey } = this.address;
+    const [invitationId, secret, expiresAt] = [randomUUID(), randomBytes(32), Date.now() + lastsMs];
+    this.post({ t: 'invitation', invitationId, expiresAt });
+    return {
+      ...{ v: 1, type: 'zivra.pair', environment, accountId, desktopId, desktopKey, invitationId },
+      ...{ secret: secret.toString('base64url'), expiresAt: new Date(expiresAt).toISOString() },
+    };
+  }
+
+  /** Settles once the connector has taken all that was posted. */
+  async settled(): Promise<void> {
+    this.#child.post({ t: 'connect', ticket: '' });
+    await this.next('fault');
   }
 
   /** The first message of this kind that nobody has taken yet. It fails when the process ends before. */

@@ -47,6 +47,8 @@ class Line {
   readonly socket: WebSocket;
   readonly #relay: Relay;
   readonly #end: End;
+  /** What is still on its way, in order. */
+  readonly #underway: { message: Buffer | string; dueAt: number }[] = [];
   #freeAt = 0;
   #frames = 0;
   #held: Buffer | null = null;
@@ -60,11 +62,21 @@ class Line {
   send(message: Buffer | string): void {
     const { delayMs, bytesPerSecond, isSilent } = this.#relay.faults;
     if (isSilent) return;
-    const now = performance.now();
-    this.#freeAt = Math.max(now, this.#freeAt) + (message.length / bytesPerSecond) * 1000;
-    const wait = this.#freeAt + delayMs - now;
-    if (wait <= 0) this.socket.send(message);
-    else setTimeout(() => this.socket.send(message, () => {}), wait);
+    this.#freeAt = Math.max(performance.now(), this.#freeAt) + (message.length / bytesPerSecond) * 1000;
+    this.#underway.push({ message, dueAt: this.#freeAt + delayMs });
+    if (this.#underway.length === 1) this.#deliver();
+  }
+
+  #deliver(): void {
+    for (let next = this.#underway[0]; next; next = this.#underway[0]) {
+      const wait = next.dueAt - performance.now();
+      if (wait > 0) {
+        setTimeout(() => this.#deliver(), wait);
+        return;
+      }
+      this.socket.send(next.message, () => {});
+      this.#underway.shift();
+    }
   }
 
   forward(frame: Buffer): void {
@@ -125,6 +137,11 @@ export class Relay {
   /** Ends a desktop's connection: 4002 when another one replaced it, 4005 when its lease ran out. */
   dropDesktop(desktopId: string, code: number): void {
     this.#desktops.get(desktopId)?.line.socket.close(code);
+  }
+
+  /** Sends a desktop whatever is given. */
+  say(desktopId: string, message: Buffer | string): void {
+    this.#desktops.get(desktopId)?.line.send(message);
   }
 
   closeRoute(routeId: string, reason = 'closed'): void {
@@ -228,7 +245,8 @@ export class Relay {
   }
 }
 
-function control(id: string, message: object): Buffer {
+/** What the relay itself says, of a route or of a socket. */
+export function control(id: string, message: object): Buffer {
   const header = Buffer.concat([Buffer.from([1, CONTROL, 0, 0]), Buffer.from(id.replaceAll('-', ''), 'hex')]);
   return Buffer.concat([header, Buffer.from(JSON.stringify(message))]);
 }
