@@ -36,6 +36,40 @@ const cases: { name: string; path: string; allowed: string[]; refused?: string[]
     refused: [value('../remote/internal/a.ts')],
   },
   {
+    name: 'the process that speaks with phones',
+    path: 'src/platform/ingress/remote/internal/connector/entry.ts',
+    allowed: [
+      value('./connector.ts'),
+      value('../protocol/frames.ts'),
+      value('../secure-session/prologue.ts'),
+      value('../../../../../shared/sdk/schemas.ts'),
+      type('../../../../../shell/types.ts'),
+      type('../fork-connector.ts'),
+      value('ws'),
+      value('typebox/schema'),
+      value('node:crypto'),
+    ],
+    refused: [
+      value('../fork-connector.ts'),
+      value('../phone-entries/bundle.ts'),
+      value('../../index.ts'),
+      value('../../../../logging/index.ts'),
+      value('../../../../../shared/sdk/index.ts'),
+      value('sharp'),
+    ],
+  },
+  {
+    name: 'what that process loads of the shared code',
+    path: 'src/shared/sdk/matches-schema.ts',
+    allowed: [value('./schemas.ts'), value('typebox'), type('./entry.ts')],
+    refused: [value('./entry.ts'), value('zustand'), value('node:fs')],
+  },
+  {
+    name: 'a test of that process',
+    path: 'src/platform/ingress/remote/internal/connector/entry.test.ts',
+    allowed: [value('../fork-connector.ts'), value('../../../../../../test/phone-link/relay.ts')],
+  },
+  {
     name: 'a capability',
     path: 'src/capabilities/web/index.ts',
     allowed: [

@@ -23,6 +23,12 @@ const TEST_HELPER = /^test\/|^src\/shell\/(?:memory|chromium\/testing)\/|\/testi
 
 const isShared = (path: string) => path.startsWith('src/shared/');
 
+// What the connector consists of. As none of these files loads another one, nothing else comes in through them.
+const CONNECTOR =
+  /^src\/(?:platform\/ingress\/remote\/internal\/(?:connector|protocol|secure-session)\/[^/]+|shared\/sdk\/(?:matches-schema|schemas))\.ts$/;
+const CONNECTOR_RULE =
+  'the process that speaks with phones may load only its own code, the schema library, ws, typebox and Node';
+
 /** Files that no border names may import anything. */
 const borders: Border[] = [
   {
@@ -69,13 +75,21 @@ export function checkImports(path: string, source: string): string[] {
   if (!border) return [];
   const isTest = /\.test\.tsx?$|\/testing(?:-[^/]+)?\.ts$/.test(path);
   const ownModule = path.match(MODULE)?.[0];
-  return importsOf(path, source)
-    .filter(({ to, isType }) => {
-      if (isTest && (TEST_HELPER.test(to) || isPackage(to))) return false;
-      if (isPackage(to)) return isShared(path) && (isBuiltin(to) || /^react\b/.test(to));
-      return !(ownModule && to.startsWith(ownModule)) && !border.allows(to, isType);
-    })
-    .map(({ to }) => `${path} imports ${to}: ${border.rule}`);
+  const crossesBorder = ({ to, isType }: Import) => {
+    if (isTest && (TEST_HELPER.test(to) || isPackage(to))) return false;
+    if (isPackage(to)) return isShared(path) && (isBuiltin(to) || /^react\b/.test(to));
+    return !(ownModule && to.startsWith(ownModule)) && !border.allows(to, isType);
+  };
+  const isConnector = CONNECTOR.test(path) && !isTest;
+  return importsOf(path, source).flatMap((found) => {
+    const rule = crossesBorder(found) ? border.rule : isConnector && leavesConnector(found) ? CONNECTOR_RULE : null;
+    return rule ? [`${path} imports ${found.to}: ${rule}`] : [];
+  });
+}
+
+function leavesConnector({ to, isType }: Import): boolean {
+  if (isType) return false;
+  return isPackage(to) ? !isBuiltin(to) && !/^(?:ws|typebox)(?:\/|$)/.test(to) : !CONNECTOR.test(to);
 }
 
 function isPackage(to: string): boolean {

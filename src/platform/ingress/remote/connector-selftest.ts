@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Shell } from '../../../shell/types.ts';
 import { startConnector } from './internal/fork-connector.ts';
 
@@ -18,7 +19,7 @@ export function runConnectorSelftest(shell: Pick<Shell, 'app' | 'startUtility'>)
   };
   const timer = setTimeout(finish, TIMEOUT_MS, false);
   const listening = [
-    child.on('message', (answer) => finish((answer as { ok?: unknown } | null)?.ok === true)),
+    child.on('message', (answer) => finish(isDeepStrictEqual(answer, { type: 'selftest', ok: true }))),
     child.on('exit', () => finish(false)),
   ];
   child.post({ type: 'selftest' });

@@ -28,7 +28,10 @@ export function forkConnector(shell: Pick<Shell, 'startUtility' | 'createChannel
     post: (message) => own.post(message),
     onMessage: (handler) => void own.on('message', handler),
     onExit: (handler) => void child.on('exit', () => handler()),
-    kill: () => child.kill(),
+    kill() {
+      own.close(); // nothing that it still says is heard
+      child.kill();
+    },
   };
 }
 

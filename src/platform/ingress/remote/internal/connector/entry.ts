@@ -2,6 +2,8 @@ import type { Port, UtilityParent } from '../../../../../shell/types.ts';
 import { Connector } from './connector.ts';
 import { runSelftest } from './selftest.ts';
 
+/** Under which the user finds the process among those of the computer. */
+const TITLE = 'Zivra Remote Access';
 const EXIT = { portClosed: 0, unknownStart: 64, fault: 70 };
 
 // Main starts another. What happened may hold a secret, so nothing is written.
@@ -13,6 +15,7 @@ export default function start(parent: UtilityParent): void {
   const stop = parent.on('message', ({ message, ports: [port] }) => {
     stop();
     const type = (message as { type?: unknown } | null)?.type;
+    process.title = type === 'selftest' ? `${TITLE} selftest` : TITLE;
     if (type === 'selftest') parent.post(runSelftest());
     else if (type === 'init' && port) serve(port);
     else process.exit(EXIT.unknownStart);

@@ -47,9 +47,12 @@ export const defaultNoiseCrypto: NoiseCrypto = {
   generateKeypair: randomX25519KeyPair,
   dh({ privateKey }, publicKey) {
     const peer = createPublicKey({ key: Buffer.concat([PUBLIC_PREFIX, publicKey]), format: 'der', type: 'spki' });
-    const secret = diffieHellman({ privateKey: privateKeyObject(privateKey), publicKey: peer });
-    if (!secret.some(Boolean)) throw new Error('low-order public key');
-    return secret;
+    const own = privateKeyObject(privateKey);
+    try {
+      return diffieHellman({ privateKey: own, publicKey: peer });
+    } catch (cause) {
+      throw new Error('low-order public key', { cause }); // OpenSSL gives no secret of zeros
+    }
   },
   encrypt(plaintext, nonce, ad, key) {
     const cipher = createCipheriv(CIPHER, key, nonce, TAG).setAAD(ad, { plaintextLength: plaintext.length });

@@ -14,9 +14,10 @@ export class CipherState {
   readonly #key: Uint8Array;
   #nonce = 0n;
 
+  /** The key is its own from now on: no copy of it outlasts `wipe`. */
   constructor(crypto: NoiseCrypto, key: Uint8Array) {
     this.#crypto = crypto;
-    this.#key = Buffer.from(key);
+    this.#key = key;
   }
 
   encrypt(plaintext: Uint8Array, ad: Uint8Array = EMPTY): Uint8Array {
@@ -108,10 +109,13 @@ export class NoiseHandshake {
     return this.#decryptAndHash(rest);
   }
 
-  /** The initiator's direction first. */
+  /** Ends the handshake. The initiator's direction comes first. */
   split(): [CipherState, CipherState] {
     const { crypto } = this.#options;
     const [first, second] = crypto.hkdf(this.#chainingKey, EMPTY);
+    // Whoever had these could still read the session.
+    this.#chainingKey.fill(0);
+    this.#ephemeral?.privateKey.fill(0);
     return [new CipherState(crypto, first), new CipherState(crypto, second)];
   }
 

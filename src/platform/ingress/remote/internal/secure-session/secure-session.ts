@@ -26,6 +26,7 @@ export interface HandshakeOptions {
   crypto?: NoiseCrypto;
 }
 
+/** Holds nothing but its code: whatever went wrong may have touched a key or a text. */
 export class SessionError extends Error {
   override name = 'SessionError';
   readonly code:
@@ -37,8 +38,8 @@ export class SessionError extends Error {
     | 'closed'
     | 'rollover_required';
 
-  constructor(code: SessionError['code'], options?: ErrorOptions) {
-    super(code, options);
+  constructor(code: SessionError['code']) {
+    super(code);
     this.code = code;
   }
 }
@@ -63,9 +64,8 @@ abstract class Handshake {
       const result = run();
       this.#phase = phase === 'ready' ? 'awaiting' : 'done';
       return result;
-    } catch (cause) {
-      if (cause instanceof SessionError) throw cause;
-      throw new SessionError('handshake_failed', { cause });
+    } catch (error) {
+      throw error instanceof SessionError ? error : new SessionError('handshake_failed');
     }
   }
 
@@ -195,10 +195,9 @@ export class EstablishedSession {
       const plaintext = this.#parts.receive.decrypt(ciphertext);
       count(this.#received, ciphertext);
       return plaintext;
-    } catch (cause) {
+    } catch (error) {
       this.close();
-      if (cause instanceof SessionError) throw cause;
-      throw new SessionError('decrypt_failed', { cause });
+      throw error instanceof SessionError ? error : new SessionError('decrypt_failed');
     }
   }
 
