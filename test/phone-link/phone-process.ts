@@ -2,15 +2,17 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { Phone } from './phone.ts';
 
-type Callable = (...args: never[]) => unknown;
-type Method = (...args: never[]) => Promise<unknown>;
+const METHODS = Object.entries(Object.getOwnPropertyDescriptors(Phone.prototype)).filter(([, { value }]) => value);
+
+type Callable = (...args: unknown[]) => unknown;
+type MethodName = {
+  [Name in keyof Phone]: Phone[Name] extends (...args: never[]) => Promise<unknown> ? Name : never;
+}[keyof Phone];
 
 /** A phone in a process of its own. A function that one of its methods is given still runs here. */
-export type RemotePhone = { [Name in keyof Phone as Phone[Name] extends Method ? Name : never]: Phone[Name] } & {
-  readonly installationId: string;
-  readonly publicKey: string;
+export interface RemotePhone extends Pick<Phone, MethodName | 'installationId' | 'publicKey'>, AsyncDisposable {
   readonly process: ChildProcess;
-} & AsyncDisposable;
+}
 
 type Packet = { id: number } & (
   | { kind: 'call'; name: string; args: unknown[] }
@@ -18,9 +20,24 @@ type Packet = { id: number } & (
   | { kind: 'error'; error: unknown }
 );
 
-/** Lets the other end of a channel call `find(name)`, and gives the function that calls what the other end has. */
-function connect(channel: ChildProcess | NodeJS.Process, find: (name: string) => Callable | undefined) {
-  const handedOver = new Map<string, Callable>();
+export async function startPhone(): Promise<RemotePhone> {
+  const child = fork(import.meta.filename, { serialization: 'advanced', execArgv: [] });
+  const call = link(child, {});
+  const methods = METHODS.map(([name]) => [name, (...args: unknown[]) => call(name, args)]);
+  return {
+    ...(Object.fromEntries(methods) as Pick<Phone, MethodName>),
+    ...((await call('identity', [])) as Pick<Phone, 'installationId' | 'publicKey'>),
+    process: child,
+    async [Symbol.asyncDispose]() {
+      if (!child.connected) return;
+      child.disconnect();
+      await once(child, 'exit');
+    },
+  };
+}
+
+/** Offers functions to the other end of a channel, and gives what calls those of the other end. */
+function link(channel: ChildProcess | NodeJS.Process, offered: Record<string, Callable>) {
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
 
@@ -34,31 +51,31 @@ function connect(channel: ChildProcess | NodeJS.Process, find: (name: string) =>
     calls.set(id, answer);
     const plain = args.map((arg, index) => {
       if (typeof arg !== 'function') return arg;
-      handedOver.set(`${id}.${index}`, arg as Callable);
-      return { callable: `${id}.${index}` };
+      const functionName = `${id}.${index}`;
+      offered[functionName] = arg as Callable;
+      return { functionName };
     });
     send({ id, kind: 'call', name, args: plain });
     return answer.promise;
   };
   const restore = (arg: unknown) => {
-    const { callable } = Object(arg);
-    return callable ? (...args: unknown[]) => call(callable, args) : arg;
+    const { functionName } = Object(arg);
+    return functionName ? (...args: unknown[]) => call(functionName, args) : arg;
   };
 
   channel.on('message', async (packet: Packet) => {
-    const { id } = packet;
-    if (packet.kind === 'value') calls.get(id)?.resolve(packet.value);
-    else if (packet.kind === 'error') calls.get(id)?.reject(packet.error);
-    if (packet.kind !== 'call') {
-      calls.delete(id);
+    const { id, kind } = packet;
+    if (kind === 'call') {
+      try {
+        send({ id, kind: 'value', value: await offered[packet.name]!(...packet.args.map(restore)) });
+      } catch (error) {
+        send({ id, kind: 'error', error });
+      }
       return;
     }
-    try {
-      const called = (handedOver.get(packet.name) ?? find(packet.name)) as (...args: unknown[]) => unknown;
-      send({ id, kind: 'value', value: await called(...packet.args.map(restore)) });
-    } catch (error) {
-      send({ id, kind: 'error', error });
-    }
+    if (kind === 'value') calls.get(id)?.resolve(packet.value);
+    else calls.get(id)?.reject(packet.error);
+    calls.delete(id);
   });
   channel.on('disconnect', () => {
     for (const { reject } of calls.values()) reject(new Error('the process of the phone has ended'));
@@ -66,33 +83,10 @@ function connect(channel: ChildProcess | NodeJS.Process, find: (name: string) =>
   return call;
 }
 
-export async function startPhone(): Promise<RemotePhone> {
-  const child = fork(import.meta.filename, { serialization: 'advanced', execArgv: [] });
-  const call = connect(child, () => undefined);
-  const [installationId, publicKey] = (await call('identity', [])) as [string, string];
-  const own = {
-    ...{ installationId, publicKey, process: child },
-    async [Symbol.asyncDispose]() {
-      if (child.exitCode !== null || child.signalCode !== null) return;
-      const exit = once(child, 'exit');
-      child.disconnect();
-      await exit;
-    },
-  };
-  return new Proxy(own, {
-    get(target, name) {
-      if (name in target) return Reflect.get(target, name);
-      if (typeof name === 'symbol' || name === 'then') return undefined;
-      return (...args: unknown[]) => call(name, args);
-    },
-  }) as unknown as RemotePhone;
-}
-
 if (import.meta.main) {
   const phone = new Phone();
-  connect(process, (name) => {
-    if (name === 'identity') return () => [phone.installationId, phone.publicKey];
-    return (phone[name as keyof RemotePhone & keyof Phone] as Callable).bind(phone);
-  });
+  const { installationId, publicKey } = phone;
+  const methods = METHODS.map(([name, { value }]) => [name, value.bind(phone)]);
+  link(process, { ...Object.fromEntries(methods), identity: () => ({ installationId, publicKey }) });
   process.on('disconnect', () => process.exit());
 }

@@ -1,18 +1,17 @@
-import { on } from 'node:events';
 import { WebSocket } from 'ws';
 import { Flow } from './phone-flow.ts';
 import { type Cipher, Handshake, type KeyPair } from './phone-noise.ts';
 
+const ANSWER_LIMIT_MS = 10_000;
 const ACK_DELAY_MS = 250;
 const TAG_BYTES = 16;
 const HEADER_BYTES = 20;
+const HANDSHAKE = 1;
+const DATA = 2;
 const ENVIRONMENTS = ['development', 'staging', 'production'] as const;
 
-export const HANDSHAKE = 1;
-export const DATA = 2;
-
 /** A desktop as its pairing code describes it, and where it can be reached. */
-export interface Desktop {
+export interface DesktopAddress {
   environment: (typeof ENVIRONMENTS)[number];
   accountId: string;
   desktopId: string;
@@ -22,55 +21,69 @@ export interface Desktop {
 }
 
 export interface RouteOptions {
-  desktop: Desktop;
+  desktop: DesktopAddress;
   installationId: string;
   keyPair: KeyPair;
   /** Of a phone that is not paired yet. */
   invitationId?: string;
+  /** Without acknowledgements, the desktop soon has to wait. */
   acknowledges?: boolean;
 }
 
 export type Message = { type: string } & Record<string, unknown>;
 
+interface Waiting {
+  content: Buffer;
+  sent(): void;
+  failed(error: Error): void;
+}
+
 /** One connection to a desktop through a relay, encrypted from end to end. */
 export class Route {
-  readonly id: string;
   /** Why the route ended. */
   readonly ended: Promise<string>;
-  acknowledges: boolean;
   readonly #options: RouteOptions;
   readonly #socket: WebSocket;
-  readonly #incoming: AsyncIterator<[Buffer]>;
   readonly #flow = new Flow();
   readonly #end = Promise.withResolvers<string>();
-  #ciphers: { send: Cipher; receive: Cipher } | null = null;
+  #endReason = '';
+  #id = '';
   #sessionId = '';
-  #hasEnded = false;
-  #waiting: { content: Buffer; sent: () => void; failed: (error: Error) => void }[] = [];
+  #ciphers: { send: Cipher; receive: Cipher } | null = null;
+  /** Up to the end of the handshake, whoever waits for the next message. */
+  #opening: PromiseWithResolvers<Buffer> | null = null;
+  #receive: (message: Message) => void = () => {};
+  #waiting: Waiting[] = [];
   #ackTimer: NodeJS.Timeout | undefined;
 
-  private constructor(options: RouteOptions, socket: WebSocket, incoming: AsyncIterator<[Buffer]>, id: string) {
-    this.#options = options;
-    this.#socket = socket;
-    this.#incoming = incoming;
-    this.id = id;
-    this.acknowledges = options.acknowledges ?? true;
-    this.ended = this.#end.promise;
-  }
-
-  /** Comes back with a route on which nothing has been said yet. */
-  static async open(options: RouteOptions): Promise<Route> {
+  private constructor(options: RouteOptions) {
     const { desktop, installationId, invitationId } = options;
     const url = new URL(`/v1/phone/${desktop.desktopId}`, desktop.relayUrl.replace(/^http/, 'ws'));
     url.searchParams.set('installation', installationId);
     if (invitationId) url.searchParams.set('invitation', invitationId);
-    const socket = new WebSocket(url, { perMessageDeflate: false });
-    const incoming = on(socket, 'message', { close: ['close'] }) as AsyncIterator<[Buffer]>;
-    const { value, done } = await incoming.next();
-    if (done) throw new Error('the relay closed the connection');
-    return new Route(options, socket, incoming, value[0].toString());
+    this.#options = options;
+    this.ended = this.#end.promise;
+    this.#socket = new WebSocket(url, { perMessageDeflate: false });
+    this.#socket.on('message', (message: Buffer) => {
+      if (this.#ciphers) this.#takeFrame(message);
+      else this.#opening?.resolve(message);
+    });
+    this.#socket.on('error', (error) => this.close(error.message));
+    this.#socket.on('close', () => this.close('the connection ended'));
   }
 
+  /** Gives a route on which nothing has been said yet. */
+  static async open(options: RouteOptions): Promise<Route> {
+    const route = new Route(options);
+    route.#id = (await route.#next()).toString();
+    return route;
+  }
+
+  get id(): string {
+    return this.#id;
+  }
+
+  /** Empty before the handshake. */
   get sessionId(): string {
     return this.#sessionId;
   }
@@ -78,23 +91,27 @@ export class Route {
   /** From here on, `receive` gets every message of the desktop but its acknowledgements. */
   async shakeHands(receive: (message: Message) => void): Promise<void> {
     const { desktop, keyPair } = this.#options;
-    const handshake = new Handshake(true, prologue(this.#options, this.id), keyPair);
+    const handshake = new Handshake(true, prologue(this.#options, this.#id), keyPair);
     this.sendFrame(HANDSHAKE, handshake.write());
-    const { value, done } = await this.#incoming.next();
-    if (done) throw new Error('the route ended during the handshake');
-    const [kind, body] = this.#readFrame(value[0]);
-    if (kind !== HANDSHAKE || handshake.read(body).length > 0) throw new Error('this is no answer to a handshake');
-    if (handshake.peerKey.toString('base64url') !== desktop.desktopKey) throw new Error('this is another desktop');
+    try {
+      const payload = handshake.read(this.#bodyOf(await this.#next(), HANDSHAKE));
+      if (payload.length > 0) throw new Error('there is more in the handshake than keys');
+      // Only the right desktop learns who this phone is.
+      if (handshake.peerKey.toString('base64url') !== desktop.desktopKey) throw new Error('this is another desktop');
+    } catch (error) {
+      this.close(String(error));
+      throw error;
+    }
     this.sendFrame(HANDSHAKE, handshake.write());
+    this.#receive = receive;
     this.#ciphers = handshake.split();
     this.#sessionId = handshake.hash.toString('base64url');
-    void this.#listen(receive);
   }
 
   /** Waits until the desktop has room for it. */
   send(message: Message): Promise<void> {
     return new Promise((sent, failed) => {
-      if (this.#hasEnded) return failed(new Error('the route has ended'));
+      if (this.#endReason) return failed(new Error(this.#endReason));
       this.#waiting.push({ content: encode(message), sent, failed });
       this.#sendWaiting();
     });
@@ -102,50 +119,60 @@ export class Route {
 
   /** Sends any content at once, whether there is room for it or not. */
   sendSealed(content: Uint8Array): void {
-    const sealed = this.#ciphers!.send.seal(content);
+    if (!this.#ciphers) throw new Error('there was no handshake yet');
+    const sealed = this.#ciphers.send.seal(content);
     this.#flow.countSent(sealed.length);
     this.sendFrame(DATA, sealed);
   }
 
   sendFrame(kind: number, body: Uint8Array): void {
-    this.sendRaw(Buffer.concat([Buffer.from([1, kind, 0, 0]), uuidBytes(this.id), body]));
+    this.sendRaw(Buffer.concat([Buffer.from([1, kind, 0, 0]), uuidBytes(this.#id), body]));
   }
 
-  sendRaw(frame: Uint8Array | string): void {
-    this.#socket.send(frame, () => {}); // the end of the connection is heard of by itself
+  sendRaw(message: Uint8Array | string): void {
+    this.#socket.send(message, () => {}); // a connection that has ended says so by itself
   }
 
   close(reason = 'the phone closed the route'): void {
-    this.#hasEnded = true;
+    if (this.#endReason) return;
+    this.#endReason = reason;
     clearTimeout(this.#ackTimer);
     this.#socket.close();
     this.#end.resolve(reason);
+    this.#opening?.reject(new Error(reason));
     for (const { failed } of this.#waiting.splice(0)) failed(new Error(reason));
   }
 
-  async #listen(receive: (message: Message) => void): Promise<void> {
+  async #next(): Promise<Buffer> {
+    this.#opening = Promise.withResolvers();
+    const limit = setTimeout(() => this.close('nobody answers'), ANSWER_LIMIT_MS);
     try {
-      for (let next = await this.#incoming.next(); !next.done; next = await this.#incoming.next()) {
-        const [kind, body] = this.#readFrame(next.value[0]);
-        if (kind !== DATA) throw new Error('a handshake on a route that has one');
-        const message = JSON.parse(this.#ciphers!.receive.open(body).toString());
-        if (message.v !== 1) throw new Error('a message of another format');
-        this.#flow.countReceived(body.length, message.type === 'flow.ack');
-        if (message.type !== 'flow.ack') receive(message);
-        else if (!this.#flow.confirm(message)) throw new Error('an acknowledgement of what was never sent');
-        this.#acknowledge();
-        this.#sendWaiting();
-      }
-      this.close('the connection ended');
+      return await this.#opening.promise;
+    } finally {
+      clearTimeout(limit);
+    }
+  }
+
+  #takeFrame(frame: Buffer): void {
+    if (this.#endReason) return;
+    try {
+      const body = this.#bodyOf(frame, DATA);
+      const message = JSON.parse(this.#ciphers!.receive.open(body).toString());
+      const isAck = message.type === 'flow.ack';
+      this.#flow.countReceived(body.length, isAck);
+      if (!isAck) this.#receive(message);
+      else if (!this.#flow.confirm(message)) throw new Error('the desktop acknowledges what was never sent');
+      this.#acknowledge();
+      this.#sendWaiting();
     } catch (error) {
       this.close(String(error));
     }
   }
 
-  #readFrame(frame: Buffer): [kind: number, body: Buffer] {
-    const head = Buffer.concat([Buffer.from([1, frame[1] ?? 0, 0, 0]), uuidBytes(this.id)]);
-    if (!frame.subarray(0, HEADER_BYTES).equals(head)) throw new Error('this is no frame of the route');
-    return [frame[1]!, frame.subarray(HEADER_BYTES)];
+  #bodyOf(frame: Buffer, kind: number): Buffer {
+    const header = Buffer.concat([Buffer.from([1, kind, 0, 0]), uuidBytes(this.#id)]);
+    if (!frame.subarray(0, HEADER_BYTES).equals(header)) throw new Error('this frame does not belong here');
+    return frame.subarray(HEADER_BYTES);
   }
 
   #sendWaiting(): void {
@@ -158,7 +185,7 @@ export class Route {
   }
 
   #acknowledge(): void {
-    if (!this.acknowledges) return;
+    if (this.#options.acknowledges === false) return;
     const owed = this.#flow.ackIsOwed;
     if (owed === 'now') this.#sendAck();
     else if (owed === 'soon') this.#ackTimer ??= setTimeout(() => this.#sendAck(), ACK_DELAY_MS);
@@ -178,7 +205,7 @@ export function encode(message: Message): Buffer {
   return Buffer.from(JSON.stringify({ v: 1, ...message }));
 }
 
-/** Both ends derive their keys from it, so they only understand each other if they mean the same. */
+/** What the handshake is about. Only ends that mean the same get the same keys. */
 function prologue({ desktop, installationId, invitationId }: RouteOptions, routeId: string): Buffer {
   return Buffer.concat([
     Buffer.from('RemoteLink/1\0'),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { KeyPair } from './phone-noise.ts';
-import { type Desktop, encode, type Message, Route, type RouteOptions } from './phone-route.ts';
+import { type DesktopAddress, encode, type Message, Route, type RouteOptions } from './phone-route.ts';
 
 const ANSWER_LIMIT_MS = 30_000;
 const PAIRING_LIMIT_MS = 360_000; // somebody has to agree at the desktop
@@ -44,12 +44,8 @@ export interface SourceRequest {
 
 export type SourceAnswer = { outcome: 'ok'; data: Data } | { outcome: 'error'; code: string };
 
-export interface SessionOptions {
-  major?: number;
-  minor?: number;
-  /** Without it, the desktop soon has to wait. */
-  acknowledges?: boolean;
-}
+type AnswerSource = (request: SourceRequest) => SourceAnswer | Promise<SourceAnswer>;
+type ConnectOptions = Partial<Pick<RouteOptions, 'desktop' | 'invitationId' | 'acknowledges'>>;
 
 interface Call {
   resolve(answer: Message): void;
@@ -58,17 +54,20 @@ interface Call {
 
 /** A phone as a desktop knows it. It holds one route at a time. */
 export class Phone {
-  readonly installationId = randomUUID() as string;
-  readonly #keyPair = new KeyPair();
+  readonly installationId: string;
+  readonly #keyPair: KeyPair;
   readonly #calls = new Map<string, Call>();
   readonly #streams = new Map<string, (message: StreamMessage) => void>();
-  #desktop: Desktop | null = null;
+  #desktop: DesktopAddress | null = null;
   #route: Route | null = null;
   #mutations = new Set<string>();
   #desktopIsAheadMs = 0;
-  #answerSource: (request: SourceRequest) => SourceAnswer | Promise<SourceAnswer> = () => ({
-    ...{ outcome: 'error', code: 'unavailable' },
-  });
+  #answerSource: AnswerSource = () => ({ outcome: 'error', code: 'unavailable' });
+
+  constructor(installationId: string = randomUUID(), keyPair = new KeyPair()) {
+    this.installationId = installationId;
+    this.#keyPair = keyPair;
+  }
 
   /** In base64url. */
   get publicKey(): string {
@@ -76,26 +75,29 @@ export class Phone {
   }
 
   /** As if the phone had been paired with this desktop earlier. */
-  async know(desktop: Desktop): Promise<void> {
+  async know(desktop: DesktopAddress): Promise<void> {
     this.#desktop = desktop;
   }
 
   /** Says "approved", or why it was not. */
   async pair(qrText: string, relayUrl: string): Promise<string> {
     const { environment, accountId, desktopId, desktopKey, invitationId, secret } = JSON.parse(qrText);
-    const desktop: Desktop = { environment, accountId, desktopId, desktopKey, relayUrl };
+    const desktop: DesktopAddress = { environment, accountId, desktopId, desktopKey, relayUrl };
     await this.connect({ desktop, invitationId });
     await this.shakeHands();
     const proof = { type: 'pair.secret', invitationId, phoneInstallationId: this.installationId, secret };
     const answer = await this.#ask(OPENING, proof, PAIRING_LIMIT_MS);
-    if (answer.type !== 'pair.approved') return String(answer.reason);
-    await this.#live.send({ type: 'pair.confirm' });
+    const isApproved = answer.type === 'pair.approved';
+    if (isApproved) {
+      await this.#live.send({ type: 'pair.confirm' });
+      this.#desktop = desktop;
+    }
     await this.close();
-    this.#desktop = desktop;
-    return 'approved';
+    return isApproved ? 'approved' : String(answer.reason);
   }
 
-  async open({ major = 2, minor = 10, acknowledges }: SessionOptions = {}): Promise<SessionAnswer> {
+  async open(options: { major?: number; minor?: number; acknowledges?: boolean } = {}): Promise<SessionAnswer> {
+    const { major = 2, minor = 10, acknowledges } = options;
     await this.connect({ acknowledges });
     await this.shakeHands();
     const client = { platform: 'ios', appVersion: '1.0.0' };
@@ -130,7 +132,7 @@ export class Phone {
   }
 
   /** Lets `answer` speak for the phone's own data. */
-  async answerSources(answer: (request: SourceRequest) => SourceAnswer | Promise<SourceAnswer>): Promise<void> {
+  async answerSources(answer: AnswerSource): Promise<void> {
     this.#answerSource = answer;
   }
 
@@ -144,12 +146,12 @@ export class Phone {
   }
 
   /** Opens a route and says nothing on it yet. Gives its id. */
-  async connect(options: Partial<RouteOptions> = {}): Promise<string> {
+  async connect(options: ConnectOptions = {}): Promise<string> {
     await this.close();
     const desktop = options.desktop ?? this.#desktop;
     if (!desktop) throw new Error('the phone knows no desktop');
-    const { installationId } = this;
-    const route = await Route.open({ installationId, keyPair: this.#keyPair, ...options, desktop });
+    const identity = { installationId: this.installationId, keyPair: this.#keyPair };
+    const route = await Route.open({ ...options, ...identity, desktop });
     this.#route = route;
     void route.ended.then((reason) => {
       for (const { reject } of this.#calls.values()) reject(new Error(reason));
@@ -189,10 +191,11 @@ export class Phone {
   }
 
   async #ask(id: string, message: Message, limitMs = ANSWER_LIMIT_MS): Promise<Message> {
+    const route = this.#live;
     const { promise, resolve, reject } = Promise.withResolvers<Message>();
     const timer = setTimeout(() => reject(new Error(`no answer to ${message.type}`)), limitMs);
     this.#calls.set(id, { resolve, reject });
-    this.#live.send(message).catch(reject);
+    route.send(message).catch(reject);
     try {
       return await promise;
     } finally {
@@ -205,7 +208,7 @@ export class Phone {
     const { type } = message;
     if (type === 'pair.pending' || type === 'source.cancel') return;
     if (type === 'source.request') {
-      void this.#answer(message as unknown as SourceRequest);
+      this.#answer(message as unknown as SourceRequest).catch(() => {}); // the route has ended
       return;
     }
     const id = String(message.requestId ?? message.subscriptionId ?? OPENING);
@@ -215,8 +218,7 @@ export class Phone {
 
   async #answer(request: SourceRequest): Promise<void> {
     const route = this.#live;
-    const answer = await this.#answerSource(request);
-    const { sessionId } = route;
-    await route.send({ type: 'source.result', sessionId, requestId: request.requestId, ...answer });
+    const ids = { sessionId: route.sessionId, requestId: request.requestId };
+    await route.send({ type: 'source.result', ...ids, ...(await this.#answerSource(request)) });
   }
 }
