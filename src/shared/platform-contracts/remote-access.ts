@@ -3,6 +3,7 @@ import { closed, Sha256, text } from '../sdk/schemas.ts';
 import { describedObject } from './schemas.ts';
 
 export type RemoteStatusError =
+  | 'no_service'
   | 'vault_unavailable'
   | 'vault_basic_text'
   | 'db_unencrypted'

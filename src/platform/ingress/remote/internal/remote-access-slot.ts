@@ -1,14 +1,23 @@
 import { Listeners } from '../../../../shared/listeners.ts';
-import type { RemoteSessionRegistry } from './companion-lease.ts';
+import type { RemoteAccessStatus } from '../../../../shared/platform-contracts/remote-access.ts';
+import { SessionLeases } from './companion/session-leases.ts';
+import type { TurnCredentials } from './host/control-client.ts';
 
 /** Remote access once it runs. */
 export interface InstalledRemoteAccess {
+  status(): RemoteAccessStatus;
   ready(): boolean;
   /** Throws when a secret survives; then nothing else may be deleted. */
-  resetAllData(): unknown;
+  resetAllData(): void;
   onChange(listener: () => void): () => void;
-  /** Never throws. */
-  shutdown(): unknown;
+  turnCredentials(): Promise<TurnCredentials>;
+  shutdown(): void;
+}
+
+/** The phones that a file can be sent to. One that is away gets it when it comes. */
+export interface FileTargets {
+  ready: boolean;
+  phones: { id: string; label: string }[];
 }
 
 /**
@@ -16,8 +25,8 @@ export interface InstalledRemoteAccess {
  * deleting all data and quitting always have a defined behaviour.
  */
 export class RemoteAccessSlot {
-  /** Without remote access no phone can be asked. */
-  readonly sessions: RemoteSessionRegistry = { list: () => [] };
+  /** The phones that can be asked now. */
+  readonly sessions = new SessionLeases();
   #installed: InstalledRemoteAccess | undefined;
   readonly #listeners = new Listeners();
 
@@ -30,18 +39,40 @@ export class RemoteAccessSlot {
     return this.#installed?.ready() ?? false;
   }
 
+  fileTargets(): FileTargets {
+    const phones = this.#installed?.status().phones ?? [];
+    return {
+      ready: this.ready(),
+      phones: phones
+        .filter(({ status, setup }) => status === 'active' && setup === 'complete')
+        .map(({ id }) => ({ id, label: phoneLabel(id) })),
+    };
+  }
+
   /** Refuses rather than leaving a phone authorized that nobody reset. */
   async resetAllData(): Promise<void> {
     if (!this.#installed) throw new Error('remote access is not ready; no data was deleted');
-    await this.#installed.resetAllData();
+    this.#installed.resetAllData();
+  }
+
+  async turnCredentials(): Promise<TurnCredentials> {
+    if (!this.#installed) throw new Error('remote access is not ready');
+    return this.#installed.turnCredentials();
   }
 
   onChange(listener: () => void): () => void {
     return this.#listeners.listen(listener);
   }
 
-  async shutdown(): Promise<void> {
-    await this.#installed?.shutdown();
+  /** Never throws. */
+  shutdown(): void {
+    this.#installed?.shutdown();
+    this.sessions.close();
     this.#listeners.clear();
   }
+}
+
+/** By the fingerprint of its key. */
+export function phoneLabel(fingerprint: string): string {
+  return `Phone ${fingerprint.slice(0, 8)}`;
 }

@@ -1,0 +1,1 @@
+export { type ConnectorClock as ClockPort, systemClock } from './connector/clock.ts';

@@ -1,0 +1,525 @@
+import type { RemoteAccessStatus, RemoteStatusError } from '../../../../../shared/platform-contracts/remote-access.ts';
+import type { Connection } from '../../../../db/index.ts';
+import { AccountError, type AccountTokens, type EmailSignInHandle } from '../../../../zivra-account/index.ts';
+import type { ClockPort } from '../clock.ts';
+import type { SessionLeases } from '../companion/session-leases.ts';
+import type { ConnectorChild } from '../fork-connector.ts';
+import { Dispatcher } from '../policy/dispatcher.ts';
+import type { PhoneRegistry } from '../policy/phone-registry.ts';
+import { toBase64Url } from '../protocol/bytes.ts';
+import type { PairingQr } from '../protocol/pairing-qr.ts';
+import { askCloudRevocation, grantsToRevoke, markCloudRevoked, pendingCloudRevocations } from '../sqlite/cloud-grants.ts';
+import { activePhonePins, listPhones, peerBinding } from '../sqlite/paired-phones.ts';
+import {
+  type CloudGrant,
+  commitPairing,
+  markActivated,
+  markActivationExpired,
+  pendingActivations,
+} from '../sqlite/pairing-commits.ts';
+import { type DesktopBinding, getRemoteBinding, setRemoteEnabled } from '../sqlite/remote-state.ts';
+import { Activations } from './activations.ts';
+import { CloudRevocations } from './cloud-revocations.ts';
+import { type ControlClient, ControlError, type TurnCredentials } from './control-client.ts';
+import { type PairingBinding, PairingController, PairingError } from './pairing.ts';
+import type { ProtectionStatus } from './protection.ts';
+import { registerDesktop } from './registration.ts';
+import { RemotePolicy } from './remote-policy.ts';
+import { SessionBridge } from './session-bridge.ts';
+import { buildStatus } from './status.ts';
+import { type ConnectorConfig, type ConnectorState, ConnectorSupervisor, type PhoneMessage } from './supervisor.ts';
+import type { InstallationCredential, RemoteAccessVault } from './vault.ts';
+
+/** A keyring can be locked, and a database replaced, without a word. */
+const READY_CHECK_MS = 5_000;
+
+export interface RemoteAccessDeps {
+  environment: PairingQr['environment'];
+  /** Null where the makers run no service for phones. */
+  accessApiUrl: string | null;
+  registry: PhoneRegistry;
+  /** The open `zivra.db`. */
+  db(): Connection;
+  vault: RemoteAccessVault;
+  protection(): ProtectionStatus;
+  control: ControlClient;
+  signIn(email: string): Promise<EmailSignInHandle>;
+  signOut(accessToken: string): Promise<void>;
+  spawn(): ConnectorChild;
+  confirmEnable(): Promise<boolean>;
+  confirmPairing(phone: { fingerprint: string }, signal: AbortSignal): Promise<boolean>;
+  renderQr(text: string): string;
+  displayName: string;
+  clock: ClockPort;
+  emit(status: RemoteAccessStatus): void;
+  leases: SessionLeases;
+  info(text: string): void;
+  warn(text: string): void;
+}
+
+/** Owns remote access: what is stored changes first, and the cloud follows as well as it can. */
+export class RemoteAccessService {
+  readonly #deps: RemoteAccessDeps;
+  readonly #policy: RemotePolicy;
+  readonly #dispatcher: Dispatcher;
+  readonly #supervisor: ConnectorSupervisor;
+  readonly #sessions: SessionBridge;
+  readonly #pairing: PairingController;
+  readonly #revocations: CloudRevocations;
+  #error: RemoteStatusError | null = null;
+  #signingIn: 'sending' | 'check_email' | null = null;
+  #pendingSignIn: EmailSignInHandle | null = null;
+  /** A sign-in whose number has passed was cancelled. */
+  #signInNumber = 0;
+  #cancelReadyCheck = () => {};
+  #isAwake = true;
+  #isClosed = false;
+
+  constructor(deps: RemoteAccessDeps) {
+    const { environment, clock, control, vault, info, warn } = deps;
+    this.#deps = deps;
+    const post = (message: Parameters<ConnectorSupervisor['post']>[0]) => this.#supervisor.post(message);
+    this.#policy = new RemotePolicy({
+      ...{ environment, vault, warn, db: deps.db, protection: deps.protection, now: () => this.#now() },
+      endSessions: () => {
+        this.stopConnector();
+        this.#dispatcher.endAll();
+      },
+    });
+    this.#dispatcher = new Dispatcher({
+      ...{ registry: deps.registry, policy: this.#policy, clock },
+      connectorGeneration: () => this.#supervisor.generation,
+    });
+    this.#supervisor = new ConnectorSupervisor({
+      ...{ spawn: deps.spawn, clock, warn },
+      config: () => this.#connectorConfig(),
+      pins: () => this.#pins(),
+      openingTicket: () => this.#ticket(null),
+      renewalTicket: (socketId) => this.#ticket(socketId),
+      onState: (state) => this.#connectionChanged(state),
+      onMessage: (message, generation) => this.#connectorMessage(message, generation),
+      onGeneration: () => this.#pairing.connectorChanged(),
+    });
+    this.#sessions = new SessionBridge({
+      ...{ dispatcher: this.#dispatcher, post, leases: deps.leases, clock },
+      generation: () => this.#supervisor.generation,
+      peerBinding: (fingerprint) => this.#read((db) => peerBinding(db, environment, fingerprint), null),
+      owner: () => {
+        const binding = this.#binding();
+        return binding && { environment, accountId: binding.accountId, desktopId: binding.desktopId };
+      },
+      onChange: () => this.#phonesChanged(),
+    });
+    const activations = new Activations({
+      ...{ clock, info, credential: () => this.#credential() },
+      pending: () => this.#read((db) => pendingActivations(db, environment), []),
+      activate: (...call) => control.activateInvitation(...call),
+      activated: (invitationId, grant) => this.#activated(invitationId, grant),
+      refused: (invitationId) => this.#write((db) => markActivationExpired(db, environment, invitationId, this.#now())),
+      onChange: () => this.#publish(),
+    });
+    this.#pairing = new PairingController({
+      ...{ environment, clock, post, activations, info, warn },
+      binding: () => this.#pairingBinding(),
+      online: () => this.#supervisor.state === 'online',
+      createInvitation: (credential) => control.createInvitation(credential),
+      confirm: deps.confirmPairing,
+      renderQr: deps.renderQr,
+      commit: (pairing) => commitPairing(deps.db(), { environment, ...pairing }),
+      pinsChanged: () => this.#sendPins(),
+      onChange: () => this.#publish(),
+    });
+    this.#revocations = new CloudRevocations({
+      ...{ clock, credential: () => this.#credential() },
+      pending: () => this.#read((db) => pendingCloudRevocations(db, environment), []),
+      revoke: (credential, grantId) => control.revokeGrant(credential, grantId),
+      done: (grant) => {
+        this.#write((db) => markCloudRevoked(db, environment, grant, this.#now()));
+        this.#publish();
+      },
+    });
+  }
+
+  status(): RemoteAccessStatus {
+    const { environment, accessApiUrl } = this.#deps;
+    const binding = this.#binding();
+    return buildStatus({
+      isBound: binding !== null,
+      isEnabled: binding?.enabled === true,
+      signingIn: this.#signingIn,
+      connection: this.#supervisor.state,
+      error: accessApiUrl === null ? 'no_service' : this.#error,
+      pairing: this.#pairing.view(),
+      phones: this.#read((db) => listPhones(db, environment), []),
+      connected: this.#sessions.connectedFingerprints(),
+    });
+  }
+
+  /** Whether phones are served. */
+  ready(): boolean {
+    return this.#policy.ready();
+  }
+
+  startIfReady(): void {
+    if (this.#isClosed) return;
+    if (this.#binding()?.enabled) this.#startOrExplain();
+    this.#publish();
+  }
+
+  async signIn(email: string): Promise<void> {
+    if (this.#signingIn || this.#isClosed || this.#deps.accessApiUrl === null) return;
+    if (this.#binding()) {
+      await this.turnOn();
+      return;
+    }
+    this.#error = this.#protectionError();
+    const number = ++this.#signInNumber;
+    const isCurrent = () => number === this.#signInNumber && !this.#isClosed;
+    if (!this.#error && (await this.#deps.confirmEnable()) && isCurrent()) {
+      const session = await this.#session(email, isCurrent);
+      if (session) await this.#register(session, isCurrent);
+    }
+    this.#publish();
+  }
+
+  cancelSignIn(): void {
+    this.#signInNumber++;
+    this.#pendingSignIn?.cancel();
+    this.#pendingSignIn = null;
+    this.#signingIn = null;
+    this.#publish();
+  }
+
+  /** Of a desktop that is registered already. */
+  async turnOn(): Promise<void> {
+    const { environment, vault, confirmEnable, db } = this.#deps;
+    if (this.#isClosed || !this.#binding()) return;
+    this.#error = this.#protectionError();
+    if (!this.#error) {
+      try {
+        if (!vault.hasIdentity(environment) || !vault.loadInstallation(environment)) this.#error = 'vault_lost';
+      } catch {
+        this.#error = 'vault_unavailable';
+      }
+    }
+    // Everything can have changed while the question was open.
+    if (!this.#error && (await confirmEnable()) && !this.#isClosed && this.#binding()) {
+      this.#error = this.#protectionError();
+      if (!this.#error) {
+        setRemoteEnabled(db(), environment, true, this.#now());
+        this.#startConnector();
+      }
+    }
+    this.#publish();
+  }
+
+  turnOff(): void {
+    this.#pairing.stop();
+    this.#policy.disable();
+    this.#error = null;
+    this.#publish();
+  }
+
+  forget(): void {
+    try {
+      this.resetAll();
+    } catch {
+      this.#fail('forget_failed');
+    }
+  }
+
+  /** Deletes all that is stored here, then tells the cloud. Throws when something survives. */
+  resetAll(): void {
+    const { environment, control } = this.#deps;
+    const credential = this.#credential();
+    const grants = this.#read((db) => grantsToRevoke(db, environment), []);
+    this.#pairing.stop();
+    this.#revocations.stop();
+    this.cancelSignIn();
+    this.#policy.resetAllData();
+    this.#error = null;
+    if (credential) for (const grant of grants) control.revokeGrant(credential, grant).catch(() => {});
+    this.#publish();
+  }
+
+  async startPairing(): Promise<void> {
+    this.#error = null;
+    try {
+      await this.#pairing.start();
+    } catch (error) {
+      const isOffline = error instanceof PairingError && error.code === 'offline';
+      this.#fail(isOffline ? 'pairing_offline' : 'pairing_failed');
+    }
+  }
+
+  cancelPairing(): void {
+    this.#pairing.cancel();
+    this.#publish();
+  }
+
+  /** Nothing of this phone gets through from here on. */
+  removePhone(fingerprint: string): void {
+    const { environment } = this.#deps;
+    const phone = this.#read((db) => listPhones(db, environment), []).find((it) => it.fingerprint === fingerprint);
+    this.#policy.revokePeer(fingerprint);
+    this.#dispatcher.policyChanged(fingerprint);
+    if (phone && phone.activation !== 'expired') {
+      this.#write((db) => askCloudRevocation(db, environment, fingerprint, this.#now()));
+    }
+    this.#sendPins();
+    this.#revocations.run();
+    this.#publish();
+  }
+
+  retry(): void {
+    this.#error = null;
+    const { state } = this.#supervisor;
+    if (state === 'failed' || state === 'stopped') this.#startOrExplain();
+    else if (!this.ready()) this.#error = this.#missing();
+    else if (state === 'replaced' || state === 'rejected') this.#supervisor.reconnect();
+    this.#publish();
+  }
+
+  suspend(): void {
+    this.#isAwake = false;
+    this.#pairing.stop();
+    this.#supervisor.suspend();
+    this.#publish();
+  }
+
+  /** Where not all is ready yet, as with a keyring that is still locked, a later check resumes. */
+  resume(): void {
+    this.#isAwake = true;
+    if (this.ready()) this.#supervisor.resume();
+  }
+
+  async turnCredentials(): Promise<TurnCredentials> {
+    const credential = this.#credential();
+    if (!credential) throw new ControlError('unauthorized');
+    return this.#deps.control.turnCredentials(credential);
+  }
+
+  stopConnector(): void {
+    this.#cancelReadyCheck();
+    this.#supervisor.stop();
+    this.#sessions.endAll();
+  }
+
+  /** From here on the database stays closed, and nobody hears anything. */
+  shutdown(): void {
+    this.#isClosed = true;
+    this.#pairing.stop();
+    this.#revocations.stop();
+    this.cancelSignIn();
+    this.#policy.shutdown();
+  }
+
+  // ---- Signing in
+
+  /** Null when there is none; then the status says why. */
+  async #session(email: string, isCurrent: () => boolean): Promise<AccountTokens | null> {
+    this.#signingIn = 'sending';
+    this.#publish();
+    try {
+      const handle = await this.#deps.signIn(email);
+      if (isCurrent()) {
+        this.#pendingSignIn = handle;
+        this.#signingIn = 'check_email';
+        this.#publish();
+      } else handle.cancel();
+      const session = await handle.session;
+      if (isCurrent()) return session;
+      void this.#deps.signOut(session.accessToken).catch(() => {});
+    } catch (error) {
+      if (isCurrent()) this.#error = signInError(error);
+    } finally {
+      if (isCurrent()) {
+        this.#pendingSignIn = null;
+        this.#signingIn = null;
+      }
+    }
+    return null;
+  }
+
+  /** The account's session serves for this alone. */
+  async #register(session: AccountTokens, isCurrent: () => boolean): Promise<void> {
+    const { environment, db, vault, control, displayName, signOut } = this.#deps;
+    try {
+      this.#error = await registerDesktop(
+        {
+          ...{ environment, db, vault, control, displayName, isOpen: isCurrent, now: () => this.#now() },
+          accountChanged: (accountId) => this.#policy.accountChanged(accountId),
+        },
+        session,
+      );
+      if (!this.#error && isCurrent()) this.#startConnector();
+    } catch {
+      this.#error = 'registration_failed';
+    } finally {
+      void signOut(session.accessToken).catch(() => {});
+    }
+  }
+
+  // ---- The process that speaks with phones
+
+  #startOrExplain(): void {
+    if (this.ready()) this.#startConnector();
+    else this.#error = this.#missing();
+  }
+
+  #startConnector(): void {
+    this.#error = null;
+    this.#supervisor.start();
+    this.#checkReadyLater();
+  }
+
+  #checkReadyLater(): void {
+    this.#cancelReadyCheck();
+    this.#cancelReadyCheck = this.#deps.clock.setTimer(READY_CHECK_MS, () => {
+      if (this.#isClosed || this.#supervisor.state === 'stopped') return;
+      const isReady = this.ready();
+      if (this.#supervisor.state === 'suspended') {
+        if (isReady && this.#isAwake) this.#supervisor.resume();
+      } else if (!isReady) {
+        this.#error = this.#missing();
+        this.#pairing.stop();
+        this.stopConnector();
+        this.#publish();
+        return;
+      }
+      this.#checkReadyLater();
+    });
+  }
+
+  #missing(): RemoteStatusError {
+    return this.#protectionError() ?? 'connector_failed';
+  }
+
+  #protectionError(): RemoteStatusError | null {
+    const status = this.#deps.protection();
+    return status.protected ? null : status.reason;
+  }
+
+  #connectionChanged(state: ConnectorState): void {
+    if (state === 'online') {
+      this.#pairing.resumeActivations();
+      this.#revocations.run();
+    } else this.#sessions.endAll();
+    this.#publish();
+  }
+
+  #connectorMessage(message: PhoneMessage, generation: number): void {
+    const current = this.#supervisor.generation;
+    const isStale = message.t === 'pair.candidate' && (generation !== current || message.generation !== current);
+    if (isStale) this.#supervisor.post({ t: 'close-route', routeId: message.routeId });
+    else {
+      const isForPairing = this.#pairing.handle(message);
+      if (!isForPairing) this.#sessions.handle(message, generation);
+    }
+  }
+
+  /** A phone that was just approved has come: the user need not close what tells of it. */
+  #phonesChanged(): void {
+    const pairing = this.#pairing.view();
+    const isHere =
+      pairing?.phase === 'approved' && this.#sessions.connectedFingerprints().has(pairing.candidate!.fingerprint);
+    if (isHere) this.#pairing.cancel();
+    else this.#publish();
+  }
+
+  #activated(invitationId: string, grant: CloudGrant): void {
+    if (this.#isClosed) return;
+    const { environment, control, db } = this.#deps;
+    const phone = markActivated(db(), environment, invitationId, grant, this.#now());
+    const credential = this.#credential();
+    if (!phone && credential) control.revokeGrant(credential, grant.grantId).catch(() => {});
+    if (phone?.active === false) {
+      this.#write((connection) => askCloudRevocation(connection, environment, phone.fingerprint, this.#now()));
+      this.#revocations.run();
+    }
+    this.#publish();
+  }
+
+  #sendPins(): void {
+    this.#supervisor.post({ t: 'pins', pins: this.#pins() });
+  }
+
+  // ---- What is stored. Whoever reads gets nothing rather than an error.
+
+  #binding(): DesktopBinding | null {
+    return this.#read((db) => getRemoteBinding(db, this.#deps.environment), null);
+  }
+
+  #pins() {
+    return this.#read((db) => activePhonePins(db, this.#deps.environment), []);
+  }
+
+  #credential(): InstallationCredential | null {
+    return orNull(() => this.#deps.vault.loadInstallation(this.#deps.environment));
+  }
+
+  /** Null rather than a new key: phones know this desktop by the old one. */
+  #identity() {
+    const { vault, environment } = this.#deps;
+    return orNull(() => (vault.hasIdentity(environment) ? vault.loadOrCreateIdentity(environment) : null));
+  }
+
+  #connectorConfig(): ConnectorConfig | null {
+    const { environment, accessApiUrl } = this.#deps;
+    const [binding, identity] = [this.#binding(), this.#identity()];
+    if (!binding || !identity || accessApiUrl === null) return null;
+    const { accountId, desktopId } = binding;
+    const relayUrl = accessApiUrl.replace(/^http/, 'ws');
+    return { environment, accountId, desktopId, relayUrl, identityKey: toBase64Url(identity.privateKey) };
+  }
+
+  #pairingBinding(): PairingBinding | null {
+    const [binding, credential, identity] = [this.#binding(), this.#credential(), this.#identity()];
+    if (!binding || !credential || !identity) return null;
+    const { accountId, desktopId } = binding;
+    return { accountId, desktopId, credential, desktopKey: identity.publicKey };
+  }
+
+  async #ticket(socketId: string | null): Promise<string> {
+    const credential = this.#credential();
+    if (!credential) throw new ControlError('unauthorized');
+    return (await this.#deps.control.relayTicket(credential, socketId)).ticket;
+  }
+
+  #read<Value>(read: (db: Connection) => Value, fallback: Value): Value {
+    if (this.#isClosed) return fallback;
+    return orNull(() => read(this.#deps.db())) ?? fallback;
+  }
+
+  #write(write: (db: Connection) => void): void {
+    this.#read(write, undefined);
+  }
+
+  #now(): string {
+    return new Date(this.#deps.clock.wallMs()).toISOString();
+  }
+
+  #fail(error: RemoteStatusError): void {
+    this.#error = error;
+    this.#publish();
+  }
+
+  #publish(): void {
+    if (!this.#isClosed) this.#deps.emit(this.status());
+  }
+}
+
+function signInError(error: unknown): RemoteStatusError | null {
+  const code = error instanceof AccountError ? error.code : 'send_failed';
+  if (code === 'cancelled') return null;
+  if (code === 'invalid_email') return code;
+  return code === 'timeout' ? 'sign_in_timeout' : 'sign_in_failed';
+}
+
+function orNull<Value>(read: () => Value): Value | null {
+  try {
+    return read();
+  } catch {
+    return null;
+  }
+}
