@@ -19,9 +19,9 @@ import { closeSourceViewsWithDocument, installSourceApps } from './apps/source-a
 import type { ChatAppPreviews } from './chat-tools/chat-app-previews.ts';
 import type { AppRuns } from './chat-tools/shell-read-slot.ts';
 import { installPersonalCapabilities } from './personal/install-personal-capabilities.ts';
+import { installPhone } from './phone/install-phone.ts';
 import { installSettings } from './settings/install-settings.ts';
 import { getAllSettings } from './settings/settings.ts';
-import { placeholders } from './start/placeholders.ts';
 import type { Program } from './start/program.ts';
 import type { TestMocks } from './test-mode/app-test-mode.ts';
 import { installInterface } from './window/install-interface.ts';
@@ -33,7 +33,7 @@ import { installWorkspaceWithTabs } from './workspace/install-workspace.ts';
  * A module that is not built yet registers its entries, which refuse with `unavailable`.
  */
 export async function installModules(program: Program): Promise<void> {
-  const { shell, composition, databases, entries, remoteAccess } = program;
+  const { shell, composition, databases, entries } = program;
   const config = getAppConfig(shell.app.isPackaged); // an unusable setting of the build fails here, before anything starts
 
   // Used by modules that come before them. Each is filled as soon as it is made.
@@ -119,7 +119,16 @@ export async function installModules(program: Program): Promise<void> {
     wireAppTestMode(registrar, program, { testMocks, browser, host, apps: installed, ...agents });
   }
 
-  // No phone can be paired yet, so there is nothing that a reset would have to end.
-  remoteAccess.install({ ready: () => false, resetAllData() {}, onChange: () => () => {}, shutdown() {} });
-  await placeholders(composition, 'ingress-remote', { platform: ['remote', 'chat'] }, () => remoteAccess.shutdown());
+  await installPhone(program, {
+    host,
+    access,
+    accounts,
+    models: models.access,
+    dispatcher,
+    agents,
+    apps: installed,
+    files: filesystem.service,
+    issuer: account.issuer,
+    config: config.remoteAccess,
+  });
 }

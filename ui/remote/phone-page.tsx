@@ -19,8 +19,6 @@ export function PhonePage() {
       </header>
       {status ? (
         <RemoteAccessPanel status={status} />
-      ) : problem === 'unavailable' ? (
-        <p className="empty">This version cannot connect a phone.</p>
       ) : problem ? (
         <div className="failure" role="alert">
           <span>The state of remote access could not be read.</span>

@@ -46,7 +46,7 @@ export function RemoteAccessPanel({ status }: { status: RemoteAccessStatus }) {
       >
         {(error || state === 'off' || state === 'signing_in') && (
           <>
-            {state === 'off' && <SignInForm email={email} onEmail={setEmail} />}
+            {state === 'off' && error !== 'no_service' && <SignInForm email={email} onEmail={setEmail} />}
             {state === 'signing_in' && (
               <div className="line">
                 <span role="status">

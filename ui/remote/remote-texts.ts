@@ -21,6 +21,7 @@ export const REMOTE_STATE_BADGES: Record<RemoteState, { text: string; tone: Badg
 };
 
 export const REMOTE_ERROR_TEXTS: Record<RemoteStatusError, string> = {
+  no_service: 'There is no service yet through which a phone could reach Zivra.',
   vault_unavailable:
     "This computer can't protect remote-access keys now. Remote access stays off; Zivra works as usual.",
   vault_basic_text: 'This Linux desktop stores keys as basic text. Remote access stays off; Zivra works as usual.',

@@ -24,6 +24,8 @@ interface Running {
   end(): Promise<void>;
 }
 
+const REMOTE_ACCESS_PATH = '/remote-access/';
+
 const log = createLogger('account-service');
 
 /**
@@ -80,11 +82,16 @@ export class OwnAccountService {
 
   #show({ email, code, link, codeMinutes }: SignInMail): void {
     const { shell, openExternal, print } = this.#deps;
-    const notification = shell.notify({
-      title: `Your Zivra code is ${code}`,
-      body: `It signs in ${email} and is valid for ${codeMinutes} minutes. Or click here.`,
-    });
+    const isForPhones = decodeURIComponent(link).includes(REMOTE_ACCESS_PATH); // no page there takes a code
+    const notification = shell.notify(
+      isForPhones
+        ? { title: 'Turn on remote access', body: `Click here to sign in ${email}.` }
+        : {
+            title: `Your Zivra code is ${code}`,
+            body: `It signs in ${email} and is valid for ${codeMinutes} minutes. Or click here.`,
+          },
+    );
     notification.on('click', () => openExternal(link));
-    print(`Your Zivra code is ${code}. Or open ${link}`);
+    print(isForPhones ? `To turn on remote access, open ${link}` : `Your Zivra code is ${code}. Or open ${link}`);
   }
 }

@@ -1,5 +1,5 @@
 import { ACCOUNT_SMTP, type AppConfig } from '../../platform/config/index.ts';
-import { install as installZivraAccount } from '../../platform/zivra-account/index.ts';
+import { type IssuerConfig, install as installZivraAccount } from '../../platform/zivra-account/index.ts';
 import { runAll } from '../../shared/run-all.ts';
 import { dataFile } from '../start/platform-wiring.ts';
 import type { Program } from '../start/program.ts';
@@ -9,7 +9,7 @@ import { OwnAccountService } from './account-service.ts';
 export async function installAccount(
   { composition, shell, resolveDbKeyHex, openExternal }: Program,
   { zivraAccount, remoteAccount }: AppConfig,
-): Promise<{ deleteData(): Promise<void> }> {
+): Promise<{ issuer(): Promise<IssuerConfig>; deleteData(): Promise<void> }> {
   const service = new OwnAccountService({
     shell,
     file: dataFile(shell.app.folders.userData, 'account-service.db'),
@@ -19,13 +19,14 @@ export async function installAccount(
     openExternal,
     print: (line) => void process.stderr.write(`${line}\n`),
   });
+  const issuer = async () => remoteAccount ?? service.issuer();
   const account = await composition.install(
     'zivra-account',
     (ctx) => installZivraAccount(ctx, { secrets: shell.secrets }),
     {
-      config: { issuer: async () => remoteAccount ?? service.issuer(), onboarding: zivraAccount },
+      config: { issuer, onboarding: zivraAccount },
       close: (installed) => installed.close(),
     },
   );
-  return { deleteData: () => runAll([() => account.reset(), () => service.deleteData()]) };
+  return { issuer, deleteData: () => runAll([() => account.reset(), () => service.deleteData()]) };
 }

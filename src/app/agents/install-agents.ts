@@ -10,12 +10,15 @@ import type { ChromeViewHost } from '../../platform/window/index.ts';
 import type { Late } from '../../shared/late.ts';
 import { runAll } from '../../shared/run-all.ts';
 import { chatEntries } from '../chat/chat-entries.ts';
+import { chatFileEntries } from '../chat/file-entries.ts';
+import { ChatFileSender } from '../chat/file-sender.ts';
 import { installImageCheck } from '../chat/image-check.ts';
 import { installChat } from '../chat/install-chat.ts';
 import type { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import { appTools } from '../chat-tools/host-tool-set.ts';
 import { withPreviews } from '../chat-tools/open-preview-tool.ts';
 import { PhoneChat, type PhoneChatDeps } from '../chat-tools/phone-chat/phone-chat.ts';
+import { sendFileTool } from '../chat-tools/send-file-tool.ts';
 import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
 import { profileRecord } from '../personal/profile-record.ts';
@@ -54,7 +57,7 @@ export function installAgents(
     ...deps
   }: AgentsDeps,
 ) {
-  const { composition, databases, entries, shell } = program;
+  const { composition, databases, entries, shell, remoteAccess } = program;
   const redact = (text: string) => redactor.redact(text);
   const lateChat: Late<ChatService> = {};
   const generatedRoot = process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated');
@@ -74,8 +77,11 @@ export function installAgents(
   const isTestMode = composition.appTesting() !== null;
   const testPages = () =>
     isTestMode ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
+  const fileSender = new ChatFileSender({ db: databases.chat, files, access, dispatcher, remoteAccess, redact });
+  const phoneFileTool = sendFileTool(fileSender);
   const entryTools = () => withShownPaths(appTools(entries.cap, dispatcher, reads, testPages()), files, redact);
-  const tools = () => new Map([...withPreviews(entryTools(), previews), ...phoneChat.tools()]);
+  const tools = () =>
+    new Map([[phoneFileTool.tool.name, phoneFileTool], ...withPreviews(entryTools(), previews), ...phoneChat.tools()]);
   const execution = new AppExecutionService({
     interactions,
     db: databases.chat,
@@ -100,10 +106,14 @@ export function installAgents(
     execution,
     runs,
   });
-  const { forMessage: imagesOf } = installImageCheck(files, redactor, entries.platform);
+  const { service: imageCheck, forMessage: imagesOf } = installImageCheck(files, redactor, entries.platform);
   const chat = installChat({ execution, db: databases.chat, tools, imagesOf });
   lateChat.current = chat;
-  entries.platform.register([...interactionEntries(interactions), ...chatEntries(chat, workspace)]);
+  entries.platform.register([
+    ...interactionEntries(interactions),
+    ...chatEntries(chat, workspace),
+    ...chatFileEntries(fileSender, chat),
+  ]);
   entries.cap.register(executionEntries(execution));
   return {
     scripts,
@@ -111,6 +121,8 @@ export function installAgents(
     scriptCapabilities,
     execution,
     chat,
+    fileTransfers: fileSender.transfers,
+    imageCheck,
     /** Ends every run and deletes its sessions. */
     clearSessions: () => runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
     close: () =>

@@ -61,18 +61,23 @@ function callerOf(name: string, { caller, browserCaller }: ToolContext, signal: 
   return { ...identity, isLive: () => identity.isLive() && !signal?.aborted };
 }
 
-function approval(toolCallId: string, interactions: ToolContext['interactions']): Confirm {
+/** Asks the user through the run. `tool`: where not the entry itself is what the user should read of. */
+export function approval(
+  toolCallId: string,
+  interactions: ToolContext['interactions'],
+  tool?: { name: string; summary: string },
+): Confirm {
   return async ({ name, args, action, actionLabel, connectionId, connectionName }, signal) => {
     const outcome = await interactions?.approve(
       {
         toolCallId,
-        name,
+        name: tool?.name ?? name,
         args,
         actionId: action,
         connectionId,
         actionLabel,
         connectionName,
-        summary: `Allow this ${actionLabel.toLowerCase()} operation?`,
+        summary: tool?.summary ?? `Allow this ${actionLabel.toLowerCase()} operation?`,
       },
       signal,
     );

@@ -26,6 +26,8 @@ export interface PlatformWiring {
   /** None is open yet. */
   databases: Record<DatabaseName, DbConnection>;
   resolveDbKeyHex(): string | null;
+  /** Whether every database is encrypted on the disk. */
+  isEncrypted(): boolean;
   /** Opens an address in the default browser. In test mode it is only recorded. */
   openExternal(url: string): Promise<void>;
   nativeUi: NativeUi;
@@ -45,13 +47,15 @@ export function wirePlatform(shell: Shell, testMode: boolean): PlatformWiring {
   };
   const connection = (name: DatabaseName, schema: readonly string[]) =>
     createDbConnection({ path: () => dataFile(userData, `${name}.db`), resolveKeyHex, migrate: migrator(schema) });
+  const databases = {
+    zivra: connection('zivra', ZIVRA_SCHEMA),
+    chat: connection('chat', CHAT_SCHEMA),
+    apps: connection('apps', APPS_SCHEMA),
+  };
   return {
-    databases: {
-      zivra: connection('zivra', ZIVRA_SCHEMA),
-      chat: connection('chat', CHAT_SCHEMA),
-      apps: connection('apps', APPS_SCHEMA),
-    },
+    databases,
     resolveDbKeyHex: resolveKeyHex,
+    isEncrypted: () => Object.values(databases).every((database) => database.isEncrypted()),
     async openExternal(url) {
       if (testMode) nativeUi.recordExternalOpen(url);
       else await app.openExternal(url);
@@ -106,8 +110,4 @@ export function dataFile(userData: string, name: string): string {
   const folder = join(userData, 'data');
   mkdirSync(folder, { recursive: true });
   return join(folder, name);
-}
-
-export function allEncrypted({ zivra, chat, apps }: Record<DatabaseName, DbConnection>): boolean {
-  return zivra.isEncrypted() && chat.isEncrypted() && apps.isEncrypted();
 }

@@ -19,7 +19,8 @@ export interface AppConfig {
 
 export interface RemoteAccessConfig {
   environment: (typeof REMOTE_ENVIRONMENTS)[number];
-  accessApiUrl: string;
+  /** Null while there is no service for phones. */
+  accessApiUrl: string | null;
   autoApprovePairing: boolean;
 }
 
@@ -90,6 +91,6 @@ function resolveRemoteAccess(
 ): RemoteAccessConfig {
   const environment = REMOTE_ENVIRONMENTS.find((name) => name === raw.environment?.trim());
   const url = raw.accessApiUrl?.trim();
-  if (isPackaged || !environment || !url || !ORIGIN_RE.test(url)) return base;
+  if (isPackaged || !environment || !url || !(ORIGIN_RE.test(url) || LOOPBACK_RE.test(url))) return base;
   return { ...base, environment, accessApiUrl: url };
 }

@@ -1,7 +1,7 @@
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import type { RemoteAccessStatus } from '../../../../shared/platform-contracts/remote-access.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
+import type { RemoteAccessStatus } from '../../../../shared/platform-contracts/remote-access.ts';
 import type { AppWindow, Shell } from '../../../../shell/types.ts';
 import type { RemoteAccessConfig } from '../../../config/index.ts';
 import type { ModuleContext } from '../../../context/index.ts';

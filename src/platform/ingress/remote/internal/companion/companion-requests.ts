@@ -43,7 +43,10 @@ export class CompanionRequests {
     if (!isAllowed(authority)) return { ok: false, code: 'denied' };
     const args = strictCopy(operation.args, input, argsBytes);
     const isSound =
-      args && isClosed(operation.result) && matchesSchema(EntryName, operation.action) && accepts(operation.acceptsArgs, args);
+      args &&
+      isClosed(operation.result) &&
+      matchesSchema(EntryName, operation.action) &&
+      accepts(operation.acceptsArgs, args);
     if (!isSound) return { ok: false, code: 'invalid_args' };
     if (this.#waiting.size >= MAX_WAITING) return { ok: false, code: 'rate_limited' };
     return this.#ask(operation, args, authority);
@@ -53,7 +56,11 @@ export class CompanionRequests {
     if (message.sessionId === this.#options.sessionId) this.#waiting.get(message.requestId)?.(message);
   }
 
-  #ask(operation: CompanionOperation, args: Record<string, unknown>, authority: CompanionAuthority): Promise<CompanionAnswer> {
+  #ask(
+    operation: CompanionOperation,
+    args: Record<string, unknown>,
+    authority: CompanionAuthority,
+  ): Promise<CompanionAnswer> {
     const { clock, send, sessionId, signal, isLive } = this.#options;
     const requestId = randomUUID();
     const startedAt = clock.steadyMs();

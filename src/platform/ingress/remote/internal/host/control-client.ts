@@ -14,7 +14,8 @@ const CODES = new Map([
   [409, 'conflict'],
   [429, 'rate_limited'],
 ] as const);
-export type ControlCode = typeof CODES extends Map<number, infer Code> ? Code | 'unavailable' | 'invalid_response' : never;
+export type ControlCode =
+  typeof CODES extends Map<number, infer Code> ? Code | 'unavailable' | 'invalid_response' : never;
 
 /** Carries no cause: what was sent holds secrets. */
 export class ControlError extends Error {

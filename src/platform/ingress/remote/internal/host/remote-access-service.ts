@@ -8,7 +8,12 @@ import { Dispatcher } from '../policy/dispatcher.ts';
 import type { PhoneRegistry } from '../policy/phone-registry.ts';
 import { toBase64Url } from '../protocol/bytes.ts';
 import type { PairingQr } from '../protocol/pairing-qr.ts';
-import { askCloudRevocation, grantsToRevoke, markCloudRevoked, pendingCloudRevocations } from '../sqlite/cloud-grants.ts';
+import {
+  askCloudRevocation,
+  grantsToRevoke,
+  markCloudRevoked,
+  pendingCloudRevocations,
+} from '../sqlite/cloud-grants.ts';
 import { activePhonePins, listPhones, peerBinding } from '../sqlite/paired-phones.ts';
 import {
   type CloudGrant,

@@ -124,7 +124,11 @@ export class SessionBridge {
     );
   }
 
-  #isAuthorized(bridged: BridgedSession, { generation, phoneInstallationId, fingerprint }: Hello, owner: Owner): boolean {
+  #isAuthorized(
+    bridged: BridgedSession,
+    { generation, phoneInstallationId, fingerprint }: Hello,
+    owner: Owner,
+  ): boolean {
     const [pin, now] = [this.#deps.peerBinding(fingerprint), this.#deps.owner()];
     return (
       this.#isCurrent(bridged) &&

@@ -240,7 +240,8 @@ export class ConnectorSupervisor {
     this.#restarts.push(now);
     if (!HELD.includes(this.#state)) this.#setState('offline');
     this.#setTimer(RESTARTS.delayMs, () => {
-      if (!this.#child && (this.#state === 'offline' || HELD.includes(this.#state))) this.#fork(this.#state === 'offline');
+      if (!this.#child && (this.#state === 'offline' || HELD.includes(this.#state)))
+        this.#fork(this.#state === 'offline');
     });
   }
 

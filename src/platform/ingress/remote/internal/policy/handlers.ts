@@ -1,4 +1,4 @@
-import type { PhoneEntryTypes, PhoneKinds } from '../phone-entries/bundle.ts';
+import type { PhoneEntryTypes } from '../phone-entries/bundle.ts';
 import type { ErrorCode } from '../protocol/messages.ts';
 
 /** The phone that calls, as its secure session has proved it. */
@@ -67,5 +67,5 @@ export type RemoteHandlers = {
   [Name in keyof PhoneEntryTypes]: HandlerOf<
     PhoneEntryTypes[Name]['args'],
     PhoneEntryTypes[Name]['result']
-  >[PhoneKinds[Name]];
+  >[PhoneEntryTypes[Name]['kind']];
 };

@@ -1,5 +1,5 @@
 import type { TSchema } from 'typebox';
-import { type Entry, type EntryRegistry } from '../../../../registry/index.ts';
+import type { Entry, EntryRegistry } from '../../../../registry/index.ts';
 import { BUNDLE_SCHEMAS } from '../phone-entries/bundle.ts';
 import type { MutateHandler, ReadHandler, RemoteHandlers, SubscribeHandler } from './handlers.ts';
 
@@ -16,7 +16,10 @@ export type PhoneRegistry = ReadonlyMap<string, PhoneEntry>;
 export function phoneRegistry(handlers: RemoteHandlers): PhoneRegistry {
   const served: Record<string, object> = handlers;
   return new Map(
-    Object.entries(BUNDLE_SCHEMAS).map(([name, entry]) => [name, { ...served[name], ...entry, name } as object as PhoneEntry]),
+    Object.entries(BUNDLE_SCHEMAS).map(([name, entry]) => [
+      name,
+      { ...served[name], ...entry, name } as object as PhoneEntry,
+    ]),
   );
 }
 

@@ -20,6 +20,7 @@ export const ERROR_CODES = [
   'unavailable',
   'internal',
 ] as const;
+export type ErrorCode = (typeof ERROR_CODES)[number];
 
 /** Of what the desktop asks of a phone. */
 export const COMPANION_LIMITS = {

@@ -49,7 +49,10 @@ export function commitPairing(db: Connection, commit: PairingCommit): void {
   });
 }
 
-function retireEarlierPairings(db: Connection, { environment, accountId, phoneInstallationId, approvedAt }: PairingCommit): void {
+function retireEarlierPairings(
+  db: Connection,
+  { environment, accountId, phoneInstallationId, approvedAt }: PairingCommit,
+): void {
   const earlier = db
     .prepare(
       `SELECT peer_fingerprint FROM remote_paired_phones

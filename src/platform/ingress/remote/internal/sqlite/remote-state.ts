@@ -17,7 +17,10 @@ interface StateRow {
   enabled: 0 | 1;
 }
 
-export function getRemoteState(db: Connection, environment: string): { accountId: string | null; enabled: boolean } | null {
+export function getRemoteState(
+  db: Connection,
+  environment: string,
+): { accountId: string | null; enabled: boolean } | null {
   const row = readState(db, environment);
   return row ? { accountId: row.account_id, enabled: row.enabled === 1 } : null;
 }

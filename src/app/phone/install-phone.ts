@@ -1,0 +1,118 @@
+import type { AccessService } from '../../platform/access/index.ts';
+import type { Accounts } from '../../platform/accounts/index.ts';
+import type { RemoteAccessConfig } from '../../platform/config/index.ts';
+import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
+import { install, RemoteApps, systemClock } from '../../platform/ingress/remote/index.ts';
+import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
+import type { ChromeViewHost } from '../../platform/window/index.ts';
+import type { IssuerConfig } from '../../platform/zivra-account/index.ts';
+import { runAll } from '../../shared/run-all.ts';
+import type { installAgents } from '../agents/install-agents.ts';
+import type { installModels } from '../agents/install-models.ts';
+import { BUNDLED_APPS } from '../apps/bundled-apps.ts';
+import type { InstalledApps } from '../apps/install-app-catalog.ts';
+import type { Program } from '../start/program.ts';
+import { ChatUploads } from './chat-uploads.ts';
+import { fitList } from './fit.ts';
+import { remoteHandlers } from './remote-handlers.ts';
+import { anyChange } from './snapshots.ts';
+
+const CALL_APPROVAL_MS = 60_000;
+/** The profile is the desktop's alone. */
+const HIDDEN_APP = 'profile';
+/** The views that the phone app has screens of its own for. */
+const MOBILE_NATIVE_VIEWS = { profile: ['main'], schedules: ['main'] };
+
+interface PhoneDeps {
+  host: ChromeViewHost;
+  access: AccessService;
+  accounts: Accounts;
+  models: Awaited<ReturnType<typeof installModels>>['access'];
+  dispatcher: DesktopDispatcher;
+  agents: ReturnType<typeof installAgents>;
+  apps: InstalledApps;
+  files: VirtualFileSystem;
+  issuer(): Promise<IssuerConfig>;
+  config: RemoteAccessConfig;
+}
+
+/** Joins paired phones to the services of the desktop. */
+export async function installPhone(program: Program, deps: PhoneDeps): Promise<void> {
+  const { composition, shell, nativeUi, remoteAccess: slot } = program;
+  const { host, access, agents, apps: installed, files, issuer, config } = deps;
+  const { chat, scripts, execution: harness, fileTransfers, imageCheck } = agents;
+  const apps = remoteApps(deps);
+  const handlers = remoteHandlers({
+    ...{ apps, scripts, harness, chat, files: fileTransfers, clock: systemClock },
+    appVersion: shell.app.version,
+    remoteReady: () => slot.ready(),
+    appName: (appId) => installed.catalog.list().apps.find(({ id }) => id === appId)?.name ?? access.appName(appId),
+    access: {
+      state: () => access.state(),
+      edit: (...edit) => access.edit(...edit),
+      problems: () => connectionProblems(deps),
+      onChange: anyChange(access, deps.accounts, deps.models),
+    },
+    uploads: new ChatUploads({ files, images: imageCheck }),
+    schedules: {
+      shellList: () => installed.scheduler.shellList(),
+      shellSetEnabled: (...change) => installed.scheduler.shellSetEnabled(...change),
+      onChange: anyChange(installed.scheduler, harness, scripts), // the end of a run is no change of its schedule
+    },
+  });
+  await composition.install(
+    'ingress-remote',
+    (ctx) =>
+      install(ctx, {
+        ...{ slot, shell, handlers, issuer, nativeUi },
+        dbEncrypted: () => program.isEncrypted(),
+        window: () => host.window,
+      }),
+    { config, close: (remote) => runAll([() => apps.dispose(), () => remote.close()]) },
+  );
+}
+
+function remoteApps({ apps, access, dispatcher, agents }: PhoneDeps): RemoteApps {
+  const { catalog, packages } = apps;
+  const builtin = (appId: string) => BUNDLED_APPS.find(({ snapshot }) => snapshot.definition.id === appId);
+  return new RemoteApps({
+    catalog: {
+      list: () => catalog.list().apps.filter(({ id }) => id !== HIDDEN_APP),
+      onChange: (listener) => catalog.onChange(listener),
+      icon: (appId) => builtin(appId)?.icon ?? null,
+      package(appId, revision) {
+        try {
+          return packages.read(appId, revision);
+        } catch {
+          return null;
+        }
+      },
+      platformScope: (appId, revision) => catalog.trusted(appId, revision)?.platformScope ?? [],
+    },
+    nativeViews: MOBILE_NATIVE_VIEWS,
+    dispatcher,
+    clock: systemClock,
+    fitCards: (cards) => fitList({ nextCursor: '0'.repeat(40), revision: Number.MAX_SAFE_INTEGER }, 'apps', cards).apps,
+    confirm: ({ appId, actionLabel, connectionName }, signal) =>
+      agents.execution.interactions.approveCall(
+        appId,
+        { actionLabel, connectionName, summary: `${access.appName(appId)} asks from iPhone. Allow once?` },
+        signal,
+        Date.now() + CALL_APPROVAL_MS,
+      ),
+  });
+}
+
+/** The connections that need their owner. */
+function connectionProblems({ access, accounts, models }: PhoneDeps): Map<string, 'reconnect' | 'unavailable'> {
+  const problems = new Map<string, 'reconnect' | 'unavailable'>();
+  const connectors = access.state().connectors;
+  for (const { id } of connectors.find((it) => it.id === 'ai')?.connections ?? []) {
+    if (models.needsReconnect(id)) problems.set(id, 'reconnect');
+  }
+  for (const account of accounts.state().accounts) {
+    if (account.state === 'connected') continue;
+    for (const { id } of connectors) problems.set(`${id}:${account.id}`, account.state);
+  }
+  return problems;
+}

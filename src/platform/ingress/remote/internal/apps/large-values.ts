@@ -1,0 +1,64 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { EntryError } from '../../../../registry/index.ts';
+import type { ClockPort } from '../clock.ts';
+import type { AppValue } from '../phone-entries/apps.ts';
+import { MOBILE_LIMITS } from '../phone-entries/fields.ts';
+import { type Chunk, chunk, fitsInline } from './wire.ts';
+
+const { valueBytes, valueTtlMs, valueBytesPerPhone, valueBytesPerHost } = MOBILE_LIMITS;
+
+interface LargeValue {
+  fingerprint: string;
+  /** Whose view asked for it. */
+  context: string;
+  bytes: Buffer;
+  expiresAt: number;
+}
+
+/** Results that are too large for one message wait here until the phone has read them. */
+export class LargeValues {
+  readonly #clock: ClockPort;
+  readonly #values = new Map<string, LargeValue>();
+
+  constructor(clock: ClockPort) {
+    this.#clock = clock;
+  }
+
+  /** What the phone gets of this result. */
+  answer(result: unknown, fingerprint: string, context: string): AppValue {
+    const bytes = Buffer.from(JSON.stringify(result));
+    if (fitsInline(result, bytes)) return { value: result as Record<string, unknown> };
+    if (bytes.length > valueBytes) throw new EntryError('unavailable', 'The result is too large for iPhone.');
+    this.#dropExpired();
+    const ofPhone = this.#size((it) => it.fingerprint === fingerprint);
+    if (ofPhone + bytes.length > valueBytesPerPhone || this.#size(() => true) + bytes.length > valueBytesPerHost) {
+      throw new EntryError('rate_limited');
+    }
+    const id = randomUUID();
+    this.#values.set(id, { fingerprint, context, bytes, expiresAt: this.#clock.steadyMs() + valueTtlMs });
+    return { handle: { id, size: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') } };
+  }
+
+  /** The last chunk ends it. */
+  read(id: string, offset: number, fingerprint: string): Chunk {
+    this.#dropExpired();
+    const value = this.#values.get(id);
+    if (value?.fingerprint !== fingerprint) throw new EntryError('not_found');
+    const read = chunk(value.bytes, offset);
+    if (read.nextOffset === null) this.#values.delete(id);
+    return read;
+  }
+
+  forgetContext(context: string): void {
+    for (const [id, value] of this.#values) if (value.context === context) this.#values.delete(id);
+  }
+
+  #dropExpired(): void {
+    const now = this.#clock.steadyMs();
+    for (const [id, value] of this.#values) if (value.expiresAt <= now) this.#values.delete(id);
+  }
+
+  #size(counts: (value: LargeValue) => boolean): number {
+    return this.#values.values().reduce((sum, value) => (counts(value) ? sum + value.bytes.length : sum), 0);
+  }
+}
