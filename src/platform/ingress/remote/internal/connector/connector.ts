@@ -1,6 +1,6 @@
 import { fromBase64Url } from '../protocol/bytes.ts';
 import type { RouteOpen } from '../protocol/frames.ts';
-import { decodeMessage } from '../protocol/messages.ts';
+import { type ApplicationMessage, decodeMessage } from '../protocol/messages.ts';
 import { type KeyPair, x25519KeyPair } from '../secure-session/noise-crypto.ts';
 import { type ConnectorClock, systemClock } from './clock.ts';
 import { type ConnectorToMain, type MainToConnector, parseMainToConnector } from './port-contract.ts';
@@ -62,19 +62,21 @@ export class Connector {
     try {
       if (this.#config) throw new Error('there is one already');
       this.#config = { ...config, identity: x25519KeyPair(fromBase64Url(config.identityKey, 32)) };
-      this.#post({ t: 'ready' });
     } catch {
       this.#fault('invalid_config');
+      return;
     }
+    this.#post({ t: 'ready' });
   }
 
   #setPins(pins: Extract<MainToConnector, { t: 'pins' }>['pins']): void {
     try {
       this.#pins = new Map(pins.map((pin) => [pin.phoneInstallationId, fromBase64Url(pin.publicKey, 32)]));
-      for (const route of [...this.#routes.values()]) if (!route.keepsPin(this.#pins)) route.close('closed_by_main');
     } catch {
       this.#fault('invalid_message');
+      return;
     }
+    for (const route of [...this.#routes.values()]) if (!route.keepsPin(this.#pins)) route.close('closed_by_main');
   }
 
   #connect(ticket: string): void {
@@ -84,7 +86,12 @@ export class Connector {
     }
     this.#dropLink();
     const { relayUrl, desktopId } = this.#config;
-    this.#link = this.#openLink(`${relayUrl}/v1/relay/${desktopId}`, ticket, this.#linkEvents(this.#linkNumber));
+    const events = this.#linkEvents(this.#linkNumber);
+    try {
+      this.#link = this.#openLink(`${relayUrl}/v1/relay/${desktopId}`, ticket, events);
+    } catch {
+      events.closed(0, 0); // this address, or a header with this ticket, cannot be
+    }
   }
 
   #dropLink(): void {
@@ -102,33 +109,36 @@ export class Connector {
   #send({ routeId, sessionId, message }: Extract<MainToConnector, { t: 'send' }>): void {
     const route = this.#routes.get(routeId);
     if (route?.sessionId !== sessionId) return; // it has ended meanwhile
+    let plaintext: Buffer;
+    let decoded: ApplicationMessage;
     try {
-      const plaintext = Buffer.from(JSON.stringify(message) ?? '');
-      route.send(decodeMessage(plaintext), plaintext);
+      plaintext = Buffer.from(JSON.stringify(message) ?? '');
+      decoded = decodeMessage(plaintext);
     } catch {
       this.#fault('invalid_message');
+      return;
     }
+    route.send(decoded, plaintext);
   }
 
   #linkEvents(number: number): RelayLinkEvents {
-    const events: RelayLinkEvents = {
-      welcome: (socketId, leaseDeadline) => this.#post({ t: 'relay.open', socketId, leaseDeadline }),
-      lease: (leaseDeadline) => this.#post({ t: 'relay.lease', leaseDeadline }),
-      renewRejected: () => this.#post({ t: 'relay.renew-rejected' }),
-      routeOpen: (routeId, open) => this.#admit(routeId, open),
-      routeClosed: (routeId) => this.#routes.get(routeId)?.close('relay_closed'),
-      frame: (kind, routeId, body) => this.#routes.get(routeId)?.onFrame(kind, body),
-      closed: (code, status) => {
-        this.#forgetLink();
-        this.#post({ t: 'relay.closed', code, status });
-      },
-    };
     const ifCurrent =
-      (event: (...args: never[]) => void) =>
-      (...args: never[]) => {
+      <Args extends unknown[]>(event: (...args: Args) => void) =>
+      (...args: Args) => {
         if (number === this.#linkNumber) event(...args);
       };
-    return Object.fromEntries(Object.entries(events).map(([name, event]) => [name, ifCurrent(event)])) as never;
+    return {
+      welcome: ifCurrent((socketId, leaseDeadline) => this.#post({ t: 'relay.open', socketId, leaseDeadline })),
+      lease: ifCurrent((leaseDeadline) => this.#post({ t: 'relay.lease', leaseDeadline })),
+      renewRejected: ifCurrent(() => this.#post({ t: 'relay.renew-rejected' })),
+      routeOpen: ifCurrent((routeId, open) => this.#admit(routeId, open)),
+      routeClosed: ifCurrent((routeId) => this.#routes.get(routeId)?.close('relay_closed')),
+      frame: ifCurrent((kind, routeId, body) => this.#routes.get(routeId)?.onFrame(kind, body)),
+      closed: ifCurrent((code, status) => {
+        this.#forgetLink();
+        this.#post({ t: 'relay.closed', code, status });
+      }),
+    };
   }
 
   /** Of a phone that nobody knows, nothing is answered. */
@@ -169,12 +179,15 @@ export class Connector {
       relayAck: (totals) => this.#link?.ack(routeId, totals),
       aggregateOutstanding: () => this.#routes.values().reduce((sum, route) => sum + route.outstandingBytes(), 0),
       report: (message) => {
-        if (message.t === 'session.closed') this.#routes.delete(routeId);
+        if (message.t === 'session.closed') {
+          this.#routes.delete(routeId);
+          // The others have its room, but only once all that ends with it has ended: perhaps they too, or the link.
+          this.#clock.setTimer(0, pumpAll);
+        }
         this.#post(message);
-        if (message.t === 'session.closed' && this.#link) pumpAll(); // the others have its room
       },
       creditChanged: pumpAll,
-      setTimer: this.#clock.setTimer,
+      clock: this.#clock,
     };
   }
 }

@@ -1,6 +1,6 @@
 import Type, { type Static, type TProperties, type TSchema } from 'typebox';
 import { matchesSchema } from '../../../../../shared/sdk/matches-schema.ts';
-import { closed, integer, oneOf } from '../../../../../shared/sdk/schemas.ts';
+import { closed, integer, oneOf, shortText } from '../../../../../shared/sdk/schemas.ts';
 import { Count, Key32, Major, Minor, SessionId, Uuid } from '../protocol/fields.ts';
 
 const CLOSE_REASONS = [
@@ -21,7 +21,7 @@ export type CloseReason = (typeof CLOSE_REASONS)[number];
 
 const MAX_PINS = 64;
 const Generation = integer(1);
-const Ticket = Type.String({ minLength: 1, pattern: '^[\\s\\S]{1,2048}$' });
+const Ticket = shortText(1, 2_048);
 /** An origin, on this computer also without encryption. */
 const RelayUrl = Type.String({ pattern: '^(?:wss://[a-z0-9.-]+(?::\\d{1,5})?|ws://127\\.0\\.0\\.1:\\d{1,5})$' });
 const Fingerprint = Type.String({ pattern: '^[0-9a-f]{64}$' });

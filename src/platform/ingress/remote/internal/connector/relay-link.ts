@@ -1,19 +1,20 @@
-import { type RawData, WebSocket } from 'ws';
+import { WebSocket } from 'ws';
 import {
   decodeFrame,
   decodeRelayControl,
   type EndpointControl,
   encodeEndpointControl,
   encodeFrame,
-  type Frame,
   type FrameKind,
   MAX_FRAME_BYTES,
+  type RelayControl,
   type RouteOpen,
 } from '../protocol/frames.ts';
 import { type ConnectorClock, systemClock } from './clock.ts';
 import type { Totals } from './route-flow.ts';
 
 const KEEPALIVE_MS = 30_000;
+/** From dialling to the relay's welcome. */
 const HANDSHAKE_TIMEOUT_MS = 15_000;
 const MAX_BUFFERED_BYTES = 2_097_152;
 /** The relay takes 40 control messages a second. */
@@ -69,14 +70,13 @@ export class RelayLink {
       perMessageDeflate: false,
       maxPayload: MAX_FRAME_BYTES,
       followRedirects: false,
-      handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
       headers: { authorization: `Ticket ${ticket}` },
     });
     this.#socket.on('unexpected-response', (request, { statusCode = 0 }) => {
       request.destroy(); // its body may never end
       this.#finish(0, statusCode <= 599 ? statusCode : 0);
     });
-    this.#socket.on('message', (data, isBinary) => this.#receive(data, isBinary));
+    this.#socket.on('message', (data, isBinary) => this.#receive(data as Buffer, isBinary));
     this.#socket.on('close', (code) => this.#finish(code, 0));
     this.#socket.on('error', () => {}); // the close follows
     this.#cancelWelcome = clock.setTimer(HANDSHAKE_TIMEOUT_MS, () => this.#fail(CLOSE.keepalive));
@@ -111,27 +111,21 @@ export class RelayLink {
     this.#closeSocket(code);
   }
 
-  #receive(data: RawData, isBinary: boolean): void {
+  #receive(data: Buffer, isBinary: boolean): void {
     if (this.#isDone) return;
-    const bytes = Array.isArray(data) ? Buffer.concat(data) : Buffer.from(data as Buffer);
-    if (isBinary) this.#receiveFrame(bytes);
-    else if (bytes.toString() === 'pong') this.#lastPong = this.#times();
+    if (isBinary) this.#receiveFrame(data);
+    else if (data.toString() === 'pong') this.#lastPong = this.#times();
     else this.#fail(CLOSE.violation);
   }
 
-  #receiveFrame(bytes: Buffer): void {
-    try {
-      const frame = decodeFrame(bytes);
-      if (frame.kind === 'control') this.#receiveControl(frame);
-      else if (this.#socketId === null) this.#fail(CLOSE.violation);
-      else this.#events.frame(frame.kind, frame.connectionId, frame.body);
-    } catch {
-      this.#fail(CLOSE.violation); // nobody can read it
-    }
+  #receiveFrame(data: Buffer): void {
+    const frame = readFrame(data);
+    if (frame?.kind === 'control') this.#receiveControl(frame.connectionId, frame.message);
+    else if (!frame || this.#socketId === null) this.#fail(CLOSE.violation);
+    else this.#events.frame(frame.kind, frame.connectionId, frame.body);
   }
 
-  #receiveControl({ connectionId, body }: Frame): void {
-    const message = decodeRelayControl(body);
+  #receiveControl(connectionId: string, message: RelayControl): void {
     const isFirst = this.#socketId === null;
     const isOwn = connectionId === (isFirst && message.type === 'relay.welcome' ? message.socketId : this.#socketId);
     if (message.type === 'relay.welcome' && isFirst && isOwn) {
@@ -139,8 +133,10 @@ export class RelayLink {
       this.#socketId = message.socketId;
       this.#events.welcome(message.socketId, message.leaseDeadline);
     } else if (isFirst) this.#fail(CLOSE.violation);
-    else if (message.type === 'relay.route.open') this.#events.routeOpen(connectionId, message);
-    else if (message.type === 'relay.route.closed') {
+    else if (message.type === 'relay.route.open') {
+      this.#pendingAcks.delete(connectionId); // of an older route with this id
+      this.#events.routeOpen(connectionId, message);
+    } else if (message.type === 'relay.route.closed') {
       this.#pendingAcks.delete(connectionId);
       this.#events.routeClosed(connectionId);
     } else if (message.type === 'relay.lease' && isOwn) this.#events.lease(message.leaseDeadline);
@@ -161,6 +157,7 @@ export class RelayLink {
   }
 
   #flushAcks(): void {
+    if (this.#isDone) return;
     const now = this.#clock.steadyMs();
     if (now - this.#ackWindow.start >= ACK_WINDOW_MS) this.#ackWindow = { start: now, count: 0 };
     for (const [routeId, totals] of this.#pendingAcks) {
@@ -169,7 +166,7 @@ export class RelayLink {
       this.#pendingAcks.delete(routeId);
       this.#sendControl(routeId, { type: 'relay.ack', ...totals });
     }
-    if (this.#pendingAcks.size === 0 || this.#cancelAcks || this.#isDone) return;
+    if (this.#pendingAcks.size === 0 || this.#cancelAcks) return;
     this.#cancelAcks = this.#clock.setTimer(Math.max(1, this.#ackWindow.start + ACK_WINDOW_MS - now), () => {
       this.#cancelAcks = null;
       this.#flushAcks();
@@ -221,5 +218,16 @@ export class RelayLink {
   #closeSocket(code: number): void {
     if (this.#socket.readyState === WebSocket.OPEN) this.#socket.close(code);
     else this.#socket.terminate();
+  }
+}
+
+/** Null for what the relay may not send. */
+function readFrame(data: Buffer) {
+  try {
+    const { kind, connectionId, body } = decodeFrame(data);
+    if (kind !== 'control') return { kind, connectionId, body };
+    return { kind, connectionId, message: decodeRelayControl(body) };
+  } catch {
+    return null;
   }
 }

@@ -4,6 +4,7 @@ import { type ApplicationMessage, COMPANION_LIMITS, decodeMessage, type MessageT
 import { type KeyPair, TAG_BYTES } from '../secure-session/noise-crypto.ts';
 import { buildPrologue } from '../secure-session/prologue.ts';
 import { type EstablishedSession, ResponderHandshake, SessionError } from '../secure-session/secure-session.ts';
+import type { ConnectorClock } from './clock.ts';
 import type { CloseReason, ConnectorToMain } from './port-contract.ts';
 import { RouteFlow, type Totals } from './route-flow.ts';
 
@@ -46,7 +47,7 @@ export interface RouteSink {
   report(message: ConnectorToMain): void;
   /** Lets every route send what waits. */
   creditChanged(): void;
-  setTimer(ms: number, run: () => void): () => void;
+  clock: ConnectorClock;
 }
 
 /** The way to one phone: its handshake, its secure session and the order of what is sent. Any violation ends it. */
@@ -75,6 +76,7 @@ export class RouteSession {
       staticKeyPair: identity,
       prologue: buildPrologue({ ...options, connectionId, mode: mode.kind, invitationId }),
       ...(mode.kind === 'paired' && { expectedRemoteStatic: mode.pin }),
+      now: () => sink.clock.steadyMs(),
     });
     this.#limitPhase(HANDSHAKE_TIMEOUT_MS);
   }
@@ -224,7 +226,7 @@ export class RouteSession {
 
   #limitPhase(ms: number): void {
     this.#cancelPhase();
-    this.#cancelPhase = this.#sink.setTimer(ms, () => this.close('timeout'));
+    this.#cancelPhase = this.#sink.clock.setTimer(ms, () => this.close('timeout'));
   }
 
   /** False when that ended the route. */
@@ -246,7 +248,7 @@ export class RouteSession {
   /** An acknowledgement waits a little for others, unless it is due. */
   #schedule(to: 'relay' | 'peer', isDue: boolean, isPending: boolean, ack: () => void): void {
     if (isDue) ack();
-    else if (isPending) this.#acks[to] ??= this.#sink.setTimer(ACK_DELAY_MS, ack);
+    else if (isPending) this.#acks[to] ??= this.#sink.clock.setTimer(ACK_DELAY_MS, ack);
   }
 
   #ackRelay(): void {
