@@ -514,4 +514,9 @@ export interface UtilityProcess extends Events<{ spawn: undefined; message: Mess
 /** The main process as the script of a utility process sees it. Messages wait until the script's default export has returned. */
 export interface UtilityParent extends Events<{ message: { message: Message; ports: Port[] } }> {
   post(message: Message): void;
+  /**
+   * While main is slower than the script, what is posted, also to a port, waits in the script's process. Then this is a
+   * promise that settles when all of it has left, else null.
+   */
+  backlog(): Promise<void> | null;
 }

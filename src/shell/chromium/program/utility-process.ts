@@ -37,11 +37,17 @@ class ParentPort implements Port {
   }
 }
 
+/** More on its way to the parent than this, and a script that asks waits. */
+const MAX_UNSENT = 32;
+let unsent = 0;
+let allSent = Promise.withResolvers<void>();
+
 const ports = new Map<number, ParentPort>();
 const events = new Emitter<{ message: { message: Message; ports: Port[] } }>();
 const parent: UtilityParent = {
   on: events.on.bind(events),
   post: (message) => send({ kind: 'message', message, ports: [] }),
+  backlog: () => (unsent > MAX_UNSENT ? allSent.promise : null),
 };
 
 process.argv.splice(1, 1); // the script sees itself as the one that was started
@@ -63,5 +69,10 @@ function receive(wire: UtilityWire): void {
 }
 
 function send(wire: UtilityWire): void {
-  process.send?.(wire);
+  unsent++;
+  process.send?.(wire, () => {
+    if (--unsent > 0) return;
+    allSent.resolve();
+    allSent = Promise.withResolvers();
+  });
 }

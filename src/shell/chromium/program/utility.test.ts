@@ -16,6 +16,10 @@ writeFileSync(
     parent.on('message', ({ message, ports }) => {
       if (message === 'exit') return parent.post('bye'), process.exit(7);
       if (message === 'environment') return parent.post([process.env.GIVEN, process.env.HOME, process.argv.slice(1)]);
+      if (message === 'flood') {
+        for (let count = 0; count < 1_000; count++) parent.post('x'.repeat(10_000));
+        return parent.backlog().then(() => parent.post(['taken', parent.backlog()]));
+      }
       const [port] = ports;
       port.on('message', (bytes) => port.post(bytes.map((byte) => byte + 1)));
       port.on('close', () => parent.post('port closed'));
@@ -55,6 +59,14 @@ test('a utility process sees its environment only, serves a port and exits once'
   utility.post('too late');
   await new Promise(setImmediate);
   assert.deepEqual(exits, [7]);
+});
+
+test('a script learns when main has taken what it posted', async () => {
+  const utility = startUtility(script);
+  utility.post('flood');
+  const answer = await new Promise((resolve) => utility.on('message', (it) => Array.isArray(it) && resolve(it)));
+  assert.deepEqual(answer, ['taken', null]);
+  utility.kill();
 });
 
 test('a script that cannot be loaded ends the process', async () => {

@@ -12,6 +12,8 @@ type Link = Pick<RelayLink, 'send' | 'ack' | 'renew' | 'close'>;
 
 interface ConnectorOptions {
   post(message: ConnectorToMain): void;
+  /** While main has not taken what was posted: settles when it has. */
+  backlog?(): Promise<void> | null;
   clock?: ConnectorClock;
   openLink?(url: string, ticket: string, events: RelayLinkEvents): Link;
 }
@@ -30,10 +32,10 @@ export class Connector {
   #linkNumber = 0;
   readonly #routes = new Map<string, RouteSession>();
 
-  constructor({ post, clock = systemClock, openLink }: ConnectorOptions) {
+  constructor({ post, backlog, clock = systemClock, openLink }: ConnectorOptions) {
     this.#post = post;
     this.#clock = clock;
-    this.#openLink = openLink ?? ((url, ticket, events) => new RelayLink(url, ticket, events, { clock }));
+    this.#openLink = openLink ?? ((url, ticket, events) => new RelayLink(url, ticket, events, { clock, backlog }));
   }
 
   receive(data: unknown): void {

@@ -17,13 +17,13 @@ export default function start(parent: UtilityParent): void {
     const type = (message as { type?: unknown } | null)?.type;
     process.title = type === 'selftest' ? `${TITLE} selftest` : TITLE;
     if (type === 'selftest') parent.post(runSelftest());
-    else if (type === 'init' && port) serve(port);
+    else if (type === 'init' && port) serve(parent, port);
     else process.exit(EXIT.unknownStart);
   });
 }
 
-function serve(port: Port): void {
-  const connector = new Connector({ post: (message) => port.post(message) });
+function serve(parent: UtilityParent, port: Port): void {
+  const connector = new Connector({ post: (message) => port.post(message), backlog: () => parent.backlog() });
   port.on('message', (message) => connector.receive(message));
   port.on('close', () => process.exit(EXIT.portClosed));
   port.start();

@@ -38,6 +38,8 @@ export interface RelayLinkEvents {
 interface RelayLinkOptions {
   keepaliveMs?: number;
   clock?: ConnectorClock;
+  /** While the owner is behind with what the relay sent: settles when it can take more. */
+  backlog?: (() => Promise<void> | null) | undefined;
 }
 
 /** One connection to the relay. Once it has ended, it stays so. */
@@ -60,7 +62,7 @@ export class RelayLink {
     url: string,
     ticket: string,
     events: RelayLinkEvents,
-    { keepaliveMs = KEEPALIVE_MS, clock = systemClock }: RelayLinkOptions = {},
+    { keepaliveMs = KEEPALIVE_MS, clock = systemClock, backlog = () => null }: RelayLinkOptions = {},
   ) {
     this.#events = events;
     this.#clock = clock;
@@ -81,6 +83,7 @@ export class RelayLink {
     this.#socket.on('error', () => {}); // the close follows
     this.#cancelWelcome = clock.setTimer(HANDSHAKE_TIMEOUT_MS, () => this.#fail(CLOSE.keepalive));
     this.#keepAlive();
+    this.#socket.on('message', () => this.#waitFor(backlog()));
   }
 
   isOpen(): boolean {
@@ -109,6 +112,13 @@ export class RelayLink {
     if (this.#isDone) return;
     this.#shutDown();
     this.#closeSocket(code);
+  }
+
+  /** A phone could send faster than main reads, and fill the memory in between. */
+  #waitFor(backlog: Promise<void> | null): void {
+    if (!backlog || this.#socket.isPaused) return;
+    this.#socket.pause();
+    backlog.then(() => this.#socket.resume());
   }
 
   #receive(data: Buffer, isBinary: boolean): void {
