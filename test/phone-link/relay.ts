@@ -7,6 +7,7 @@ import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { AccessService } from './access-service.ts';
 
 const HEADER_BYTES = 20;
+const MAX_FRAME_BYTES = 65_555;
 const CONTROL = 3;
 
 type End = 'desktop' | 'phone';
@@ -240,7 +241,11 @@ export class Relay {
     const open = { type: 'relay.route.open', installationId: query.get('installation'), ...mode };
     desktop.line.send(control(routeId, open));
     phone.send(routeId);
-    socket.on('message', (data) => desktop.line.forward(data as Buffer));
+    socket.on('message', (data, isBinary) => {
+      // All routes share the desktop's connection, which ends with the first message that is no frame.
+      if (isBinary && isFrameOf(routeId, data as Buffer)) desktop.line.forward(data as Buffer);
+      else this.closeRoute(routeId, isBinary ? 'invalid_frame' : 'text_frame');
+    });
     socket.on('close', () => this.closeRoute(routeId));
   }
 }
@@ -253,4 +258,11 @@ export function control(id: string, message: object): Buffer {
 
 function routeOf(frame: Buffer): string {
   return frame.toString('hex', 4, HEADER_BYTES).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}
+
+function isFrameOf(routeId: string, frame: Buffer): boolean {
+  const [version, kind = 0, ...reserved] = frame.subarray(0, 4);
+  const hasHeader = version === 1 && kind > 0 && kind < CONTROL && reserved.every((byte) => byte === 0);
+  const hasBody = frame.length > HEADER_BYTES && frame.length <= MAX_FRAME_BYTES;
+  return hasHeader && hasBody && routeOf(frame) === routeId;
 }
