@@ -184,6 +184,22 @@ for (const { name, reason, end } of commonEnds) {
   });
 }
 
+test('a phone that acknowledges nothing, or too little, leaves the room of all to the others', () => {
+  const { desk, phones, waiting } = crowdedDesk();
+  const [slow, ...silent] = phones.slice(0, 5) as [PlayedPhone, ...PlayedPhone[]];
+  const readyBytes = JSON.stringify(slow.messages.ready(10)).length + 16;
+  for (const phone of [slow, waiting]) phone.say(phone.messages.ack(1, readyBytes));
+  desk.clock.pass(60_000);
+  assert.deepEqual(
+    endsOf(desk.posted()),
+    silent.map(({ routeId }) => [routeId, 'timeout']),
+  );
+  assert.equal(waiting.heard().filter(({ type }) => type === 'result').length, 3);
+  waiting.say(waiting.messages.ack(4, readyBytes + 3 * 65_535));
+  desk.clock.pass(60_000);
+  assert.deepEqual(endsOf(desk.posted()), [[slow.routeId, 'timeout']]);
+});
+
 test('a broken socket that refuses a frame before it closes takes the other routes with it unsent', () => {
   const desk = Desk.connected();
   const writes: ((ok: boolean) => void)[] = [];

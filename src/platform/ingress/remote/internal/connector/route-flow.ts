@@ -42,6 +42,12 @@ export class RouteFlow {
     this.#boundaries.push(this.#sent);
   }
 
+  /** Tells, whenever it is asked, whether the phone has acknowledged all that was sent before this call. */
+  acknowledgement(): () => boolean {
+    const { frames } = this.#sent;
+    return () => this.#acked.frames >= frames;
+  }
+
   /** Whether the phone acknowledges exactly what was sent. Only then it counts. */
   applyPeerAck(ack: Totals): boolean {
     const found = [this.#acked, ...this.#boundaries].findIndex(

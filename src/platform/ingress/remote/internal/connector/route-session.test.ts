@@ -175,6 +175,7 @@ const limits: { name: string; leftMs: number; start(desk: Desk): PlayedPhone }[]
       desk.clock.pass(9_000);
       phone.say(phone.messages.secret);
       phone.tell(phone.messages.approved); // after which it still has to confirm
+      phone.say(phone.messages.ack(1, phone.frames[0]!.length));
       return phone;
     },
   },
@@ -194,6 +195,7 @@ for (const { name, leftMs, start } of limits) {
 test('a session ends by its age when somebody speaks, and the clock on the wall does not count', () => {
   const desk = Desk.connected();
   const [told, speaking] = desk.openPhones(2) as [PlayedPhone, PlayedPhone];
+  for (const phone of [told, speaking]) phone.say(phone.messages.ack(1, readySize(phone)));
   desk.clock.moveWall(3_600_000);
   desk.clock.pass(1_799_999);
   told.tell(told.messages.result());

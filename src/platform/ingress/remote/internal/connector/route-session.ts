@@ -13,6 +13,8 @@ const READY_TIMEOUT_MS = 10_000;
 /** The five minutes of an invitation and some more, so that main answers first. */
 const PAIRING_TIMEOUT_MS = 360_000;
 const ACK_DELAY_MS = 250;
+/** On a slow way, what all phones may be sent at once takes half of it. */
+const PEER_ACK_TIMEOUT_MS = 60_000;
 const MAX_QUEUE = { messages: 64, bytes: 1_048_576 };
 
 type Phase = 'msg1' | 'msg3' | 'hello' | 'await-ready' | 'open' | 'pair-secret' | 'pair-wait' | 'closed';
@@ -65,6 +67,9 @@ export class RouteSession {
   #hasFinal = false;
   #hasCredit = true;
   #cancelPhase = () => {};
+  /** Whether the phone has acknowledged the newest message. It need not acknowledge a mere acknowledgement. */
+  #isAcknowledged = () => true;
+  #cancelPeerWait: (() => void) | null = null;
   readonly #acks: Record<'relay' | 'peer', (() => void) | null> = { relay: null, peer: null };
 
   constructor(options: RouteOptions, sink: RouteSink) {
@@ -135,6 +140,8 @@ export class RouteSession {
       if (!this.#flow.canSend(next.length + TAG_BYTES, this.#sink.aggregateOutstanding())) break;
       this.#queue.shift();
       if (!this.#sealAndSend(next)) return;
+      this.#isAcknowledged = this.#flow.acknowledgement();
+      if (!this.#cancelPeerWait) this.#awaitPeer();
     }
     if (this.#hasFinal && this.#queue.length === 0) this.close('rejected');
     else {
@@ -147,6 +154,7 @@ export class RouteSession {
     if (this.#isClosed()) return;
     this.#phase = 'closed';
     this.#cancelPhase();
+    this.#cancelPeerWait?.();
     this.#acks.relay?.();
     this.#acks.peer?.();
     this.#queue = [];
@@ -227,6 +235,16 @@ export class RouteSession {
   #limitPhase(ms: number): void {
     this.#cancelPhase();
     this.#cancelPhase = this.#sink.clock.setTimer(ms, () => this.close('timeout'));
+  }
+
+  /** A phone that acknowledges nothing would keep its part of the room that all phones share. */
+  #awaitPeer(): void {
+    const isAcknowledged = this.#isAcknowledged;
+    this.#cancelPeerWait = this.#sink.clock.setTimer(PEER_ACK_TIMEOUT_MS, () => {
+      this.#cancelPeerWait = null;
+      if (!isAcknowledged()) this.close('timeout');
+      else if (!this.#isAcknowledged()) this.#awaitPeer();
+    });
   }
 
   /** False when that ended the route. */
