@@ -167,12 +167,26 @@ test('a route that waits for the room of all goes on when another one ends', () 
   assert.equal(waiting.heard().length, 3);
 });
 
+test('an acknowledgement that found no room follows as soon as there is some', () => {
+  const { desk, phones, first, waiting } = crowdedDesk();
+  const readyBytes = JSON.stringify(first.messages.ready(10)).length + 16;
+  const left = 1_048_576 - 15 * 65_535 - 6 * readyBytes;
+  first.tell(first.messages.result(left - 30_000));
+  phones[1]!.tell(first.messages.result(30_000));
+  for (let count = 0; count < 4; count++) waiting.say(waiting.messages.request);
+  assert.equal(waiting.frames.length, 0);
+  desk.tell({ t: 'close-route', routeId: first.routeId });
+  desk.clock.pass(0);
+  const types = waiting.heard().map(({ type }) => type);
+  assert.deepEqual(types, ['result', 'result', 'result', 'flow.ack']);
+});
+
 const commonEnds: { name: string; reason: string; end(desk: Desk): void }[] = [
   { name: 'connection', reason: 'relay_closed', end: (desk) => desk.link.events.closed(1006, 0) },
   { name: 'pairing', reason: 'closed_by_main', end: (desk) => desk.tell({ t: 'pins', pins: [] }) },
 ];
 for (const { name, reason, end } of commonEnds) {
-  test(`but not when its own ${name} ends with the other's`, () => {
+  test(`a route that waits for the room of all sends nothing when its own ${name} ends too`, () => {
     const { desk, phones, waiting } = crowdedDesk();
     end(desk);
     desk.clock.pass(0);

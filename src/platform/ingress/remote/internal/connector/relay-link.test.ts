@@ -63,6 +63,13 @@ for (const [answered, status] of [
   });
 }
 
+test('a relay that is not there ends the link', async () => {
+  const relay = await Relay.start();
+  const { url } = relay;
+  await relay[Symbol.asyncDispose]();
+  assert.deepEqual(await new Dialled(url, 'ticket').next(), ['closed', 1006, 0]);
+});
+
 const silences: { name: string; faults: Partial<Faults>; wallMs?: number; endsAfter: number | null }[] = [
   { name: 'a relay that answers', faults: {}, endsAfter: null },
   { name: 'a silent relay', faults: { isSilent: true }, endsAfter: 90_000 },
