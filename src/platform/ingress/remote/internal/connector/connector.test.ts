@@ -208,8 +208,9 @@ test('a phone that acknowledges nothing, or too little, leaves the room of all t
     endsOf(desk.posted()),
     silent.map(({ routeId }) => [routeId, 'timeout']),
   );
+  const bytes = waiting.frames.reduce((sum, { length }) => sum + length, readyBytes);
+  waiting.say(waiting.messages.ack(1 + waiting.frames.length, bytes));
   assert.equal(waiting.heard().filter(({ type }) => type === 'result').length, 3);
-  waiting.say(waiting.messages.ack(4, readyBytes + 3 * 65_535));
   desk.clock.pass(60_000);
   assert.deepEqual(endsOf(desk.posted()), [[slow.routeId, 'timeout']]);
 });
