@@ -54,6 +54,7 @@ export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): 
   guardQuit(app, () => endBy(() => composition.close()), log);
   const remoteAccess = new RemoteAccessSlot();
   const closeDatabases = () => {
+    remoteAccess.shutdown(); // a quit during the start can come before its own closing step, and it would open them again
     for (const database of [apps, chat, zivra]) database.close();
   };
   const giveUp = async (error: unknown) => {

@@ -25,6 +25,7 @@ test('an unpackaged build takes every sound override', () => {
   assert.deepEqual(config.remoteAccess, {
     environment: 'staging',
     accessApiUrl: 'https://access.example:8443',
+    iceHosts: null,
     autoApprovePairing: true,
   });
   assert.equal(config.liveView, true);
@@ -63,6 +64,7 @@ for (const [url, isAccepted] of marketplaces) {
 }
 
 const remotePairs: { name: string; environment?: string; url?: string; isTaken: boolean }[] = [
+  { name: 'on this computer', environment: 'staging', url: 'http://127.0.0.1:8080', isTaken: true },
   { name: 'with blanks', environment: ' staging ', url: ' https://a.example ', isTaken: true },
   { name: 'without the address', environment: 'staging', isTaken: false },
   { name: 'without the environment', url: 'https://a.example', isTaken: false },
@@ -75,8 +77,9 @@ for (const { name, environment, url, isTaken } of remotePairs) {
   test(`a remote environment ${name} is ${isTaken ? 'taken' : 'ignored'}`, () => {
     const variables = { ZIVRA_REMOTE_ENVIRONMENT: environment, ZIVRA_REMOTE_ACCESS_URL: url };
     const { remoteAccess } = buildAppConfig(false, variables);
-    const expected = { environment: 'staging', accessApiUrl: 'https://a.example', autoApprovePairing: true };
-    assert.deepEqual(remoteAccess, isTaken ? expected : buildAppConfig(false, {}).remoteAccess);
+    const { remoteAccess: base } = buildAppConfig(false, {});
+    const taken = { ...base, environment: 'staging', accessApiUrl: url?.trim() };
+    assert.deepEqual(remoteAccess, isTaken ? taken : base);
   });
 }
 

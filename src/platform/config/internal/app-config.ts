@@ -21,15 +21,22 @@ export interface RemoteAccessConfig {
   environment: (typeof REMOTE_ENVIRONMENTS)[number];
   /** Null while there is no service for phones. */
   accessApiUrl: string | null;
+  /** The only ones through which live pictures may be relayed. Null while there are none. */
+  iceHosts: { stun: string; turn: string } | null;
   autoApprovePairing: boolean;
 }
 
-const { marketplaceUrl, accessApiUrl, remoteAccount, supportEmail, termsUrl, privacyUrl } = BUILD_SETTINGS;
+const { marketplaceUrl, accessApiUrl, iceHosts, remoteAccount, supportEmail, termsUrl, privacyUrl } = BUILD_SETTINGS;
 
 const PRODUCTION: AppConfig = {
   google: { clientId: null },
   marketplaceUrl,
-  remoteAccess: { environment: 'production', accessApiUrl: accessApiUrl.production, autoApprovePairing: false },
+  remoteAccess: {
+    environment: 'production',
+    accessApiUrl: accessApiUrl.production,
+    iceHosts,
+    autoApprovePairing: false,
+  },
   remoteAccount,
   zivraAccount: { codeMinutes: 60, supportEmail, termsUrl, privacyUrl },
   liveView: false,
@@ -37,7 +44,12 @@ const PRODUCTION: AppConfig = {
 
 const DEVELOPMENT: AppConfig = {
   ...PRODUCTION,
-  remoteAccess: { environment: 'development', accessApiUrl: accessApiUrl.development, autoApprovePairing: true },
+  remoteAccess: {
+    environment: 'development',
+    accessApiUrl: accessApiUrl.development,
+    iceHosts,
+    autoApprovePairing: true,
+  },
   liveView: true,
 };
 

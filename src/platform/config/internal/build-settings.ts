@@ -6,6 +6,8 @@ export const BUILD_SETTINGS = {
   marketplaceUrl: 'https://marketplace.zivra.invalid',
   /** The service through which phones find this program, and its relay. With null no phone can be paired. */
   accessApiUrl: { development: null, production: null } as Record<'development' | 'production', string | null>,
+  /** The servers that help a live picture on its way to a phone, by host name. */
+  iceHosts: null as { stun: string; turn: string } | null,
   /**
    * The product account's service and the key that names this program to it; the key is no secret. With null the
    * program runs `services/account` by itself, for its own user.

@@ -37,7 +37,7 @@ export interface RemoteAccessInstall {
 /** Serves phones from here on, if the user has turned that on. */
 export function install(ctx: ModuleContext<RemoteAccessConfig>, deps: RemoteAccessInstall): { close(): void } {
   const { slot, shell, nativeUi, window, issuer, dbEncrypted } = deps;
-  const { environment, accessApiUrl, autoApprovePairing } = ctx.config;
+  const { environment, accessApiUrl, iceHosts, autoApprovePairing } = ctx.config;
   const registry = phoneRegistry(deps.handlers);
   reserveNames(ctx.entries.cap, registry);
   const changes = new Listeners<RemoteAccessStatus>();
@@ -47,7 +47,7 @@ export function install(ctx: ModuleContext<RemoteAccessConfig>, deps: RemoteAcce
     db: () => ctx.db.zivra.get(),
     vault: new RemoteAccessVault(join(shell.app.folders.userData, 'remote-access'), shell.secrets),
     protection: () => readProtectionStatus({ storage: shell.secrets, dbEncrypted }),
-    control: new ControlClient(accessApiUrl ?? ''),
+    control: new ControlClient(accessApiUrl ?? '', iceHosts),
     signIn: async (email) => startEmailSignIn(await issuer(), email, CALLBACK_PATH),
     signOut: async (token) => signOutAccount(await issuer(), token),
     spawn: () => forkConnector(shell),
@@ -80,8 +80,11 @@ export function install(ctx: ModuleContext<RemoteAccessConfig>, deps: RemoteAcce
       service.shutdown();
     },
   });
+  using started = new DisposableStack(); // should the start fail, the rest of the program closes without this module
+  started.defer(() => slot.shutdown());
   service.startIfReady();
-  return { close: () => slot.shutdown() };
+  const owned = started.move();
+  return { close: () => owned.dispose() };
 }
 
 export function desktopName(host: string): string {

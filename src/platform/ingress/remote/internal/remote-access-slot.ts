@@ -29,8 +29,10 @@ export class RemoteAccessSlot {
   readonly sessions = new SessionLeases();
   #installed: InstalledRemoteAccess | undefined;
   readonly #listeners = new Listeners();
+  #isClosed = false;
 
   install(installed: InstalledRemoteAccess): void {
+    if (this.#isClosed) installed.shutdown(); // the program was quit while it started
     this.#installed = installed;
     installed.onChange(() => this.#listeners.emit());
   }
@@ -64,8 +66,9 @@ export class RemoteAccessSlot {
     return this.#listeners.listen(listener);
   }
 
-  /** Never throws. */
+  /** Never throws. Afterwards no phone is served, and `zivra.db` is left alone. */
   shutdown(): void {
+    this.#isClosed = true;
     this.#installed?.shutdown();
     this.sessions.close();
     this.#listeners.clear();

@@ -20,7 +20,7 @@ export class PlayedClock implements ConnectorClock {
   }
 
   setTimer(ms: number, run: () => void): () => void {
-    const timer = { at: this.#steadyMs + ms, run };
+    const timer = { at: this.#steadyMs + (ms < 2 ** 31 ? ms : 1), run }; // Node's timers cannot wait longer, either
     this.#timers.push(timer);
     return () => {
       this.#timers = this.#timers.filter((it) => it !== timer);

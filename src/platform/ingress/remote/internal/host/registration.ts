@@ -12,7 +12,7 @@ interface RegistrationDeps {
   control: Pick<ControlClient, 'registerDesktop'>;
   displayName: string;
   accountChanged(accountId: string): void;
-  /** False once the program quits. */
+  /** False once the sign-in was cancelled, all was deleted or the program quits. */
   isOpen(): boolean;
   now(): string;
 }
@@ -32,13 +32,13 @@ export async function registerDesktop(
   try {
     // Always a new one: a credential of another account is never used again.
     const credential = await control.registerDesktop(accessToken, randomUUID(), displayName);
+    if (!deps.isOpen()) return null;
     vault.saveInstallation(environment, credential);
     vault.loadOrCreateIdentity(environment);
     installationId = credential.installationId;
   } catch (error) {
     return error instanceof VaultError ? 'vault_unavailable' : 'registration_failed';
   }
-  if (!deps.isOpen()) return null;
   const db = deps.db();
   const now = deps.now();
   transaction(db, () => {

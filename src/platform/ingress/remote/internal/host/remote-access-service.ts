@@ -26,6 +26,7 @@ import { type DesktopBinding, getRemoteBinding, setRemoteEnabled } from '../sqli
 import { Activations } from './activations.ts';
 import { CloudRevocations } from './cloud-revocations.ts';
 import { type ControlClient, ControlError, type TurnCredentials } from './control-client.ts';
+import { kindOf } from './kind-of.ts';
 import { type PairingBinding, PairingController, PairingError } from './pairing.ts';
 import type { ProtectionStatus } from './protection.ts';
 import { registerDesktop } from './registration.ts';
@@ -76,6 +77,8 @@ export class RemoteAccessService {
   #pendingSignIn: EmailSignInHandle | null = null;
   /** A sign-in whose number has passed was cancelled. */
   #signInNumber = 0;
+  /** Whether phones may reach this desktop, while the user is asked. */
+  #question: Promise<boolean> | null = null;
   #cancelReadyCheck = () => {};
   #isAwake = true;
   #isClosed = false;
@@ -166,21 +169,20 @@ export class RemoteAccessService {
   }
 
   startIfReady(): void {
-    if (this.#isClosed) return;
-    if (this.#binding()?.enabled) this.#startOrExplain();
+    this.#startOrExplain();
     this.#publish();
   }
 
   async signIn(email: string): Promise<void> {
     if (this.#signingIn || this.#isClosed || this.#deps.accessApiUrl === null) return;
     if (this.#binding()) {
-      await this.turnOn();
+      await this.turnOn().catch(() => this.#fail('connector_failed'));
       return;
     }
     this.#error = this.#protectionError();
     const number = ++this.#signInNumber;
     const isCurrent = () => number === this.#signInNumber && !this.#isClosed;
-    if (!this.#error && (await this.#deps.confirmEnable()) && isCurrent()) {
+    if (!this.#error && (await this.#confirmEnable()) && isCurrent()) {
       const session = await this.#session(email, isCurrent);
       if (session) await this.#register(session, isCurrent);
     }
@@ -197,7 +199,7 @@ export class RemoteAccessService {
 
   /** Of a desktop that is registered already. */
   async turnOn(): Promise<void> {
-    const { environment, vault, confirmEnable, db } = this.#deps;
+    const { environment, vault, db } = this.#deps;
     if (this.#isClosed || !this.#binding()) return;
     this.#error = this.#protectionError();
     if (!this.#error) {
@@ -208,7 +210,7 @@ export class RemoteAccessService {
       }
     }
     // Everything can have changed while the question was open.
-    if (!this.#error && (await confirmEnable()) && !this.#isClosed && this.#binding()) {
+    if (!this.#error && (await this.#confirmEnable()) && !this.#isClosed && this.#binding()) {
       this.#error = this.#protectionError();
       if (!this.#error) {
         setRemoteEnabled(db(), environment, true, this.#now());
@@ -279,9 +281,9 @@ export class RemoteAccessService {
   retry(): void {
     this.#error = null;
     const { state } = this.#supervisor;
-    if (state === 'failed' || state === 'stopped') this.#startOrExplain();
-    else if (!this.ready()) this.#error = this.#missing();
-    else if (state === 'replaced' || state === 'rejected') this.#supervisor.reconnect();
+    const waitsForUser = state === 'replaced' || state === 'rejected';
+    if (waitsForUser && this.ready()) this.#supervisor.reconnect();
+    else if (waitsForUser || state === 'failed' || state === 'stopped') this.#startOrExplain();
     this.#publish();
   }
 
@@ -313,13 +315,33 @@ export class RemoteAccessService {
   /** From here on the database stays closed, and nobody hears anything. */
   shutdown(): void {
     this.#isClosed = true;
-    this.#pairing.stop();
-    this.#revocations.stop();
-    this.cancelSignIn();
-    this.#policy.shutdown();
+    const steps = [
+      () => this.#pairing.stop(),
+      () => this.#revocations.stop(),
+      () => this.cancelSignIn(),
+      () => this.#policy.shutdown(),
+    ];
+    for (const step of steps) {
+      try {
+        step();
+      } catch (error) {
+        this.#deps.warn(`remote access shutdown step failed: ${kindOf(error)}`);
+      }
+    }
   }
 
   // ---- Signing in
+
+  /** Asks once, also after a double click. */
+  #confirmEnable(): Promise<boolean> {
+    this.#question ??= this.#deps
+      .confirmEnable()
+      .catch(() => false)
+      .finally(() => {
+        this.#question = null;
+      });
+    return this.#question;
+  }
 
   /** Null when there is none; then the status says why. */
   async #session(email: string, isCurrent: () => boolean): Promise<AccountTokens | null> {
@@ -349,25 +371,29 @@ export class RemoteAccessService {
   /** The account's session serves for this alone. */
   async #register(session: AccountTokens, isCurrent: () => boolean): Promise<void> {
     const { environment, db, vault, control, displayName, signOut } = this.#deps;
+    let error: RemoteStatusError | null;
     try {
-      this.#error = await registerDesktop(
+      error = await registerDesktop(
         {
           ...{ environment, db, vault, control, displayName, isOpen: isCurrent, now: () => this.#now() },
           accountChanged: (accountId) => this.#policy.accountChanged(accountId),
         },
         session,
       );
-      if (!this.#error && isCurrent()) this.#startConnector();
     } catch {
-      this.#error = 'registration_failed';
-    } finally {
-      void signOut(session.accessToken).catch(() => {});
+      error = 'registration_failed';
     }
+    void signOut(session.accessToken).catch(() => {});
+    if (!isCurrent()) return;
+    if (error) this.#error = error;
+    else this.#startConnector();
   }
 
   // ---- The process that speaks with phones
 
+  /** Where the user has turned it on. */
   #startOrExplain(): void {
+    if (!this.#binding()?.enabled) return;
     if (this.ready()) this.#startConnector();
     else this.#error = this.#missing();
   }
@@ -382,10 +408,9 @@ export class RemoteAccessService {
     this.#cancelReadyCheck();
     this.#cancelReadyCheck = this.#deps.clock.setTimer(READY_CHECK_MS, () => {
       if (this.#isClosed || this.#supervisor.state === 'stopped') return;
-      const isReady = this.ready();
       if (this.#supervisor.state === 'suspended') {
-        if (isReady && this.#isAwake) this.#supervisor.resume();
-      } else if (!isReady) {
+        if (this.#isAwake) this.#resumeOrExplain();
+      } else if (!this.ready()) {
         this.#error = this.#missing();
         this.#pairing.stop();
         this.stopConnector();
@@ -394,6 +419,14 @@ export class RemoteAccessService {
       }
       this.#checkReadyLater();
     });
+  }
+
+  /** The keyring can still be locked after the computer has woken. */
+  #resumeOrExplain(): void {
+    const isReady = this.ready();
+    this.#error = isReady ? null : this.#missing();
+    if (isReady) this.#supervisor.resume();
+    else this.#publish();
   }
 
   #missing(): RemoteStatusError {
@@ -434,8 +467,14 @@ export class RemoteAccessService {
 
   #activated(invitationId: string, grant: CloudGrant): void {
     if (this.#isClosed) return;
-    const { environment, control, db } = this.#deps;
-    const phone = markActivated(db(), environment, invitationId, grant, this.#now());
+    const { environment, control, db, warn } = this.#deps;
+    let phone: ReturnType<typeof markActivated>;
+    try {
+      phone = markActivated(db(), environment, invitationId, grant, this.#now());
+    } catch (error) {
+      warn(`remote access activation store failed: ${kindOf(error)}`); // the next connection asks for it again
+      return;
+    }
     const credential = this.#credential();
     if (!phone && credential) control.revokeGrant(credential, grant.grantId).catch(() => {});
     if (phone?.active === false) {

@@ -2,6 +2,7 @@ import type { Connection } from '../../../../db/index.ts';
 import type { PolicyPort } from '../policy/dispatcher.ts';
 import { isActivePeer, revokePairedPhone } from '../sqlite/paired-phones.ts';
 import { getRemoteState, resetRemoteAccessData, setRemoteEnabled } from '../sqlite/remote-state.ts';
+import { kindOf } from './kind-of.ts';
 import type { ProtectionStatus } from './protection.ts';
 import type { RemoteAccessVault } from './vault.ts';
 
@@ -71,8 +72,7 @@ export class RemotePolicy implements PolicyPort {
     try {
       return ask();
     } catch (error) {
-      const kind = error instanceof Error ? error.constructor.name : typeof error;
-      this.#deps.warn(`remote access ${what} failed: ${kind}`);
+      this.#deps.warn(`remote access ${what} failed: ${kindOf(error)}`);
       return false;
     }
   }

@@ -24,7 +24,14 @@ export type ConnectorConfig = Omit<Extract<MainToConnector, { t: 'config' }>, 't
 export type PhoneMessage = Extract<ConnectorToMain, { t: `${'session' | 'pair'}.${string}` }>;
 
 const RESTARTS = { limit: 3, windowMs: 300_000, delayMs: 1_000 };
-const RENEWAL = { beforeMs: 180_000, jitterMs: 60_000, retryMs: 15_000, giveUpMs: 30_000, pauseMs: 60_000 };
+const RENEWAL = {
+  beforeMs: 180_000,
+  jitterMs: 60_000,
+  retryMs: 15_000,
+  giveUpMs: 30_000,
+  pauseMs: 60_000,
+  maxWaitMs: 86_400_000,
+};
 const RECONNECT = { floorMs: 2_000, capMs: 30_000 };
 const REPLACED = 4002;
 /** A new process stays configured, but waits. */
@@ -123,7 +130,13 @@ export class ConnectorSupervisor {
       return;
     }
     const generation = ++this.#generation;
-    const child = this.#deps.spawn();
+    let child: ConnectorChild;
+    try {
+      child = this.#deps.spawn();
+    } catch {
+      this.#exited(generation); // tried again like one that has crashed
+      return;
+    }
     this.#child = child;
     child.onMessage((data) => this.#receive(data, generation));
     child.onExit(() => this.#exited(generation));
@@ -160,8 +173,9 @@ export class ConnectorSupervisor {
     if (message.t === 'relay.open') this.#opened(message);
     else if (message.t === 'relay.lease') {
       if (this.#state === 'online') this.#scheduleRenewal(message.leaseDeadline, RENEWAL.pauseMs);
-    } else if (message.t === 'relay.renew-rejected') this.#retryRenewal();
-    else if (message.t === 'relay.closed') this.#closed(message);
+    } else if (message.t === 'relay.renew-rejected') {
+      if (this.#state === 'online') this.#retryRenewal();
+    } else if (message.t === 'relay.closed') this.#closed(message);
     else if (message.t !== 'fault') this.#deps.onMessage(message, generation);
     else if (message.code === 'invalid_config') this.#end('failed');
     else this.#deps.warn(`remote access connector fault dropped: ${message.code}`);
@@ -176,8 +190,8 @@ export class ConnectorSupervisor {
   }
 
   #closed({ code, status }: Extract<ConnectorToMain, { t: 'relay.closed' }>): void {
+    if (this.#state !== 'connecting' && this.#state !== 'online') return; // told too late
     this.#leaveSocket();
-    if (this.#state === 'suspended' || this.#state === 'stopped') return;
     if (code === REPLACED) this.#setState('replaced');
     else if (status !== 401) this.#scheduleReconnect();
     else if (this.#wasRefused) this.#setState('rejected');
@@ -201,7 +215,7 @@ export class ConnectorSupervisor {
   #scheduleRenewal(leaseDeadline: number, pauseMs = 1_000): void {
     this.#leaseDeadline = leaseDeadline;
     const wait = leaseDeadline - RENEWAL.beforeMs - this.#random() * RENEWAL.jitterMs - this.#deps.clock.wallMs();
-    this.#renewIn(Math.max(pauseMs, wait));
+    this.#renewIn(Math.min(Math.max(pauseMs, wait), RENEWAL.maxWaitMs));
   }
 
   #renewIn(ms: number): void {
