@@ -8,12 +8,7 @@ import { Dispatcher } from '../policy/dispatcher.ts';
 import type { PhoneRegistry } from '../policy/phone-registry.ts';
 import { toBase64Url } from '../protocol/bytes.ts';
 import type { PairingQr } from '../protocol/pairing-qr.ts';
-import {
-  askCloudRevocation,
-  grantsToRevoke,
-  markCloudRevoked,
-  pendingCloudRevocations,
-} from '../sqlite/cloud-grants.ts';
+import { grantsToRevoke, markCloudRevoked, pendingCloudRevocations } from '../sqlite/cloud-grants.ts';
 import { activePhonePins, listPhones, peerBinding } from '../sqlite/paired-phones.ts';
 import {
   type CloudGrant,
@@ -266,13 +261,8 @@ export class RemoteAccessService {
 
   /** Nothing of this phone gets through from here on. */
   removePhone(fingerprint: string): void {
-    const { environment } = this.#deps;
-    const phone = this.#read((db) => listPhones(db, environment), []).find((it) => it.fingerprint === fingerprint);
     this.#policy.revokePeer(fingerprint);
     this.#dispatcher.policyChanged(fingerprint);
-    if (phone && phone.activation !== 'expired') {
-      this.#write((db) => askCloudRevocation(db, environment, fingerprint, this.#now()));
-    }
     this.#sendPins();
     this.#revocations.run();
     this.#publish();
@@ -477,10 +467,7 @@ export class RemoteAccessService {
     }
     const credential = this.#credential();
     if (!phone && credential) control.revokeGrant(credential, grant.grantId).catch(() => {});
-    if (phone?.active === false) {
-      this.#write((connection) => askCloudRevocation(connection, environment, phone.fingerprint, this.#now()));
-      this.#revocations.run();
-    }
+    if (phone?.active === false) this.#revocations.run();
     this.#publish();
   }
 

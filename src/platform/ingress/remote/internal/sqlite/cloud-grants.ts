@@ -14,13 +14,6 @@ export function pendingCloudRevocations(db: Connection, environment: string): Gr
     .all(environment) as GrantToRemove[];
 }
 
-export function askCloudRevocation(db: Connection, environment: string, fingerprint: string, now: string): void {
-  db.prepare(
-    `UPDATE remote_phone_grants SET cloud_revoke_state = 'pending', updated_at = ?
-     WHERE environment = ? AND peer_fingerprint = ?`,
-  ).run(now, environment, fingerprint);
-}
-
 /** Only of this grant: the phone may have paired again meanwhile and have another one. */
 export function markCloudRevoked(
   db: Connection,

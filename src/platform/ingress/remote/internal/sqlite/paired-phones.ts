@@ -1,4 +1,4 @@
-import { type Connection, keptStatement } from '../../../../db/index.ts';
+import { type Connection, keptStatement, transaction } from '../../../../db/index.ts';
 
 // The keys of phones that were ever approved. A removed one stays, revoked, so that it is never taken for a new phone.
 
@@ -45,15 +45,25 @@ export function activePhonePins(db: Connection, environment: string): PhonePin[]
     .all(environment) as PhonePin[];
 }
 
-/** False when there was no active phone with this key. */
+/**
+ * Refuses the phone from now on, and has the cloud withdraw its grant later. False when no active phone has this key.
+ * A grant that was never given, or is withdrawn already, needs nothing more.
+ */
 export function revokePairedPhone(db: Connection, environment: string, fingerprint: string, now: string): boolean {
-  const { changes } = db
-    .prepare(
-      `UPDATE remote_paired_phones SET status = 'revoked', revoked_at = ?, policy_version = policy_version + 1
-       WHERE environment = ? AND peer_fingerprint = ? AND status = 'active'`,
-    )
-    .run(now, environment, fingerprint);
-  return changes === 1;
+  return transaction(db, () => {
+    const { changes } = db
+      .prepare(
+        `UPDATE remote_paired_phones SET status = 'revoked', revoked_at = ?, policy_version = policy_version + 1
+         WHERE environment = ? AND peer_fingerprint = ? AND status = 'active'`,
+      )
+      .run(now, environment, fingerprint);
+    if (changes === 0) return false;
+    db.prepare(
+      `UPDATE remote_phone_grants SET cloud_revoke_state = 'pending', updated_at = ?
+       WHERE environment = ? AND peer_fingerprint = ? AND cloud_revoke_state = 'none'`,
+    ).run(now, environment, fingerprint);
+    return true;
+  });
 }
 
 /** Those that are active, and those that the service in the cloud still knows. */

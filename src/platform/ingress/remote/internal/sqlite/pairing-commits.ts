@@ -1,5 +1,5 @@
 import { type Connection, transaction } from '../../../../db/index.ts';
-import { activePhonePins, MAX_PINS } from './paired-phones.ts';
+import { activePhonePins, MAX_PINS, revokePairedPhone } from './paired-phones.ts';
 
 // An approved phone is trusted here first. The grant with which the cloud lets it reach this desktop follows.
 
@@ -60,16 +60,7 @@ function retireEarlierPairings(
     )
     .pluck()
     .all(environment, accountId, phoneInstallationId) as string[];
-  for (const fingerprint of earlier) {
-    db.prepare(
-      `UPDATE remote_paired_phones SET status = 'revoked', revoked_at = ?, policy_version = policy_version + 1
-       WHERE environment = ? AND peer_fingerprint = ?`,
-    ).run(approvedAt, environment, fingerprint);
-    db.prepare(
-      `UPDATE remote_phone_grants SET cloud_revoke_state = 'pending', updated_at = ?
-       WHERE environment = ? AND peer_fingerprint = ? AND cloud_revoke_state = 'none'`,
-    ).run(approvedAt, environment, fingerprint);
-  }
+  for (const fingerprint of earlier) revokePairedPhone(db, environment, fingerprint, approvedAt);
   const pending = db
     .prepare(
       `SELECT invitation_id FROM remote_pairing_commits
@@ -152,13 +143,6 @@ export function markActivated(
       .pluck()
       .get(environment, invitationId);
     if (state !== 'activated') return null;
-    // With the new grant the cloud has ended the phone's older one.
-    db.prepare(
-      `UPDATE remote_phone_grants SET updated_at = ?,
-         cloud_revoke_state = CASE WHEN cloud_revoke_state = 'pending' AND grant_id <> ? THEN 'none'
-           ELSE cloud_revoke_state END,
-         grant_id = ?, grant_version = ? ${ofCommit}`,
-    ).run(now, grantId, grantId, grantVersion, environment, invitationId);
     const phone = db
       .prepare(
         `SELECT phone.peer_fingerprint AS fingerprint, phone.status FROM remote_phone_grants cloud
@@ -167,7 +151,14 @@ export function markActivated(
          WHERE cloud.environment = ? AND cloud.invitation_id = ?`,
       )
       .get(environment, invitationId) as { fingerprint: string; status: string } | undefined;
-    return phone ? { fingerprint: phone.fingerprint, active: phone.status === 'active' } : null;
+    if (!phone) return null;
+    // With the new grant the cloud has ended the phone's older one, whatever was still to be done about that.
+    const active = phone.status === 'active';
+    db.prepare(
+      `UPDATE remote_phone_grants SET grant_id = ?, grant_version = ?, cloud_revoke_state = ?, updated_at = ?
+       ${ofCommit}`,
+    ).run(grantId, grantVersion, active ? 'none' : 'pending', now, environment, invitationId);
+    return { fingerprint: phone.fingerprint, active };
   });
 }
 
