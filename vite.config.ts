@@ -11,7 +11,9 @@ export default defineConfig({
     outDir: 'build',
     target: 'esnext',
     rolldownOptions: {
-      input: ['index.html', 'rail-overlay.html'].map((page) => join(import.meta.dirname, 'ui', page)),
+      input: ['index.html', 'rail-overlay.html', 'live-view-host.html'].map((page) =>
+        join(import.meta.dirname, 'ui', page),
+      ),
     },
     // The policy of the built page admits no inline script, and the engine is new enough to need no polyfill.
     modulePreload: { polyfill: false },

@@ -31,7 +31,7 @@ app.registerSchemes([
   { scheme: 'zivra-app', standard: true, secure: true, supportFetch: false, corsEnabled: true },
   { scheme: 'app', standard: true, secure: true, supportFetch: true, corsEnabled: true },
 ]);
-for (const [name, value] of peerConnectionSwitches({ isPackaged, testMode })) app.appendSwitch(name, value);
+for (const [name, value] of peerConnectionSwitches(isPackaged)) app.appendSwitch(name, value);
 // The name also decides the folder of the data, so that neither development nor a test touches the user's own.
 app.setName(testMode ? 'ZIVRA Test' : isPackaged ? 'ZIVRA' : 'ZIVRA Dev');
 app.rewriteUserAgent(toChromeUserAgent);

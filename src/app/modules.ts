@@ -58,13 +58,17 @@ export async function installModules(program: Program): Promise<void> {
   const hasActiveBrowserRun = () => harness.holdsExclusiveResource();
   const { host, dispatcher } = await installInterface(program, { access, hasActiveBrowserRun, tabs, apps });
   const testMocks: TestMocks = new Map();
-  const { browser, workspace } = await installWorkspaceWithTabs(program, { host, access, testMocks });
+  const { browser, workspace, listenToWorkspaces } = await installWorkspaceWithTabs(program, {
+    host,
+    access,
+    testMocks,
+  });
   tabs.current = browser.tabs;
   const { collections } = await composition.install('database', (ctx) => installDatabase(ctx, { tables: [], access }));
   const filesystem = await composition.install('filesystem', (ctx) => installSourceApps(ctx, access, apps));
   disk.current = filesystem.service;
   closeSourceViewsWithDocument(host.page, apps);
-  const isUserControlled = () => false; // no phone can be paired yet
+  const isUserControlled = (key: string) => browser.liveView.isUserControlled(key);
   const appControl = await composition.install('app-control', (ctx) =>
     installAppControl(ctx, {
       workspace: appControlWorkspace(workspace, { isUserControlled }),
@@ -128,6 +132,9 @@ export async function installModules(program: Program): Promise<void> {
     agents,
     apps: installed,
     files: filesystem.service,
+    liveView: browser.liveView,
+    listenToWorkspaces,
+    hasLiveView: config.liveView,
     issuer: account.issuer,
     config: config.remoteAccess,
   });

@@ -349,6 +349,14 @@ export interface Page extends Events<PageEvents> {
   runScript(source: string, options?: { isOnlyLook?: boolean }): Promise<unknown>;
   /** PNG of the visible area, also while the view is hidden. */
   capture(): Promise<Buffer>;
+  /**
+   * Pictures of the page as it changes, seen or not, until undone: each a JPEG as base64. The next one is made once `take`
+   * has settled. A page at rest gives one.
+   */
+  film(
+    take: (jpeg: string) => Promise<void> | void,
+    options: { width: number; height: number; maxFrameRate: number },
+  ): Undo;
   emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void>;
   /**
    * On from the start: while nobody sees the page, it rests as a browser's tab in the background does. It draws nothing,

@@ -1,3 +1,4 @@
+import type { LiveView } from '../../capabilities/browser/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
 import type { Accounts } from '../../platform/accounts/index.ts';
 import type { RemoteAccessConfig } from '../../platform/config/index.ts';
@@ -16,6 +17,7 @@ import { ChatUploads } from './chat-uploads.ts';
 import { fitList } from './fit.ts';
 import { remoteHandlers } from './remote-handlers.ts';
 import { anyChange } from './snapshots.ts';
+import { wireLiveView } from './wire-live-view.ts';
 
 const CALL_APPROVAL_MS = 60_000;
 /** The profile is the desktop's alone. */
@@ -32,6 +34,9 @@ interface PhoneDeps {
   agents: ReturnType<typeof installAgents>;
   apps: InstalledApps;
   files: VirtualFileSystem;
+  liveView: LiveView;
+  listenToWorkspaces: Parameters<typeof wireLiveView>[0]['listenToWorkspaces'];
+  hasLiveView: boolean;
   issuer(): Promise<IssuerConfig>;
   config: RemoteAccessConfig;
 }
@@ -42,7 +47,10 @@ export async function installPhone(program: Program, deps: PhoneDeps): Promise<v
   const { host, access, agents, apps: installed, files, issuer, config } = deps;
   const { chat, scripts, execution: harness, fileTransfers, imageCheck } = agents;
   const apps = remoteApps(deps);
+  const { liveView, listenToWorkspaces, hasLiveView } = deps;
+  const turn = wireLiveView({ liveView, listenToWorkspaces, chat, remoteAccess: slot, stunUrl: null });
   const handlers = remoteHandlers({
+    live: { liveView, turn, enabled: () => hasLiveView },
     ...{ apps, scripts, harness, chat, files: fileTransfers, clock: systemClock },
     appVersion: shell.app.version,
     remoteReady: () => slot.ready(),

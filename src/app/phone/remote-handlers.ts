@@ -15,6 +15,6 @@ export function remoteHandlers(sources: RemoteHandlerSources): RemoteHandlers {
     ...activityHandlers(sources),
     ...chatHandlers(sources),
     ...fileHandlers(sources),
-    ...liveViewHandlers(),
+    ...liveViewHandlers(sources),
   };
 }

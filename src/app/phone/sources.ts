@@ -5,6 +5,7 @@ import type { ClockPort, RemoteApps } from '../../platform/ingress/remote/index.
 import type { SchedulerService } from '../../platform/scheduler/index.ts';
 import type { ScriptService } from '../../platform/scripts/index.ts';
 import type { ChatUploads } from './chat-uploads.ts';
+import type { LiveViewSources } from './live-view-handlers.ts';
 
 export type RunKind = 'script' | 'harness';
 
@@ -25,6 +26,7 @@ export interface RemoteHandlerSources {
     onChange: OnChange;
   };
   chat: ChatService;
+  live: LiveViewSources;
   files: ChatFileTransfers;
   uploads: ChatUploads;
   schedules: Pick<SchedulerService, 'shellList' | 'shellSetEnabled'> & { onChange: OnChange };

@@ -22,7 +22,7 @@ export interface SettingsDeps {
   access: Pick<AccessService, 'reset'>;
   filesystem: { seed(): unknown };
   workspace: Pick<WorkspaceService, 'deleteAll'>;
-  browser: Pick<InstalledBrowser, 'holds'>;
+  browser: Pick<InstalledBrowser, 'holds' | 'liveView'>;
 }
 
 /** Joins the settings, and the deletion of all data, to the modules that they concern. */
@@ -37,7 +37,7 @@ export function installSettings(
       setKeepAwake,
       resetRemoteAccess: () => remoteAccess.resetAllData(),
       clearAgentSessions: () => runAll([() => apps.close(), () => agents.clearSessions()]),
-      closeWorkspaces: () => workspace.deleteAll(),
+      closeWorkspaces: () => runAll([() => browser.liveView.close(), () => workspace.deleteAll()]),
       resetAccess() {
         access.reset();
         filesystem.seed();

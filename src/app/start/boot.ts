@@ -8,14 +8,11 @@ export function testModeFromEnv(isPackaged: boolean, env: NodeJS.ProcessEnv = pr
   return env.ZIVRA_TEST_MODE === '1' && !isPackaged;
 }
 
-/** In development a phone simulator on the same computer, and in test mode the test's own peer, can take part in a call. */
-export function peerConnectionSwitches(build: {
-  isPackaged: boolean;
-  testMode: boolean;
-}): [name: string, value?: string][] {
-  if (build.isPackaged) return [];
-  return [
-    ['allow-loopback-in-peer-connection'],
-    ...(build.testMode ? ([['disable-features', 'WebRtcHideLocalIpsWithMdns']] as [string, string][]) : []),
-  ];
+/**
+ * For the videos of pages, which packaged builds have none of. A phone finds this computer by its addresses, not always
+ * by a name, and one that is played on the same computer can take part.
+ */
+export function peerConnectionSwitches(isPackaged: boolean): [name: string, value?: string][] {
+  if (isPackaged) return [];
+  return [['allow-loopback-in-peer-connection'], ['disable-features', 'WebRtcHideLocalIpsWithMdns']];
 }

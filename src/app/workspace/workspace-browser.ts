@@ -1,10 +1,11 @@
-import type { TabManager } from '../../capabilities/browser/index.ts';
+import type { OwnedTab, TabManager } from '../../capabilities/browser/index.ts';
 import type { TabPort, WorkspaceService } from '../../capabilities/workspace/index.ts';
 import { whenDiskHasSpace } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
 import type { Late } from '../../shared/late.ts';
 import type { WindowRequest } from '../../shell/types.ts';
+import { currentChatTab } from '../chat-tools/phone-chat/phone-chat-browser.ts';
 
 const log = createLogger('workspace-browser');
 
@@ -15,7 +16,7 @@ const SHOWN_LENGTH = 32_768;
 
 type PageOwner = Pick<
   WorkspaceService,
-  'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'tabForResource' | 'openPage'
+  'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'tabForResource' | 'openPage' | 'snapshot'
 >;
 
 /** The browser's tabs as the workspaces use them. */
@@ -71,6 +72,18 @@ export function workspaceBrowserCallbacks(workspaces: Late<PageOwner>) {
         .openPage({ key, url: window.url, contextResourceId, window })
         .catch(() => log.warn('workspace could not open a requested browser page'));
       return true;
+    },
+
+    /** The page of a chat, where its agent works. */
+    currentTab(owner: string): string | null {
+      const service = workspaces.current;
+      const current = service && currentChatTab(service.snapshot(owner));
+      return current?.kind === 'tab' ? current.tabId : null;
+    },
+
+    ownedTabs(owner: string): OwnedTab[] {
+      const resources = workspaces.current?.snapshot(owner).resources ?? [];
+      return resources.flatMap(({ live, title }) => (live ? [{ tabId: live.tabId, title }] : []));
     },
 
     /** The open tab of a workspace's resource. */

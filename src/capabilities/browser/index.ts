@@ -3,5 +3,8 @@ export { buildBrowserBridge } from './internal/browser-bridge.ts';
 export type { DebuggerBridge } from './internal/cdp/debugger-bridge.ts';
 export type { BrowserInstallDeps, InstalledBrowser } from './internal/install.ts';
 export { install } from './internal/install.ts';
+export { LiveView, LiveViewError } from './internal/live/live-view.ts';
+export type { LiveSnapshot, WatchPhone } from './internal/live/live-watch.ts';
+export type { OwnedTab } from './internal/live/tab-list.ts';
 export { withTabBridge } from './internal/tab-bridge.ts';
 export type { TabInfo, TabManager } from './internal/tab-manager.ts';

@@ -7,6 +7,7 @@ import {
   type PageDebugger,
   type PageEvents,
   type Port,
+  type Undo,
   type View,
   type ViewOptions,
   type WindowRequest,
@@ -34,6 +35,8 @@ export class MemoryPage implements Page {
   readonly scripts: string[] = [];
   device: Parameters<Page['emulate']>[0] = null;
   isThrottled = true;
+  /** Who wants pictures of it. */
+  viewer: ((jpeg: string) => Promise<void> | void) | null = null;
   isUnsaved = false;
   hasFocus = false;
   hasDeveloperTools = false;
@@ -149,6 +152,13 @@ export class MemoryPage implements Page {
   async runScript(source: string): Promise<unknown> {
     this.scripts.push(source);
     return carry(await this.#answers.script(source, this));
+  }
+
+  film(take: (jpeg: string) => Promise<void> | void): Undo {
+    this.viewer = take;
+    return () => {
+      this.viewer = null;
+    };
   }
 
   async capture(): Promise<Buffer> {

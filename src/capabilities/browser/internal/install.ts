@@ -6,6 +6,8 @@ import { createAgentHolds } from './agent-holds.ts';
 import { debugEntries } from './debug-entries.ts';
 import { DebugSessions } from './debug-sessions.ts';
 import { type BrowserHostDeps, BrowserHostRegistry } from './host-registry.ts';
+import { createLiveView, type LiveTabs } from './live/create-live-view.ts';
+import type { LiveView } from './live/live-view.ts';
 import { browserPlatformEntries, type PaneEntriesDeps } from './pane-entries.ts';
 import type { BridgedTabs } from './tab-bridge.ts';
 import { wireTabEvents } from './tab-events.ts';
@@ -21,16 +23,27 @@ export interface BrowserInstallDeps
     Pick<PaneEntriesDeps, 'toWindow' | 'testMocks'> {
   shell: Pick<
     Shell,
-    'app' | 'boxes' | 'createView' | 'keepViewReady' | 'popupMenu' | 'clipboard' | 'power' | 'session'
+    | 'app'
+    | 'boxes'
+    | 'createChannel'
+    | 'createHiddenPage'
+    | 'createView'
+    | 'keepViewReady'
+    | 'popupMenu'
+    | 'clipboard'
+    | 'power'
+    | 'session'
   >;
   window: AppWindow;
   access: AccessService;
   onTabClosed(tabId: string): void;
   onTabChanged(tabId: string): void;
+  live: LiveTabs;
 }
 
 export interface InstalledBrowser extends BridgedTabs {
   hosts: BrowserHostRegistry;
+  liveView: LiveView;
   close(): void;
 }
 
@@ -42,15 +55,19 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
   shell.keepViewReady(TAB_WEB_PREFERENCES.partition);
   wireTabEvents(tabs, { onClosed: deps.onTabClosed, onChanged: deps.onTabChanged });
   const hosts = new BrowserHostRegistry({ ...deps, tabs });
-  entries.platform.register(browserPlatformEntries({ ...deps, tabs, hosts }));
 
   const websites = new WebsiteBrowser(tabs, access);
   const debugging = new DebugSessions(tabs, access);
   entries.cap.register([...websiteBrowserEntries(websites), ...debugEntries(debugging)]);
 
   const holds = createAgentHolds(shell.power);
+  const liveView = createLiveView(shell, { tabs, holds }, deps.live);
+  tabs.resized.listen((tabId) => liveView.tabResized(tabId));
+  window.on('closed', () => liveView.close());
+  entries.platform.register(browserPlatformEntries({ ...deps, tabs, hosts, liveView }));
   if (testMode) {
     serveFiles(shell.session(TAB_WEB_PREFERENCES.partition), join(shell.app.root, 'ui', 'build', 'fixtures'));
+    testMode.onReset(() => liveView.close());
     testMode.onReset(() => debugging.reset());
     testMode.onReset(() => websites.close());
     setupBrowserTestMode(testMode, { tabs, holds });
@@ -59,7 +76,9 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
     tabs,
     hosts,
     holds,
+    liveView,
     close() {
+      liveView.close();
       websites.close();
       debugging.close();
       tabs.closeAllTabs();

@@ -5,6 +5,7 @@ import { browserPaneContracts as contracts } from '../../../shared/platform-cont
 import { type AppWindow, LoadError, type Rectangle, type Shell } from '../../../shell/types.ts';
 import { findInPage } from './find-in-page.ts';
 import type { BrowserHostRegistry } from './host-registry.ts';
+import type { LiveView } from './live/live-view.ts';
 import { loggedHost } from './logged-host.ts';
 import type { TabManager } from './tab-manager.ts';
 
@@ -17,13 +18,22 @@ export interface PaneEntriesDeps {
   window: AppWindow;
   tabs: TabManager;
   hosts: BrowserHostRegistry;
+  liveView: LiveView;
   toWindow(bounds: Rectangle): Rectangle;
   /** What test mode answers in place of a native control. */
   testMocks: ReadonlyMap<string, { response: unknown }>;
 }
 
 /** Through these the pane of the user interface places and drives its web page. */
-export function browserPlatformEntries({ shell, window, tabs, hosts, toWindow, testMocks }: PaneEntriesDeps): Entry[] {
+export function browserPlatformEntries({
+  shell,
+  window,
+  tabs,
+  hosts,
+  liveView,
+  toWindow,
+  testMocks,
+}: PaneEntriesDeps): Entry[] {
   return [
     entry('browser.hostAcquire', {
       ...contracts['browser.hostAcquire'],
@@ -127,13 +137,24 @@ export function browserPlatformEntries({ shell, window, tabs, hosts, toWindow, t
         return { action: chosen === 'recapture' ? chosen : null };
       },
     }),
-    // No phone can watch a page yet.
     entry('browser.liveState', {
       ...contracts['browser.liveState'],
       kind: 'subscribe',
       owner,
-      open: () => ({ initial: { state: 'none' }, close() {} }),
+      open(pane, _caller, emit) {
+        const read = () => ({ state: liveView.ownerState(pane.owner) });
+        const close = liveView.ownerChanged.listen((changed) => changed === pane.owner && emit(read()));
+        return { initial: read(), close };
+      },
     }),
-    entry('browser.liveTakeBack', { ...contracts['browser.liveTakeBack'], kind: 'mutate', owner, run: () => ({}) }),
+    entry('browser.liveTakeBack', {
+      ...contracts['browser.liveTakeBack'],
+      kind: 'mutate',
+      owner,
+      run(pane) {
+        liveView.releaseOwner(pane.owner);
+        return {};
+      },
+    }),
   ];
 }

@@ -74,6 +74,7 @@ export function isBrowsableUrl(url: string, allowFileUrls = false): boolean {
 export class TabManager {
   readonly created = new Listeners<string>();
   readonly closed = new Listeners<string>();
+  readonly resized = new Listeners<string>();
   /** A tab now lies above all other views. */
   readonly restacked = new Listeners();
   readonly #shell: TabShell;
@@ -292,6 +293,7 @@ export class TabManager {
   #follow(tab: Tab): void {
     const { id, view } = tab;
     const { page } = view;
+    view.on('boundsChanged', () => this.resized.emit(id));
     const moveTo = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
       if (isMainFrame) tab.url = url;
     };

@@ -18,7 +18,7 @@ import type { ChromeViewHost } from './chrome-view-host.ts';
 import { install } from './install.ts';
 import { NativeUi } from './native-ui.ts';
 import { readLogs } from './read-logs.ts';
-import { applySessionPolicy, armTabCapture } from './session-policy.ts';
+import { applySessionPolicy } from './session-policy.ts';
 import { isUiUrl, uiDevPort } from './ui-address.ts';
 
 let shell: MemoryShell;
@@ -321,7 +321,7 @@ test('the interface is served from its folder and from nowhere else', async () =
   }
 });
 
-test('outside pages get no permission but one capture that the program has armed', async () => {
+test('outside pages get no permission', async () => {
   const [browse, main] = [shell.session('persist:browse'), shell.session()];
   const choices: string[][] = [];
   applySessionPolicy({ browse, main }, async (labels) => {
@@ -329,17 +329,7 @@ test('outside pages get no permission but one capture that the program has armed
     return labels.length === 2 ? 1 : -1;
   });
   const page = shell.createHiddenPage({ partition: 'persist:browse' });
-  const ask = (mediaTypes: string[]) => browse.requestPermission({ page, permission: 'media', mediaTypes });
-  assert.equal(ask([]), false);
-  const disarm = armTabCapture(page.id);
-  assert.equal(ask(['video']), false);
-  assert.deepEqual([ask([]), ask([])], [true, false]);
-  const disarmAgain = armTabCapture(page.id);
-  disarm();
-  assert.equal(ask([]), true, 'an earlier capture ends only its own arming');
-  armTabCapture(page.id)();
-  disarmAgain();
-  assert.equal(ask([]), false);
+  assert.equal(browse.requestPermission({ page, permission: 'media', mediaTypes: [] }), false);
   assert.equal(main.requestPermission({ page, permission: 'clipboard-read' }), false);
   assert.equal(browse.checkPermission({ page, permission: 'media' }), false);
 

@@ -9,6 +9,7 @@ import { sessionSender } from '../engine/protocol.ts';
 import { ChromiumDebugger } from './debugger.ts';
 import { Dialogs } from './dialogs.ts';
 import { Downloads } from './downloads.ts';
+import { type FilmOptions, film } from './filming.ts';
 import { Frames } from './frames.ts';
 import { watchFullScreen } from './full-screen.ts';
 import { MemoryLimit } from './memory-limit.ts';
@@ -180,6 +181,18 @@ export class ChromiumPage implements Page {
   async capture(): Promise<Buffer> {
     const { data } = await this.#place.capture({ format: 'png' }, (await this.#opening).sessionId);
     return Buffer.from(data, 'base64');
+  }
+
+  film(take: (jpeg: string) => Promise<void> | void, options: FilmOptions): Undo {
+    let undo: Undo | null = null;
+    let isOver = false;
+    this.#do(({ targetId }) => {
+      if (!isOver) undo = film(this.#parts.protocol, targetId, take, options);
+    });
+    return () => {
+      isOver = true;
+      undo?.();
+    };
   }
 
   async emulate(device: { width: number; height: number; scale: number; mobile: boolean } | null): Promise<void> {

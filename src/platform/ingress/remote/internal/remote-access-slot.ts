@@ -41,6 +41,10 @@ export class RemoteAccessSlot {
     return this.#installed?.ready() ?? false;
   }
 
+  isPaired(fingerprint: string): boolean {
+    return this.#installed?.status().phones.some((it) => it.id === fingerprint && it.status === 'active') ?? false;
+  }
+
   fileTargets(): FileTargets {
     const phones = this.#installed?.status().phones ?? [];
     return {

@@ -1,0 +1,52 @@
+import type { Undo } from '../../types.ts';
+import type { Protocol } from '../contract.ts';
+
+export interface FilmOptions {
+  width: number;
+  height: number;
+  maxFrameRate: number;
+}
+
+/**
+ * Has the page drawn over a session of its own: an outside client of the page switches domains off in the other one.
+ * The engine draws the next picture once the last is answered, which so sets the pace.
+ */
+export function film(
+  protocol: Protocol,
+  targetId: string,
+  take: (jpeg: string) => Promise<void> | void,
+  { width: maxWidth, height: maxHeight, maxFrameRate }: FilmOptions,
+): Undo {
+  const undo: Undo[] = [];
+  let isOver = false;
+  let next = 0;
+  const start = async () => {
+    const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    undo.push(() => void protocol.send('Target.detachFromTarget', { sessionId }).catch(() => {})); // the page is gone
+    if (isOver) return;
+    undo.push(
+      protocol.listen(sessionId, async ({ method, params }) => {
+        if (method !== 'Page.screencastFrame') return;
+        const { data, sessionId: frame } = params;
+        next = Math.max(performance.now(), next + 1000 / maxFrameRate);
+        await Promise.resolve(take(data)).catch(() => {});
+        const answer = () => {
+          if (!isOver) protocol.send('Page.screencastFrameAck', { sessionId: frame }, sessionId).catch(() => {});
+        };
+        setTimeout(answer, Math.max(0, next - performance.now()));
+      }),
+    );
+    await protocol.send('Page.enable', {}, sessionId);
+    // Every frame: with every second one, a page at rest gives none at all.
+    const format = { format: 'jpeg', quality: 80, everyNthFrame: 1 } as const;
+    await protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
+  };
+  const end = () => {
+    isOver = true;
+    for (const step of undo.splice(0)) step();
+  };
+  start()
+    .catch(() => {}) // the page is gone
+    .finally(() => isOver && end());
+  return end;
+}

@@ -1,0 +1,218 @@
+import {
+  CAPTURE_LIMITS,
+  type FromHost,
+  GATHER_MS,
+  type HostCall,
+  type IceServer,
+  type PeerPath,
+  profileFor,
+  STATS_MS,
+  type ToHost,
+} from '../../src/shared/live-view-host.ts';
+
+/** A page at rest is drawn once, but who joins later needs a picture too. */
+const REPEAT_MS = 1_000;
+const PATHS: readonly string[] = ['host', 'srflx', 'prflx', 'relay'] satisfies PeerPath[];
+
+/** Turns pictures into a track. */
+interface Capture {
+  track: MediaStreamTrack;
+  writer: WritableStreamDefaultWriter<VideoFrame>;
+  last: ImageBitmap | null;
+  repeating: number;
+}
+
+interface Peer {
+  connection: RTCPeerConnection;
+  transceiver: RTCRtpTransceiver | null;
+  /** Its own copy of a capture's track. */
+  track: MediaStreamTrack | null;
+  captureId: string | null;
+  path: PeerPath | null;
+  tuning: number;
+}
+
+declare const MediaStreamTrackGenerator: new (options: {
+  kind: 'video';
+}) => MediaStreamTrack & {
+  writable: WritableStream<VideoFrame>;
+};
+
+/** Sends the pictures of tabs to phones, one connection each. */
+export class StreamHostPage {
+  readonly #post: (message: FromHost) => void;
+  readonly #captures = new Map<string, Capture>();
+  readonly #peers = new Map<string, Peer>();
+
+  constructor(post: (message: FromHost) => void) {
+    this.#post = post;
+  }
+
+  async receive(message: ToHost): Promise<void> {
+    if ('picture' in message) {
+      await this.#show(message.captureId, message.picture).catch(() => {}); // the next one may do better
+      this.#post({ kind: 'taken', captureId: message.captureId });
+      return;
+    }
+    const { id, request } = message;
+    try {
+      const answerSdp = await this.#run(request);
+      this.#post({ kind: 'reply', id, ok: true, ...(answerSdp !== undefined && { answerSdp }) });
+    } catch (error) {
+      // No more than its name: its text can hold addresses.
+      this.#post({ kind: 'reply', id, ok: false, error: error instanceof Error ? error.name : 'Error' });
+    }
+  }
+
+  async #run(request: HostCall): Promise<string | undefined> {
+    if (request.type === 'capture') this.#capture(request.captureId);
+    else if (request.type === 'release') this.#release(request.captureId);
+    else if (request.type === 'answer') return this.#answer(request);
+    else if (request.type === 'switch') await this.#attach(this.#peerOf(request.peerId), request.captureId);
+    else this.#close(request.peerId);
+    return undefined;
+  }
+
+  #capture(captureId: string): void {
+    this.#release(captureId);
+    const track = new MediaStreamTrackGenerator({ kind: 'video' });
+    const capture: Capture = { track, writer: track.writable.getWriter(), last: null, repeating: 0 };
+    capture.repeating = window.setInterval(() => capture.last && write(capture, capture.last), REPEAT_MS);
+    this.#captures.set(captureId, capture);
+  }
+
+  async #show(captureId: string, picture: string): Promise<void> {
+    const capture = this.#captures.get(captureId);
+    if (!capture) return;
+    const bytes = Uint8Array.fromBase64(picture);
+    const image = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
+    await write(capture, image);
+    capture.last?.close();
+    capture.last = image;
+  }
+
+  #release(captureId: string): void {
+    const capture = this.#captures.get(captureId);
+    if (!capture) return;
+    this.#captures.delete(captureId);
+    for (const peer of this.#peers.values()) {
+      if (peer.captureId === captureId) void this.#attach(peer, null).catch(() => {});
+    }
+    clearInterval(capture.repeating);
+    capture.track.stop();
+    capture.last?.close();
+  }
+
+  async #answer({ peerId, captureId, offerSdp, iceServers }: Extract<HostCall, { type: 'answer' }>): Promise<string> {
+    const known = this.#peers.get(peerId);
+    const peer = known ?? this.#connect(peerId, iceServers);
+    const { connection } = peer;
+    if (known) connection.setConfiguration({ ...connection.getConfiguration(), iceServers });
+    await connection.setRemoteDescription({ type: 'offer', sdp: offerSdp });
+    if (!peer.transceiver) {
+      const video = connection.getTransceivers().find((it) => it.receiver.track.kind === 'video');
+      if (!video) throw new Error('no video transceiver');
+      video.direction = 'sendonly';
+      peer.transceiver = video;
+      await this.#attach(peer, captureId);
+    }
+    await describe(connection);
+    await this.#tune(peerId, peer).catch(() => {});
+    const sdp = connection.localDescription?.sdp;
+    if (!sdp) throw new Error('no local answer');
+    return sdp;
+  }
+
+  #connect(peerId: string, iceServers: IceServer[]): Peer {
+    const connection = new RTCPeerConnection({ iceServers, bundlePolicy: 'max-bundle' });
+    const peer: Peer = { connection, transceiver: null, track: null, captureId: null, path: null, tuning: 0 };
+    this.#peers.set(peerId, peer);
+    connection.onconnectionstatechange = () => {
+      this.#report(peerId, peer);
+      if (connection.connectionState !== 'connected' || peer.tuning) return;
+      peer.tuning = window.setInterval(() => void this.#tune(peerId, peer).catch(() => {}), STATS_MS);
+    };
+    return peer;
+  }
+
+  async #attach(peer: Peer, captureId: string | null): Promise<void> {
+    const source = captureId === null ? undefined : this.#captures.get(captureId)?.track;
+    const track = source?.clone() ?? null;
+    // Otherwise the engine makes a busy page small until nobody can read it.
+    if (track) track.contentHint = 'detail';
+    const former = peer.track;
+    await peer.transceiver?.sender.replaceTrack(track);
+    former?.stop();
+    peer.track = track;
+    peer.captureId = track && captureId;
+  }
+
+  #peerOf(peerId: string): Peer {
+    const peer = this.#peers.get(peerId);
+    if (!peer) throw new Error('unknown peer');
+    return peer;
+  }
+
+  /** Sends as much as the way to the phone is good for. */
+  async #tune(peerId: string, peer: Peer): Promise<void> {
+    const sender = peer.transceiver?.sender;
+    if (!sender || this.#peers.get(peerId) !== peer) return;
+    const path = pathOf(await peer.connection.getStats());
+    const { maxWidth, maxFramerate, maxBitrate } = profileFor(path);
+    const width = peer.track?.getSettings().width ?? CAPTURE_LIMITS.maxWidth;
+    const parameters = sender.getParameters();
+    const [first, ...others] = parameters.encodings.length > 0 ? parameters.encodings : [{}];
+    const scaleResolutionDownBy = Math.max(1, width / maxWidth);
+    // The preferences of the transceiver do not decide: the engine would take what the offer names first.
+    const codec = RTCRtpSender.getCapabilities('video')?.codecs.find((it) => /^video\/h264$/i.test(it.mimeType));
+    const encoding = { ...first, maxBitrate, maxFramerate, scaleResolutionDownBy, ...(codec && { codec }) };
+    await sender.setParameters({ ...parameters, encodings: [encoding, ...others] });
+    if (path === peer.path) return;
+    peer.path = path;
+    this.#report(peerId, peer);
+  }
+
+  #report(peerId: string, { connection, path }: Peer): void {
+    const { connectionState } = connection;
+    this.#post({ kind: 'peer', peerId, path, state: connectionState === 'new' ? 'connecting' : connectionState });
+  }
+
+  #close(peerId: string): void {
+    const peer = this.#peers.get(peerId);
+    if (!peer) return;
+    this.#peers.delete(peerId);
+    clearInterval(peer.tuning);
+    peer.track?.stop();
+    peer.connection.onconnectionstatechange = null;
+    peer.connection.close();
+    this.#post({ kind: 'peer', peerId, state: 'closed', path: peer.path });
+  }
+}
+
+async function write({ writer }: Capture, image: ImageBitmap): Promise<void> {
+  await writer.write(new VideoFrame(image, { timestamp: performance.now() * 1000 }));
+}
+
+/** With the addresses that were found in time: none follow later. */
+async function describe(connection: RTCPeerConnection): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const timer = setTimeout(resolve, GATHER_MS);
+  connection.onicecandidate = ({ candidate }) => candidate || resolve();
+  try {
+    await connection.setLocalDescription();
+    await promise;
+  } finally {
+    clearTimeout(timer);
+    connection.onicecandidate = null;
+  }
+}
+
+function pathOf(stats: RTCStatsReport): PeerPath | null {
+  const all = [...(stats as unknown as Map<string, Record<string, unknown>>).values()];
+  const selected = all.find((it) => it.type === 'transport' && it.selectedCandidatePairId)?.selectedCandidatePairId;
+  const pair = selected
+    ? all.find((it) => it.id === selected)
+    : all.find((it) => it.type === 'candidate-pair' && it.state === 'succeeded' && it.nominated);
+  const type = all.find((it) => it.id === pair?.localCandidateId)?.candidateType;
+  return PATHS.includes(type as string) ? (type as PeerPath) : null;
+}
