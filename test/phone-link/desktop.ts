@@ -1,5 +1,6 @@
 import { generateKeyPairSync, randomBytes, randomUUID } from 'node:crypto';
 import {
+  type CloseReason,
   type ConnectorToMain,
   type MainToConnector,
   parseConnectorToMain,
@@ -38,6 +39,8 @@ export interface DesktopSession {
   sessionId: string;
   phoneInstallationId: string;
   minor: number;
+  /** Why it ended, once main has heard of it. */
+  ended: Promise<CloseReason | 'connector_ended'>;
 }
 
 /** The real connector in a process of its own, started and served as main does. */
@@ -52,6 +55,8 @@ export class Desktop {
   /** What nobody has taken yet. */
   readonly #inbox: ConnectorToMain[] = [];
   readonly #listeners = new Set<() => void>();
+  /** Open sessions, by their id. */
+  readonly #sessions = new Map<string, { hasRoom: boolean; end(reason: CloseReason | 'connector_ended'): void }>();
 
   private constructor(relay: Relay, identity: DesktopIdentity, env: Record<string, string>) {
     this.identity = identity;
@@ -69,11 +74,18 @@ export class Desktop {
       const message = parseConnectorToMain(data);
       if (!message) throw new Error(`main would drop ${JSON.stringify(data)}`);
       this.#inbox.push(message);
+      const session = 'sessionId' in message && this.#sessions.get(message.sessionId ?? '');
+      if (session && message.t === 'session.credit') session.hasRoom = message.available;
+      if (session && message.t === 'session.closed') {
+        this.#sessions.delete(message.sessionId!);
+        session.end(message.reason);
+      }
       this.#tell();
     });
     this.exited = new Promise((resolve) => {
       this.#child.onExit(() => {
         this.exits++;
+        for (const { end } of this.#sessions.values()) end('connector_ended');
         this.#tell();
         resolve();
       });
@@ -140,7 +152,7 @@ export class Desktop {
       const index = this.#inbox.findIndex((it) => it.t === t && accepts(it as Heard<T>));
       if (index >= 0) return this.#inbox.splice(index, 1)[0] as Heard<T>;
       if (this.exits > 0) throw new Error(`the connector ended before "${t}" came`);
-      await new Promise<void>((resolve) => this.#listeners.add(resolve));
+      await this.#news();
     }
   }
 
@@ -156,7 +168,16 @@ export class Desktop {
       ...{ t: 'send', routeId, sessionId },
       message: { v: 1, type: 'session.ready', protocol, desktopTime, contractVersion: 1, entries: [] },
     });
-    return { routeId, sessionId, phoneInstallationId: hello.phoneInstallationId, minor: protocol.minor };
+    const { promise: ended, resolve: end } = Promise.withResolvers<CloseReason | 'connector_ended'>();
+    this.#sessions.set(sessionId, { hasRoom: true, end });
+    return { routeId, sessionId, phoneInstallationId: hello.phoneInstallationId, minor: protocol.minor, ended };
+  }
+
+  /** Settles once there is room for more, or the session has ended. */
+  async send({ routeId, sessionId }: DesktopSession, message: object): Promise<void> {
+    this.post({ t: 'send', routeId, sessionId, message: { v: 1, ...message } });
+    await this.settled();
+    while (this.exits === 0 && this.#sessions.get(sessionId)?.hasRoom === false) await this.#news();
   }
 
   kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<void> {
@@ -166,6 +187,10 @@ export class Desktop {
 
   async [Symbol.asyncDispose](): Promise<void> {
     await this.kill();
+  }
+
+  #news(): Promise<void> {
+    return new Promise((resolve) => this.#listeners.add(resolve));
   }
 
   #tell(): void {
