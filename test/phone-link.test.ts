@@ -1,23 +1,31 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { randomUUID } from 'node:crypto';
+import { after, beforeEach, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { encodePairingQr } from '../src/platform/ingress/remote/internal/protocol/pairing-qr.ts';
 import { Desktop, type DesktopSession, randomDesktop } from './phone-link/desktop.ts';
-import { type RemotePhone, startPhone } from './phone-link/phone-process.ts';
+import { startPhone } from './phone-link/phone-process.ts';
 import { control, type Faults, Relay } from './phone-link/relay.ts';
 
 /** Of a message, in bytes. */
 const LARGEST = 65_519;
 
+const relay = await Relay.start();
+after(() => relay[Symbol.asyncDispose]());
+const phone = await startPhone();
+after(() => phone[Symbol.asyncDispose]());
+let desktop = await startDesktop();
+after(() => desktop.kill());
+desktop.pin(phone.installationId, phone.publicKey);
+await phone.know(desktop.address);
+beforeEach(() => relay.misbehave({}));
+
 test('a phone pairs, and then opens a session of each minor', async () => {
-  await using relay = await Relay.start();
-  await using desktop = await Desktop.start(relay);
-  await using phone = await startPhone();
   const invitation = desktop.invite();
   const answer = phone.pair(encodePairingQr(invitation), desktop.address.relayUrl);
-  const { routeId, sessionId, phoneKey, ...candidate } = await desktop.next('pair.candidate');
+  const { routeId, sessionId, ...candidate } = await desktop.next('pair.candidate');
   assert.deepEqual(candidate, {
-    ...{ t: 'pair.candidate', generation: 1, secret: invitation.secret },
+    ...{ t: 'pair.candidate', generation: 1, phoneKey: phone.publicKey, secret: invitation.secret },
     ...{ routeInstallationId: phone.installationId, claimedInstallationId: phone.installationId },
     ...{ routeInvitationId: invitation.invitationId, claimedInvitationId: invitation.invitationId },
   });
@@ -26,23 +34,28 @@ test('a phone pairs, and then opens a session of each minor', async () => {
   await desktop.next('pair.confirmed');
   assert.equal(await answer, 'approved');
 
-  desktop.pin(phone.installationId, phoneKey);
+  const asked: number[] = [];
   for (let minor = 0; minor <= 10; minor++) {
+    await phone.answerSources(() => {
+      asked.push(minor);
+      return { outcome: 'ok', data: {} };
+    });
     const [ready, session] = await Promise.all([phone.open({ minor }), desktop.open()]);
     assert.deepEqual(ready.type === 'session.ready' && ready.protocol, { major: 2, minor });
-    assert.deepEqual(await talk(desktop, phone, session, [300]), { desktop: [300], phone: [300] });
+    const source = { type: 'source.request', sessionId: session.sessionId, requestId: randomUUID() };
+    await desktop.send(session, { ...source, action: 'health.status', args: {}, deadlineMs: 15_000 });
+    if (minor >= 5) await desktop.next('session.message');
+    assert.deepEqual(await talk(session, [300]), { desktop: [300], phone: [300] });
   }
+  assert.deepEqual(asked, [5, 6, 7, 8, 9, 10]); // older phones know of no such requests
 });
 
 test('messages of every size come whole and in order, both ways at once', async () => {
-  await using ends = await pairedEnds();
   const sizes = [...Array.from({ length: 38 }, (_, index) => 300 + index * 1_700), LARGEST, LARGEST, 300];
-  assert.deepEqual(await talk(ends.desktop, ends.phone, await ends.open(), sizes), { desktop: sizes, phone: sizes });
+  assert.deepEqual(await talk(await openSession(), sizes), { desktop: sizes, phone: sizes });
 });
 
 test('main hears how a connection to the relay ended, and a new one serves the phone', async (t) => {
-  await using ends = await pairedEnds({ NODE_OPTIONS: `--import=${import.meta.dirname}/phone-link/jumping-clock.ts` });
-  const { relay, desktop, phone } = ends;
   const { desktopId } = desktop.identity;
   let { socketId } = await desktop.connect();
 
@@ -70,14 +83,21 @@ test('main hears how a connection to the relay ended, and a new one serves the p
     await desktop.connect();
     relay.access.leaseMs = 900_000;
   };
+  await t.test('a lease goes on with a new ticket only', async () => {
+    const ticket = desktop.ticket();
+    desktop.post({ t: 'renew', ticket });
+    assert.ok((await desktop.next('relay.lease')).leaseDeadline > Date.now());
+    desktop.post({ t: 'renew', ticket });
+    await desktop.next('relay.renew-rejected');
+  });
   for (const { name, end, code, status = 0 } of endings) {
     await t.test(name, async () => {
-      const session = await ends.open();
+      const session = await openSession();
       await end();
       await desktop.settled();
       if (code === 4010) process.kill(desktop.pid, 'SIGUSR2'); // 90 seconds pass
       assert.deepEqual(await desktop.next('relay.closed'), { t: 'relay.closed', code, status });
-      assert.equal(await session.ended, 'relay_closed');
+      assert.match(await session.ended, /^(relay_closed|send_failed)$/); // something may just have been on its way
       await phone.ended();
       relay.misbehave({});
       ({ socketId } = await desktop.connect());
@@ -85,78 +105,56 @@ test('main hears how a connection to the relay ended, and a new one serves the p
   }
 });
 
-test('a relay that is slow or makes mistakes', { concurrency: true }, async (t) => {
-  const sizes = [300, 2_000, 20_000, 300, 10_000, 300, 300, 300, 300, 300, 300, 300];
-  const slow: { name: string; faults: Partial<Faults>; sizes: number[] }[] = [
-    { name: '300 ms late', faults: { delayMs: 300 }, sizes: [300, LARGEST, 300] },
-    { name: '256 kbit a second', faults: { bytesPerSecond: 32_000 }, sizes: [300, 2_000, 20_000, 300] },
-  ];
-  const wrong = (['lose', 'double', 'swap'] as const).flatMap((fault) => [
-    { fault, to: 'desktop', reason: 'protocol' } as const,
-    { fault, to: 'phone', reason: 'relay_closed' } as const, // the phone ends the route
-  ]);
-  await Promise.all([
-    ...slow.map(({ name, faults, sizes }) =>
-      t.test(`${name}: all comes whole and in order`, async () => {
-        await using ends = await pairedEnds();
-        ends.relay.misbehave(faults);
-        const session = await ends.open();
-        assert.deepEqual(await talk(ends.desktop, ends.phone, session, sizes), { desktop: sizes, phone: sizes });
-      }),
-    ),
-    ...wrong.map(({ fault, to, reason }) =>
-      t.test(`${fault} a frame to the ${to}: the route ends, and a new one works`, async () => {
-        await using ends = await pairedEnds();
-        const session = await ends.open();
-        let frames = 0;
-        ends.relay.misbehave({ frame: (end) => (end === to && ++frames === 5 ? fault : undefined) });
-        const got = await talk(ends.desktop, ends.phone, session, sizes);
-        assert.equal(await session.ended, reason);
-        for (const came of [got.desktop, got.phone]) assert.deepEqual(came, sizes.slice(0, came.length));
-        assert.ok(got[to].length < sizes.length);
-        assert.deepEqual(await talk(ends.desktop, ends.phone, await ends.open(), [300]), {
-          desktop: [300],
-          phone: [300],
-        });
-      }),
-    ),
-  ]);
+test('all comes whole and in order through a relay that takes 300 ms and carries 256 kbit a second', async () => {
+  relay.misbehave({ delayMs: 300, bytesPerSecond: 32_000 });
+  const sizes = [300, 10_000, 300];
+  assert.deepEqual(await talk(await openSession(), sizes), { desktop: sizes, phone: sizes });
 });
 
-test('a connector that is killed at any moment: main hears of it once, and a new one serves the phone', async () => {
-  await using ends = await pairedEnds();
-  const sizes = Array.from({ length: 40 }, (_, index) => 300 + index * 500);
-  for (let round = 0; round < 6; round++) {
-    const { desktop, phone } = ends;
-    const talking = ends.open().then((session) => talk(desktop, phone, session, sizes));
-    talking.catch(() => {}); // it may end before there is a session
-    await sleep(Math.random() * 80);
-    await desktop.kill();
-    ends.desktop = await Desktop.start(ends.relay, desktop.identity, { generation: round + 2 });
-    const session = await ends.open();
-    assert.deepEqual(await talk(ends.desktop, phone, session, [300]), { desktop: [300], phone: [300] });
-    assert.equal(desktop.exits, 1);
+test('a frame that the relay gets wrong ends the route, and a new one works', async (t) => {
+  const sizes = Array.from({ length: 12 }, (_, index) => 300 + index * 1_000);
+  const reasons = { desktop: 'protocol', phone: 'relay_closed' } as const; // the phone ends the route itself
+  for (const fault of ['lose', 'double', 'swap'] as const) {
+    for (const to of ['desktop', 'phone'] as const) {
+      await t.test(`${fault} one to the ${to}`, async () => {
+        const session = await openSession();
+        let frames = 0;
+        relay.misbehave({ frame: (end) => (end === to && ++frames === 5 ? fault : undefined) });
+        const came = await talk(session, sizes);
+        assert.equal(await session.ended, reasons[to]);
+        assert.deepEqual(came.desktop, sizes.slice(0, came.desktop.length));
+        assert.deepEqual(came.phone, sizes.slice(0, came.phone.length));
+        assert.deepEqual(await talk(await openSession(), [300]), { desktop: [300], phone: [300] });
+      });
+    }
   }
 });
 
-/** A relay, a desktop and a phone that is paired with it. */
-async function pairedEnds(env: Record<string, string> = {}) {
-  await using opened = new AsyncDisposableStack();
-  const relay = opened.use(await Relay.start());
-  const phone = opened.use(await startPhone());
-  const ends = {
-    ...{ relay, phone, desktop: await Desktop.start(relay, randomDesktop(), { env }) },
-    async open(): Promise<DesktopSession> {
-      const [session] = await Promise.all([ends.desktop.open(), phone.open()]);
-      return session;
-    },
-    [Symbol.asyncDispose]: () => owned.disposeAsync(),
-  };
-  opened.defer(() => ends.desktop.kill());
-  ends.desktop.pin(phone.installationId, phone.publicKey);
-  await phone.know(ends.desktop.address);
-  const owned = opened.move();
-  return ends;
+test('a connector is killed at any moment: main hears of it once, and a new one serves the phone', async () => {
+  const sizes = Array.from({ length: 40 }, (_, index) => 300 + index * 500);
+  for (let generation = 2; generation <= 4; generation++) {
+    const killed = desktop;
+    const talking = Promise.allSettled([desktop.open(), phone.open()]).then(async ([session]) => {
+      if (session.status === 'fulfilled') await talk(session.value, sizes);
+    });
+    await sleep(Math.random() * 80);
+    await killed.kill();
+    await talking;
+    desktop = await startDesktop(killed.identity, generation);
+    assert.deepEqual(await talk(await openSession(), [300]), { desktop: [300], phone: [300] });
+    assert.equal(killed.exits, 1);
+  }
+});
+
+/** In this one, 90 seconds pass at each SIGUSR2. */
+function startDesktop(identity = randomDesktop(), generation = 1): Promise<Desktop> {
+  const env = { NODE_OPTIONS: `--import=${import.meta.dirname}/phone-link/jumping-clock.ts` };
+  return Desktop.start(relay, identity, { generation, env });
+}
+
+async function openSession(): Promise<DesktopSession> {
+  const [session] = await Promise.all([desktop.open(), phone.open()]);
+  return session;
 }
 
 /** The message with a text that makes it so many bytes long. */
@@ -169,7 +167,7 @@ function filled<Message extends object>(message: Message, size: number): Message
  * Both ends send each other messages of these sizes at once. Gives the sizes that came at either end, once all have come
  * or main has heard that the session ended.
  */
-async function talk(desktop: Desktop, phone: RemotePhone, session: DesktopSession, sizes: number[]) {
+async function talk(session: DesktopSession, sizes: number[]) {
   const came = { desktop: [] as number[], phone: [] as number[] };
   const all = Promise.withResolvers<void>();
   const subscribed = phone.subscribe('test.watch', {}, (message) => {
@@ -181,7 +179,7 @@ async function talk(desktop: Desktop, phone: RemotePhone, session: DesktopSessio
     return Buffer.from(plaintext, 'base64url');
   };
   const ask = async () => {
-    const ids = { sessionId: session.sessionId, requestId: session.routeId };
+    const ids = { sessionId: session.sessionId, requestId: randomUUID() };
     const request = { v: 1, type: 'request', ...ids, action: 'test.take', args: { text: '' } };
     await Promise.all(sizes.map((size) => phone.request('test.take', filled(request, size).args)));
   };

@@ -30,6 +30,7 @@ export function randomDesktop(): DesktopIdentity {
   return { environment: 'development', ...ids, publicKey: x, privateKey: d, pins: [] };
 }
 
+type End = CloseReason | 'connector_ended';
 type Name = ConnectorToMain['t'];
 type Heard<T extends Name> = Extract<ConnectorToMain, { t: T }>;
 
@@ -40,7 +41,7 @@ export interface DesktopSession {
   phoneInstallationId: string;
   minor: number;
   /** Why it ended, once main has heard of it. */
-  ended: Promise<CloseReason | 'connector_ended'>;
+  ended: Promise<End>;
 }
 
 /** The real connector in a process of its own, started and served as main does. */
@@ -55,8 +56,8 @@ export class Desktop {
   /** What nobody has taken yet. */
   readonly #inbox: ConnectorToMain[] = [];
   readonly #listeners = new Set<() => void>();
-  /** Open sessions, by their id. */
-  readonly #sessions = new Map<string, { hasRoom: boolean; end(reason: CloseReason | 'connector_ended'): void }>();
+  /** By their id, since each phone's first word. */
+  readonly #sessions = new Map<string, ReturnType<typeof newSession>>();
 
   private constructor(relay: Relay, identity: DesktopIdentity, env: Record<string, string>) {
     this.identity = identity;
@@ -74,12 +75,9 @@ export class Desktop {
       const message = parseConnectorToMain(data);
       if (!message) throw new Error(`main would drop ${JSON.stringify(data)}`);
       this.#inbox.push(message);
-      const session = 'sessionId' in message && this.#sessions.get(message.sessionId ?? '');
-      if (session && message.t === 'session.credit') session.hasRoom = message.available;
-      if (session && message.t === 'session.closed') {
-        this.#sessions.delete(message.sessionId!);
-        session.end(message.reason);
-      }
+      if (message.t === 'session.hello') this.#sessions.set(message.sessionId, newSession());
+      if (message.t === 'session.credit') this.#sessions.get(message.sessionId)!.hasRoom = message.available;
+      if (message.t === 'session.closed') this.#sessions.get(message.sessionId ?? '')?.end(message.reason);
       this.#tell();
     });
     this.exited = new Promise((resolve) => {
@@ -168,8 +166,7 @@ export class Desktop {
       ...{ t: 'send', routeId, sessionId },
       message: { v: 1, type: 'session.ready', protocol, desktopTime, contractVersion: 1, entries: [] },
     });
-    const { promise: ended, resolve: end } = Promise.withResolvers<CloseReason | 'connector_ended'>();
-    this.#sessions.set(sessionId, { hasRoom: true, end });
+    const { ended } = this.#sessions.get(sessionId)!;
     return { routeId, sessionId, phoneInstallationId: hello.phoneInstallationId, minor: protocol.minor, ended };
   }
 
@@ -177,7 +174,7 @@ export class Desktop {
   async send({ routeId, sessionId }: DesktopSession, message: object): Promise<void> {
     this.post({ t: 'send', routeId, sessionId, message: { v: 1, ...message } });
     await this.settled();
-    while (this.exits === 0 && this.#sessions.get(sessionId)?.hasRoom === false) await this.#news();
+    while (!this.#sessions.get(sessionId)!.hasRoom) await this.#news();
   }
 
   kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<void> {
@@ -198,4 +195,16 @@ export class Desktop {
     this.#listeners.clear();
     for (const listener of listeners) listener();
   }
+}
+
+function newSession() {
+  const { promise: ended, resolve } = Promise.withResolvers<End>();
+  const session = {
+    ...{ hasRoom: true, ended },
+    end(reason: End) {
+      session.hasRoom = true; // nobody waits for it any more
+      resolve(reason);
+    },
+  };
+  return session;
 }
