@@ -1,27 +1,33 @@
 import type { Static } from 'typebox';
+import { filesystemConnection } from '../../capabilities/filesystem/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
 import { CHAT_APP_ID, ChatFileRequests, ChatFileTransfers, type FileRequest } from '../../platform/chat/index.ts';
 import type { Connection } from '../../platform/db/index.ts';
 import type { Confirm, DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import { phoneLabel, type RemoteAccessSlot } from '../../platform/ingress/remote/index.ts';
+import { createLogger } from '../../platform/logging/index.ts';
 import { type EntryCaller, EntryError, isLiveCaller } from '../../platform/registry/index.ts';
 import { mountForPath, type VirtualFileSystem } from '../../platform/vfs/index.ts';
 import type { FileSendProblem, FileSendView, fileSendArgs } from '../../shared/chat/file-send.ts';
 import { CHAT_FILE_LIMITS, type VfsEntry } from '../../shared/sdk/index.ts';
+import { cut } from '../phone/fit.ts';
 import { anyChange } from '../phone/snapshots.ts';
+
+const log = createLogger('chat-files');
 
 const MAX_PHONES = 32;
 const MAX_NAME = 2_048;
-const MEDIA_TYPES: Readonly<Record<string, string>> = {
-  md: 'text/markdown',
-  txt: 'text/plain',
-  json: 'application/json',
-  csv: 'text/csv',
-  pdf: 'application/pdf',
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-};
+const MAX_SENT_NAME = 200;
+const MEDIA_TYPES: ReadonlyMap<string | undefined, string> = new Map([
+  ['md', 'text/markdown'],
+  ['txt', 'text/plain'],
+  ['json', 'application/json'],
+  ['csv', 'text/csv'],
+  ['pdf', 'application/pdf'],
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+]);
 /** What a refusal on the way means for the file. */
 const PROBLEMS: Partial<Record<EntryError['code'], FileSendProblem>> = {
   invalid_args: 'source_changed',
@@ -70,7 +76,12 @@ export class ChatFileSender {
     return this.retry(conversation_id, id, input.phoneId, attempt);
   }
 
-  retry(conversationId: string, id: string, phoneId?: string | null, attempt: SendAttempt = {}): Promise<FileSendView> {
+  async retry(
+    conversationId: string,
+    id: string,
+    phoneId?: string | null,
+    attempt: SendAttempt = {},
+  ): Promise<FileSendView> {
     const request = this.#requests.get(conversationId, id);
     const bound = request.selected_target ?? request.requested_target;
     if (phoneId && bound && phoneId !== bound) {
@@ -90,7 +101,7 @@ export class ChatFileSender {
     const { phones } = this.#deps.remoteAccess.fileTargets();
     const target = request.selected_target ?? request.requested_target;
     const problem = this.#problemOf(request);
-    const name = this.#deps.redact(receipt?.name ?? fileName(request.source_path)).slice(0, MAX_NAME);
+    const name = cut(this.#deps.redact(receipt?.name ?? fileName(request.source_path)), MAX_NAME);
     return {
       ...{ id, conversationId, messageId: request.message_id, callId: request.call_id, name, problem },
       state: receipt?.state === 'received' ? 'received' : receipt && problem === null ? 'queued' : 'failed',
@@ -141,7 +152,9 @@ export class ChatFileSender {
       return await this.#queue(bound, target, attempt);
     } catch (error) {
       this.#requests.get(conversationId, id); // with its answer gone, there is nobody to tell
-      return (error instanceof EntryError && PROBLEMS[error.code]) || 'unavailable';
+      if (error instanceof EntryError) return PROBLEMS[error.code] ?? 'unavailable';
+      log.warn(`file not queued (${error instanceof Error ? error.constructor.name : typeof error})`);
+      return 'unavailable';
     }
   }
 
@@ -163,7 +176,7 @@ export class ChatFileSender {
     const { ready, phones } = remoteAccess.fileTargets();
     if (!phones.some((it) => it.id === target)) return 'target_removed';
     if (!ready) return 'remote_off';
-    const mount = `fs:mount:${path.split('/')[1]}`;
+    const { id: mount } = filesystemConnection(mountForPath(path));
     const mayRead = () =>
       access.policyVersion() === policyVersion && access.check(CHAT_APP_ID, mount, 'fs.read') !== 'off';
     if (!mayRead()) return 'access';
@@ -188,12 +201,14 @@ export class ChatFileSender {
   }
 }
 
+/** A phone takes shorter names than the virtual disk. The end stays, which tells the kind of the file. */
 function fileName(path: string): string {
-  return path.split('/').findLast(Boolean)?.normalize('NFC') ?? 'file';
+  const name = path.split('/').findLast(Boolean)?.normalize('NFC') ?? 'file';
+  return name.slice(-MAX_SENT_NAME).replace(/^[\udc00-\udfff]/, ''); // half a character
 }
 
 function mediaType(name: string): string {
-  return MEDIA_TYPES[name.split('.').at(-1)!.toLowerCase()] ?? 'application/octet-stream';
+  return MEDIA_TYPES.get(/\.([^.]*)$/.exec(name)?.[1]?.toLowerCase()) ?? 'application/octet-stream';
 }
 
 function withoutName({ id, size, sha256, state, createdAt, receivedAt }: NonNullable<FileSendView['receipt']>) {

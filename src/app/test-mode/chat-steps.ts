@@ -75,6 +75,7 @@ type Turn = [trigger: string | RegExp, refusal: (failure: Result) => string, scr
 const TURNS: Turn[] = [
   ['Cite the recorded chair price.', say('Price read was refused.'), () => citePrice('$149.99')],
   ['Cite an unrecorded chair price.', say('Price read was refused.'), () => citePrice('$999.99')],
+  ['Send the phone file.', say('Phone file request was refused.'), sendPhoneFile],
   [
     'Read the Profile card.',
     say('Profile read was refused.'),
@@ -182,6 +183,13 @@ function* citePrice(price: string): Script {
   yield { name: 'browser_inspect', args: { url } };
   yield { name: 'cite_sources', args: { citations: [{ answer: price, sourceUrl: url, quote: price }] } };
   return `The chair costs **${price}**.`;
+}
+
+function* sendPhoneFile(): Script {
+  const path = '/apps/phone-file.md';
+  const expectedRevision = yield* revisionOf(path);
+  yield { name: 'send_file_to_phone', args: { path, expectedRevision, requestKey: randomUUID() } };
+  return 'Prepared the phone file request.';
 }
 
 function* readFileCard(kind: string): Script {

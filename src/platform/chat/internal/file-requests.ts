@@ -9,6 +9,7 @@ import { answerOf, makeRoom } from './file-store.ts';
 
 const MAX_OF_CONVERSATION = 32;
 const MAX_REQUESTS = 4_096;
+const FAILED_KEPT_MS = 86_400_000;
 
 export interface FileRequest {
   id: string;
@@ -112,7 +113,7 @@ export class ChatFileRequests {
   }
 
   #makeRoom(conversationId: string | null): void {
-    if (!makeRoom(this.#db, this.#now(), conversationId)) {
+    if (!makeRoom(this.#db, conversationId, this.#now() - FAILED_KEPT_MS)) {
       throw new EntryError('rate_limited', 'The saved file request limit was reached.');
     }
   }

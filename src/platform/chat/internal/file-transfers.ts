@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { chatText } from '../../../shared/chat/chat-text.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import {
   CHAT_FILE_LIMITS,
@@ -7,6 +8,7 @@ import {
   chatFileReceiptSchema,
   matchesSchema,
 } from '../../../shared/sdk/index.ts';
+import { closed, LowerUuid, Sha256 } from '../../../shared/sdk/schemas.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { answerOf, makeRoom } from './file-store.ts';
@@ -23,6 +25,17 @@ export interface FileSnapshot {
   mediaType: string;
   bytes: Uint8Array;
 }
+
+const { name, mediaType, size } = chatFileReceiptSchema.properties;
+const snapshotSchema = closed({
+  runId: chatText(1, 200),
+  callId: chatText(1, 200),
+  targetFingerprint: Sha256,
+  requestKey: LowerUuid,
+  path: chatText(1, 2_048),
+  revision: chatText(1, 200),
+  ...{ name, mediaType, size },
+});
 
 interface TransferRow {
   id: string;
@@ -57,12 +70,21 @@ export class ChatFileTransfers {
 
   enqueue(file: FileSnapshot): ChatFileReceipt {
     const { runId, callId, targetFingerprint, requestKey, path, revision, name, mediaType, bytes } = file;
-    const sha256 = createHash('sha256').update(bytes).digest('hex');
-    const id = randomUUID();
-    const created = { id, name, mediaType, size: bytes.length, sha256, state: 'queued', createdAt: this.#now() };
-    if (!matchesSchema(chatFileReceiptSchema, { ...created, receivedAt: null }) || !name.isWellFormed()) {
+    const checked = {
+      runId,
+      callId,
+      targetFingerprint,
+      requestKey,
+      path,
+      revision,
+      name,
+      mediaType,
+      size: bytes.length,
+    };
+    if (!matchesSchema(snapshotSchema, checked) || !name.isWellFormed()) {
       throw new EntryError('invalid_args', 'Choose a file of at most 1 MiB.');
     }
+    const sha256 = createHash('sha256').update(bytes).digest('hex');
     const { row, isNew } = transaction(this.#db, () => {
       const answer = answerOf(this.#db, runId);
       const known = this.#row('request_key = ?', requestKey);
@@ -76,11 +98,12 @@ export class ChatFileTransfers {
         return { row: known, isNew: false };
       }
       this.#checkRoom(answer.conversation_id, bytes.length);
+      const id = randomUUID();
       this.#db
         .prepare('INSERT INTO chat_file_transfers VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, NULL)')
         .run(
           ...[id, answer.conversation_id, answer.id, callId, targetFingerprint, path, revision, name, mediaType],
-          ...[sha256, bytes, requestKey, created.createdAt],
+          ...[sha256, bytes, requestKey, this.#now()],
         );
       return { row: this.#row('id = ?', id)!, isNew: true };
     });
@@ -116,9 +139,9 @@ export class ChatFileTransfers {
     const bytes = this.#db
       .prepare('SELECT substr(bytes, ?, ?) FROM chat_file_transfers WHERE id = ?')
       .pluck()
-      .get(offset + 1, CHAT_FILE_LIMITS.chunkBytes, id) as Buffer;
-    const end = offset + bytes.length;
-    return { bytes: bytes.toString('base64'), nextOffset: end < size ? end : null };
+      .get(offset + 1, CHAT_FILE_LIMITS.chunkBytes, id) as Buffer | null; // null of an empty file
+    const end = offset + CHAT_FILE_LIMITS.chunkBytes;
+    return { bytes: bytes?.toString('base64') ?? '', nextOffset: end < size ? end : null };
   }
 
   /** The phone has all of it. */
@@ -163,7 +186,7 @@ export class ChatFileTransfers {
   }
 
   #makeRoom(conversationId: string | null): void {
-    if (!makeRoom(this.#db, this.#now(), conversationId)) {
+    if (!makeRoom(this.#db, conversationId)) {
       throw new EntryError('rate_limited', 'The saved file transfer limit was reached.');
     }
   }
