@@ -37,6 +37,8 @@ const PROBLEMS: Partial<Record<EntryError['code'], FileSendProblem>> = {
   unauthorized: 'access',
 };
 
+const PHONE_PROBLEMS: readonly FileSendProblem[] = ['unpaired', 'target_removed', 'remote_off'];
+
 /** For whom the file is read. The owner, who tries again, needs none of it. */
 export interface SendAttempt {
   caller?: EntryCaller | undefined;
@@ -119,14 +121,15 @@ export class ChatFileSender {
     return this.transfers.forRequest(run_id, call_id, request_key);
   }
 
-  /** A file that waits for its phone has a problem only as long as the phone cannot come. */
+  /** For a file that waits for its phone, only what holds now counts of whether the phone can come. */
   #problemOf(request: FileRequest): FileSendProblem | null {
     const receipt = this.#receipt(request);
     if (!receipt) return request.problem;
     if (receipt.state === 'received') return null;
     const { ready, phones } = this.#deps.remoteAccess.fileTargets();
     if (!phones.some(({ id }) => id === request.selected_target)) return 'target_removed';
-    return ready ? request.problem : 'remote_off';
+    if (!ready) return 'remote_off';
+    return request.problem && PHONE_PROBLEMS.includes(request.problem) ? null : request.problem;
   }
 
   async #perform(request: FileRequest, phoneId: string | null, attempt: SendAttempt): Promise<FileSendView> {

@@ -44,6 +44,7 @@ const oldFiles = newFolder();
     INSERT INTO chat_conversations VALUES ('c', 'Main', 's', NULL, 1, 1);
     INSERT INTO chat_messages (id, conversation_id, seq, role, text, created_at) VALUES ('m', 'c', 1, 'user', 'hello', 1);
     DROP TABLE chat_file_transfers;
+    DROP TABLE chat_file_requests;
     PRAGMA user_version = 1;
   `);
   files.apps.get().exec(`
@@ -72,6 +73,9 @@ function assertMigrated({ zivra, chat, apps }: Record<'zivra' | 'chat' | 'apps',
   assert.deepEqual(chat.get().prepare('SELECT text, sent_text, thinking FROM chat_messages').raw().all(), [
     ['hello', null, ''],
   ]);
+  for (const table of ['chat_file_transfers', 'chat_file_requests']) {
+    assert.equal(value(chat, `SELECT count(*) FROM ${table}`), 0);
+  }
   assert.equal(value(apps, 'SELECT caller FROM vfs_receipts'), 'app:a');
   for (const [file, table] of [
     [zivra, 'learned_fields'],

@@ -68,6 +68,11 @@ for (const { text, answer, played } of [
     played: ['fs_read', 'fs_write', 'Failed: denied'],
   },
   {
+    text: 'Send the phone file.',
+    answer: (name: string) => (name === 'send_file_to_phone' ? new Error('no') : file),
+    played: ['fs_stat', 'send_file_to_phone', 'Phone file request was refused.'],
+  },
+  {
     text: 'Read the empty file card.',
     answer: () => new Error('not there'),
     played: ['fs_read', 'File read was refused.'],
