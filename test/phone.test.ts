@@ -16,12 +16,6 @@ before(async () => {
 });
 after(() => app.stop());
 
-test('a version without remote access says so', async () => {
-  await ui.waitFor('document.querySelector("textarea")');
-  await ui.click('nav a', 'Phone');
-  await ui.waitFor(`document.body.innerText.includes('This version cannot connect a phone.')`);
-});
-
 const PHONE: PhoneView = {
   id: 'a'.repeat(64),
   fingerprint: 'aaaa '.repeat(16).trim(),
@@ -43,6 +37,9 @@ const WAITING: PairingView = {
 
 test('the phone page leads from the sign-in to a paired phone, and back to a new start', async () => {
   await showPlayedPage();
+  await tell({ ...OFF, error: 'no_service' });
+  await shows('There is no service yet through which a phone could reach Zivra.');
+  assert.ok(await ui.evaluate(`!document.querySelector('[type=email]')`));
   await tell(OFF);
   await ui.click('[type=email]');
   await ui.type('ada@example.com');
@@ -82,6 +79,7 @@ test('the phone page leads from the sign-in to a paired phone, and back to a new
 });
 
 const states: { name: string; status: RemoteAccessStatus }[] = [
+  { name: 'without a service', status: { ...OFF, error: 'no_service' } },
   { name: 'off', status: { ...OFF, error: 'invalid_email' } },
   { name: 'disabled', status: { ...ON, state: 'disabled' } },
   { name: 'connecting', status: { ...ON, state: 'connecting' } },

@@ -1,6 +1,7 @@
 import type { OnboardingConfig } from '../../../shared/platform-contracts/zivra-account.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 import type { ModuleContext } from '../../context/index.ts';
+import { TEST_STORAGE } from '../../secrets/index.ts';
 import { type IssuerPort, ZivraAccountService } from './account-service.ts';
 import { AccountStore } from './account-store.ts';
 import { zivraAccountEntries } from './entries.ts';
@@ -11,7 +12,7 @@ import {
   startEmailSignIn,
   verifyEmailCode,
 } from './issuer-client.ts';
-import { createTestModeAuth, registerZivraAccountTestMode, TEST_STORAGE } from './testing/test-mode.ts';
+import { createTestModeAuth, registerZivraAccountTestMode } from './testing/test-mode.ts';
 
 const CALLBACK_PATH = '/zivra-account/callback';
 

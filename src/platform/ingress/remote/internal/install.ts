@@ -35,17 +35,23 @@ export interface RemoteAccessInstall {
 }
 
 /** Serves phones from here on, if the user has turned that on. */
-export function install(ctx: ModuleContext<RemoteAccessConfig>, deps: RemoteAccessInstall): { close(): void } {
+export async function install(
+  ctx: ModuleContext<RemoteAccessConfig>,
+  deps: RemoteAccessInstall,
+): Promise<{ close(): void }> {
   const { slot, shell, nativeUi, window, issuer, dbEncrypted } = deps;
   const { environment, accessApiUrl, iceHosts, autoApprovePairing } = ctx.config;
   const registry = phoneRegistry(deps.handlers);
   reserveNames(ctx.entries.cap, registry);
   const changes = new Listeners<RemoteAccessStatus>();
   const info = (text: string) => ctx.log.info(text);
+  const played =
+    ctx.testMode &&
+    (await import('./testing/test-mode.ts')).createTestModeRemoteAccess({ hasService: accessApiUrl !== null });
   const service = new RemoteAccessService({
     ...{ environment, accessApiUrl, registry, info, clock: systemClock, leases: slot.sessions },
     db: () => ctx.db.zivra.get(),
-    vault: new RemoteAccessVault(join(shell.app.folders.userData, 'remote-access'), shell.secrets),
+    vault: new RemoteAccessVault(join(shell.app.folders.userData, 'remote-access'), played?.storage ?? shell.secrets),
     protection: () => readProtectionStatus({ storage: shell.secrets, dbEncrypted }),
     control: new ControlClient(accessApiUrl ?? '', iceHosts),
     signIn: async (email) => startEmailSignIn(await issuer(), email, CALLBACK_PATH),
@@ -63,7 +69,9 @@ export function install(ctx: ModuleContext<RemoteAccessConfig>, deps: RemoteAcce
     displayName: desktopName(hostname()),
     emit: (status) => changes.emit(status),
     warn: (text) => ctx.log.warn(text),
+    ...played?.outside,
   });
+  if (ctx.testMode) played?.registerChannels(ctx.testMode, service);
   ctx.entries.platform.register(remotePlatformEntries(service, changes));
   const stopListening = [
     shell.power.on('suspend', () => service.suspend()),

@@ -1,4 +1,3 @@
-import type { SecretStore } from '../../../../shell/types.ts';
 import type { TestModeRegistrar } from '../../../context/index.ts';
 import type { IssuerPort, ZivraAccountService } from '../account-service.ts';
 import type { AccountSession, AccountStore } from '../account-store.ts';
@@ -11,21 +10,6 @@ export const TEST_SESSION = {
   email: 'user@example.test',
   refreshToken: 'test-refresh-token',
 } as const satisfies AccountSession;
-
-const SEAL = 'test:';
-
-/** Seals nothing, so that test mode never touches the keyring. What one of the two has sealed, the other cannot open. */
-export const TEST_STORAGE: SecretStore = {
-  isAvailable: () => true,
-  isLocked: () => false,
-  backend: () => 'test',
-  encrypt: (text) => Buffer.from(SEAL + text),
-  decrypt(sealed) {
-    const text = sealed.toString();
-    if (!text.startsWith(SEAL)) throw new Error('not sealed by the test vault');
-    return text.slice(SEAL.length);
-  },
-};
 
 /** An account service without a network: it sends no mail and knows one code. */
 export function createTestModeAuth(): IssuerPort {

@@ -43,7 +43,7 @@ export interface RemoteAccessDeps {
   db(): Connection;
   vault: RemoteAccessVault;
   protection(): ProtectionStatus;
-  control: ControlClient;
+  control: Pick<ControlClient, keyof ControlClient>;
   signIn(email: string): Promise<EmailSignInHandle>;
   signOut(accessToken: string): Promise<void>;
   spawn(): ConnectorChild;
