@@ -19,12 +19,14 @@ export function vaultStatus(
 /** Asked anew each time: a keyring can be locked at any moment. */
 export function readProtectionStatus({
   storage,
+  platform,
   dbEncrypted,
 }: {
-  storage: VaultStorage;
+  storage: Pick<VaultStorage, 'isAvailable' | 'backend'>;
+  platform?: NodeJS.Platform;
   dbEncrypted(): boolean;
 }): ProtectionStatus {
-  const status = vaultStatus(storage);
+  const status = vaultStatus(storage, platform);
   if (!status.protected || answers(dbEncrypted)) return status;
   return { protected: false, reason: 'db_unencrypted' };
 }

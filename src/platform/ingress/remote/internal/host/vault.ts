@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto';
 import {
   chmodSync,
   closeSync,
-  existsSync,
   fsyncSync,
   lstatSync,
   mkdirSync,
@@ -86,17 +85,13 @@ export class RemoteAccessVault {
   /** Fails when a file survives. */
   clearAll(): void {
     rmSync(this.#folder, { recursive: true, force: true });
-    if (existsSync(this.#folder)) throw new VaultError('unsafe_file');
+    if (entryStats(this.#folder)) throw new VaultError('unsafe_file');
   }
 
   #read(slot: Slot, environment: string): Record<string, unknown> | null {
     this.#assertProtected();
     const path = this.#path(slot, environment);
-    const stats = this.#hasFolder() ? entryStats(path) : null;
-    if (!stats) return null;
-    if (!stats.isFile() || stats.size > MAX_FILE_BYTES || !this.#hasMode(stats, FILE_MODE)) {
-      throw new VaultError('unsafe_file');
-    }
+    if (!this.#hasFolder() || !this.#hasFile(path)) return null;
     let value: Record<string, unknown> | null;
     try {
       value = JSON.parse(this.#storage.decrypt(readFileSync(path)));
@@ -118,6 +113,7 @@ export class RemoteAccessVault {
     const sealed = this.#storage.encrypt(JSON.stringify({ v: 1, slot, environment, ...fields }));
     if (sealed.length > MAX_FILE_BYTES) throw new VaultError('corrupt');
     const path = this.#path(slot, environment);
+    this.#hasFile(path); // one that is not safe is left for the user to see
     writeWhole(path, sealed);
     this.#setMode(path, FILE_MODE);
   }
@@ -129,6 +125,13 @@ export class RemoteAccessVault {
   #hasFolder(): boolean {
     const stats = entryStats(this.#folder);
     if (stats && !(stats.isDirectory() && this.#hasMode(stats, FOLDER_MODE))) throw new VaultError('unsafe_file');
+    return stats !== null;
+  }
+
+  #hasFile(path: string): boolean {
+    const stats = entryStats(path);
+    const isSafe = !stats || (stats.isFile() && stats.size <= MAX_FILE_BYTES && this.#hasMode(stats, FILE_MODE));
+    if (!isSafe) throw new VaultError('unsafe_file');
     return stats !== null;
   }
 
