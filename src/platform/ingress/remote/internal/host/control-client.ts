@@ -1,6 +1,6 @@
 import Type, { type Static, type TObject, type TSchema } from 'typebox';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
-import { closed, integer, text } from '../../../../../shared/sdk/schemas.ts';
+import { closed, integer, shortText } from '../../../../../shared/sdk/schemas.ts';
 import { Timestamp, Uuid } from '../protocol/fields.ts';
 import type { InstallationCredential } from './vault.ts';
 
@@ -31,12 +31,12 @@ export class ControlError extends Error {
 const Registered = closed({ installationId: Uuid, credential: Type.String({ pattern: '^[A-Za-z0-9_-]{43}$' }) });
 const Invitation = closed({ invitationId: Uuid, expiresAt: Timestamp });
 const Grant = closed({ grantId: Uuid, grantVersion: integer(0) });
-const Ticket = closed({ ticket: text(1, 2_048), expiresAt: Timestamp, leaseDeadline: Timestamp });
+const Ticket = closed({ ticket: shortText(1, 2_048), expiresAt: Timestamp, leaseDeadline: Timestamp });
 const Revoked = closed({ grantVersion: integer(0) });
 const IceServer = closed({
   urls: Type.Array(Type.String(), { minItems: 1, maxItems: 16 }),
-  username: Type.Optional(text(1, 512)),
-  credential: Type.Optional(text(1, 512)),
+  username: Type.Optional(shortText(1, 512)),
+  credential: Type.Optional(shortText(1, 512)),
 });
 export type IceServer = Static<typeof IceServer>;
 const Turn = closed({ iceServers: Type.Array(IceServer, { minItems: 1, maxItems: 8 }), expiresAt: Timestamp });
@@ -61,15 +61,21 @@ interface Call<Answer extends TSchema> {
 export class ControlClient {
   readonly #baseUrl: string;
   readonly #iceHosts: IceHosts;
+  readonly #timeoutMs: number;
 
-  constructor(baseUrl: string, iceHosts: IceHosts = null) {
+  constructor(baseUrl: string, iceHosts: IceHosts = null, timeoutMs = REQUEST_TIMEOUT_MS) {
     this.#baseUrl = baseUrl;
     this.#iceHosts = iceHosts;
+    this.#timeoutMs = timeoutMs;
   }
 
-  registerDesktop(accessToken: string, clientRequestId: string, displayName: string): Promise<InstallationCredential> {
+  async registerDesktop(
+    accessToken: string,
+    clientRequestId: string,
+    displayName: string,
+  ): Promise<InstallationCredential> {
     return this.#call({
-      path: `installations`,
+      path: 'installations',
       authorization: `Bearer ${accessToken}`,
       body: { role: 'desktop', clientRequestId: checkedId(clientRequestId), displayName },
       answer: Registered,
@@ -147,7 +153,7 @@ export class ControlClient {
       headers: { authorization, ...(body && { 'content-type': 'application/json' }) },
       ...(body && { body: JSON.stringify(body) }),
       redirect: 'error',
-      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      signal: AbortSignal.timeout(this.#timeoutMs),
     }).catch(() => {
       throw new ControlError('unavailable');
     });
