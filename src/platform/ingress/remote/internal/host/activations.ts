@@ -1,6 +1,7 @@
 import type { ClockPort } from '../clock.ts';
 import type { CloudGrant, PendingActivation } from '../sqlite/pairing-commits.ts';
 import { ControlError } from './control-client.ts';
+import { guarded } from './guarded.ts';
 import type { InstallationCredential } from './vault.ts';
 
 const RETRY = { firstMs: 5_000, capMs: 300_000 };
@@ -30,6 +31,7 @@ interface ActivationDeps {
   refused(invitationId: string): void;
   onChange(): void;
   info(text: string): void;
+  warn(text: string): void;
 }
 
 /** Has the cloud let each approved phone reach this desktop. Until that works, it is asked again. */
@@ -75,31 +77,39 @@ export class Activations {
 
   async #run(pending: PendingActivation, attempt: Attempt, number: number): Promise<void> {
     const { invitationId, phoneInstallationId, fingerprint } = pending;
-    const { deps, isCurrent } = { deps: this.#deps, isCurrent: () => this.#attempts.get(invitationId) === attempt };
+    const deps = this.#deps;
     const credential = deps.credential();
     // The activation of an expired pairing would end the phone's newer grant.
-    if (!credential || !isCurrent() || !deps.pending().some((it) => it.invitationId === invitationId)) {
-      if (isCurrent()) this.#attempts.delete(invitationId);
+    if (!credential || !deps.pending().some((it) => it.invitationId === invitationId)) {
+      this.#attempts.delete(invitationId);
       return;
     }
     attempt.isInFlight = true;
+    let grant: CloudGrant;
     try {
-      const grant = await deps.activate(credential, invitationId, phoneInstallationId, fingerprint);
-      if (!isCurrent()) return;
-      this.#attempts.delete(invitationId);
-      deps.info('pairing: grant activated');
-      deps.activated(invitationId, grant);
+      grant = await deps.activate(credential, invitationId, phoneInstallationId, fingerprint);
     } catch (error) {
-      if (!isCurrent()) return;
-      attempt.isInFlight = false;
-      this.#attempts.delete(invitationId);
-      if (attempt.isSuperseded) return;
-      const code = error instanceof ControlError ? error.code : 'error';
-      const isFinal = FINAL.includes(code);
-      deps.info(`pairing: activation failed (code=${code}, attempt=${number}, final=${isFinal})`);
-      if (isFinal) deps.refused(invitationId);
-      else this.schedule(pending, number + 1);
+      if (this.#finish(invitationId, attempt) && !attempt.isSuperseded) this.#failed(pending, number, error);
+      return;
     }
-    deps.onChange();
+    if (!this.#finish(invitationId, attempt)) return;
+    deps.info('pairing: grant activated');
+    guarded(() => deps.activated(invitationId, grant), deps.warn);
+    guarded(deps.onChange, deps.warn);
+  }
+
+  /** False when all was stopped meanwhile. The activation is then asked for anew once remote access is back. */
+  #finish(invitationId: string, attempt: Attempt): boolean {
+    return this.#attempts.get(invitationId) === attempt && this.#attempts.delete(invitationId);
+  }
+
+  #failed(pending: PendingActivation, number: number, error: unknown): void {
+    const { info, warn, refused, onChange } = this.#deps;
+    const code = error instanceof ControlError ? error.code : 'error';
+    const isFinal = FINAL.includes(code);
+    info(`pairing: activation failed (code=${code}, attempt=${number}, final=${isFinal})`);
+    if (isFinal) guarded(() => refused(pending.invitationId), warn);
+    else this.schedule(pending, number + 1);
+    guarded(onChange, warn);
   }
 }

@@ -9,6 +9,7 @@ import { keyFingerprint } from '../secure-session/secure-session.ts';
 import type { PairingCommit, PendingActivation } from '../sqlite/pairing-commits.ts';
 import type { Activations } from './activations.ts';
 import { ControlError } from './control-client.ts';
+import { guarded, warnOfStep } from './guarded.ts';
 import type { InstallationCredential } from './vault.ts';
 
 const INVITATION_MS = 300_000;
@@ -105,11 +106,12 @@ export class PairingController {
     const binding = read();
     if (!binding) throw new PairingError('unavailable');
     if (!online()) throw new PairingError('offline');
-    const invited = await this.#deps.createInvitation(binding.credential).catch((error) => {
+    const invited = await this.#deps.createInvitation(binding.credential).catch((error: unknown) => {
       const isLimited = error instanceof ControlError && error.code === 'rate_limited';
-      throw new PairingError(isLimited ? 'rate_limited' : 'unavailable');
+      return new PairingError(isLimited ? 'rate_limited' : 'unavailable');
     });
     if (number !== this.#startNumber) return;
+    if (invited instanceof PairingError) throw invited;
     const now = clock.wallMs();
     const expiresAt = Math.min(invited.expiresAt, now + INVITATION_MS);
     if (expiresAt <= now) throw new PairingError('unavailable');
@@ -133,7 +135,7 @@ export class PairingController {
   /** True for a message that is about pairing alone. */
   handle(message: ConnectorToMain): boolean {
     if (message.t === 'pair.candidate') {
-      void this.#consider(message).catch((error) => this.#failed(error));
+      void this.#consider(message).catch((error) => warnOfStep(error, this.#deps.warn));
       return true;
     }
     const current = this.#current;
@@ -163,8 +165,9 @@ export class PairingController {
     this.#deps.activations.resume(this.#current?.activation?.invitationId);
   }
 
-  /** Nothing goes on by itself afterwards. */
+  /** Nothing goes on by itself afterwards. What is to be activated still waits for the next time. */
   stop(): void {
+    if (this.#current) this.#current.activation = null;
     this.cancel();
     this.#deps.activations.stop();
   }
@@ -205,23 +208,33 @@ export class PairingController {
       this.#end(current, 'ended');
       return;
     }
-    const { routeId, sessionId } = candidate;
-    Object.assign(current, { phase: 'awaiting_approval', route: { routeId, sessionId }, fingerprint, qr: null });
+    current.phase = 'awaiting_approval';
+    current.route = { routeId: candidate.routeId, sessionId: candidate.sessionId };
+    current.fingerprint = fingerprint;
+    current.qr = null;
     this.#deps.post({ t: 'invitation-clear' });
     this.#reply(candidate, { v: 1, type: 'pair.pending' });
-    this.#info('pairing: phone proved the code; waiting for approval');
+    this.#deps.info('pairing: phone proved the code; waiting for approval');
     this.#changed();
-    const isApproved = await this.#deps.confirm({ fingerprint }, current.dialog.signal).catch(() => false);
-    this.#decide(current, candidate, isApproved);
+    this.#decide(current, candidate, await this.#isApproved(current));
+  }
+
+  async #isApproved({ fingerprint, dialog }: Invitation): Promise<boolean> {
+    try {
+      return await this.#deps.confirm({ fingerprint }, dialog.signal);
+    } catch {
+      return false;
+    }
   }
 
   #decide(current: Invitation, candidate: Candidate, isApproved: boolean): void {
-    if (this.#current !== current || current.phase !== 'awaiting_approval') this.#info('pairing: dropped');
+    if (this.#current !== current || current.phase !== 'awaiting_approval') this.#deps.info('pairing: dropped');
     else if (this.#isExpired(current)) this.#expire(current);
-    else if (!isApproved || !this.#commit(current, candidate)) {
+    else if (isApproved && this.#commit(current, candidate)) this.#approve(current, candidate);
+    else {
       this.#reject(candidate, 'denied');
       this.#end(current, 'ended');
-    } else this.#approve(current, candidate);
+    }
   }
 
   #commit({ invitationId, expiresAt, fingerprint }: Invitation, candidate: Candidate): boolean {
@@ -236,14 +249,14 @@ export class PairingController {
       });
       return true;
     } catch (error) {
-      this.#failed(error);
+      warnOfStep(error, this.#deps.warn);
       return false;
     }
   }
 
   /** The phone is trusted now. It hears of it only afterwards. */
   #approve(current: Invitation, candidate: Candidate): void {
-    const { activations, pinsChanged, clock } = this.#deps;
+    const { activations, pinsChanged, clock, info, warn } = this.#deps;
     const { routeInstallationId: phoneInstallationId } = candidate;
     const { invitationId, fingerprint } = current;
     activations.supersede(phoneInstallationId);
@@ -251,9 +264,9 @@ export class PairingController {
     current.cancelExpiry();
     current.secret.fill(0);
     current.activation = { invitationId, fingerprint, phoneInstallationId };
-    this.#guarded(pinsChanged);
+    guarded(pinsChanged, warn);
     this.#reply(candidate, { v: 1, type: 'pair.approved' });
-    this.#info('pairing: approved and sent to the phone');
+    info('pairing: approved and sent to the phone');
     current.cancelClose = clock.setTimer(CONFIRM_GRACE_MS, () => this.#closeRoute(current));
     this.#changed();
   }
@@ -299,25 +312,7 @@ export class PairingController {
   }
 
   #changed(): void {
-    this.#guarded(this.#deps.onChange);
-  }
-
-  #info(text: string): void {
-    this.#guarded(() => this.#deps.info(text));
-  }
-
-  /** A listener's failure must not leave a pairing half done. */
-  #guarded(step: () => void): void {
-    try {
-      step();
-    } catch (error) {
-      this.#failed(error);
-    }
-  }
-
-  #failed(error: unknown): void {
-    const kind = error instanceof Error ? error.constructor.name : typeof error;
-    this.#deps.warn(`remote access pairing step failed: ${kind}`);
+    guarded(this.#deps.onChange, this.#deps.warn);
   }
 }
 

@@ -114,7 +114,7 @@ export class RemoteAccessService {
       onChange: () => this.#phonesChanged(),
     });
     const activations = new Activations({
-      ...{ clock, info, credential: () => this.#credential() },
+      ...{ clock, info, warn, credential: () => this.#credential() },
       pending: () => this.#read((db) => pendingActivations(db, environment), []),
       activate: (...call) => control.activateInvitation(...call),
       activated: (invitationId, grant) => this.#activated(invitationId, grant),
