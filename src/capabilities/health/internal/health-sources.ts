@@ -34,7 +34,7 @@ export class HealthSources {
   readonly #setAside = new WeakSet<CompanionLease>();
   #isClosed = false;
 
-  constructor(access: AccessService, sessions: RemoteSessionRegistry, now: () => number = Date.now) {
+  constructor(access: AccessService, sessions: RemoteSessionRegistry, now = () => performance.now()) {
     this.#access = access;
     this.#sessions = sessions;
     this.#now = now;

@@ -4,6 +4,7 @@ import type { SessionLeases } from '../companion/session-leases.ts';
 import type { ConnectorToMain, MainToConnector } from '../connector/port-contract.ts';
 import type { Dispatcher } from '../policy/dispatcher.ts';
 import type { PhoneSession } from '../policy/phone-session.ts';
+import { quietly } from '../policy/quietly.ts';
 import type { SessionOutbox } from '../policy/subscription.ts';
 import { fromBase64Url } from '../protocol/bytes.ts';
 import { type ApplicationMessage, COMPANION_LIMITS, decodeMessage, PROTOCOL_VERSION } from '../protocol/messages.ts';
@@ -69,7 +70,7 @@ export class SessionBridge {
     const sessions = [...this.#sessions.values()];
     this.#sessions.clear();
     for (const { session } of sessions) session?.end();
-    if (sessions.length > 0) this.#deps.onChange();
+    if (sessions.length > 0) this.#changed();
   }
 
   #greet(hello: Hello, generation: number): void {
@@ -79,6 +80,8 @@ export class SessionBridge {
       this.#post({ t: 'close-route', routeId });
       return;
     }
+    const earlier = this.#sessions.get(routeId);
+    if (earlier) this.#end(earlier, false);
     if (hello.major !== PROTOCOL_VERSION.major) {
       this.#reject(hello, 'upgrade_required');
       return;
@@ -89,8 +92,6 @@ export class SessionBridge {
       this.#reject(hello, 'unauthorized');
       return;
     }
-    const earlier = this.#sessions.get(routeId);
-    if (earlier) this.#end(earlier, false);
     const bridged: BridgedSession = { routeId, sessionId, fingerprint, session: null, hasCredit: true };
     this.#sessions.set(routeId, bridged);
     const peer = { fingerprint, phoneInstallationId, routeId, sessionId, generation: hello.generation };
@@ -102,7 +103,7 @@ export class SessionBridge {
     }
     bridged.session = opening.session;
     if (this.#welcome(bridged, opening.session)) this.#openLease(bridged, opening.session, hello, owner);
-    this.#deps.onChange();
+    this.#changed();
   }
 
   #welcome(bridged: BridgedSession, { minor, entries }: PhoneSession): boolean {
@@ -195,7 +196,12 @@ export class SessionBridge {
     this.#sessions.delete(bridged.routeId);
     bridged.session?.end();
     if (closesRoute) this.#post({ t: 'close-route', routeId: bridged.routeId });
-    this.#deps.onChange();
+    this.#changed();
+  }
+
+  /** Whoever shows the status must not stop the end of a session. */
+  #changed(): void {
+    quietly(() => this.#deps.onChange());
   }
 
   /** The other process closes the route after it. */

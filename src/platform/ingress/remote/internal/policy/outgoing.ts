@@ -1,13 +1,14 @@
 import { type ApplicationMessage, decodeMessage } from '../protocol/messages.ts';
 
-/** Whether the link can carry it: the phone would wait for ever for an answer that is dropped on its way. */
-export function canCarry(message: ApplicationMessage, maxBytes: number): boolean {
-  const bytes = Buffer.from(JSON.stringify(message));
-  if (bytes.length > maxBytes) return false;
+/**
+ * The message as it will arrive. Null when the link cannot carry it: with a fraction, half a character, too many levels.
+ * It would be dropped on its way, and the phone would wait for ever.
+ */
+export function asCarried(message: object, maxBytes: number): ApplicationMessage | null {
   try {
-    decodeMessage(bytes);
-    return true;
+    const bytes = Buffer.from(JSON.stringify(message));
+    return bytes.length <= maxBytes ? decodeMessage(bytes) : null;
   } catch {
-    return false; // a fraction, half a character, too many levels
+    return null;
   }
 }

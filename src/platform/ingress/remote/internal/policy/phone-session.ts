@@ -4,8 +4,9 @@ import { EntryError } from '../../../../registry/index.ts';
 import type { ClockPort } from '../clock.ts';
 import { type ApplicationMessage, ERROR_CODES, type ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, PhonePeer, SessionScope } from './handlers.ts';
-import { canCarry } from './outgoing.ts';
+import { asCarried } from './outgoing.ts';
 import type { PhoneEntry, PhoneRegistry } from './phone-registry.ts';
+import { quietly } from './quietly.ts';
 import { type SessionOutbox, Subscription } from './subscription.ts';
 
 const MAX_SUBSCRIPTIONS = 16;
@@ -53,10 +54,13 @@ export class PhoneSession {
   /** Streams whose source is still being opened. */
   readonly #opening = new Map<string, object>();
   readonly #closeListeners = new Set<() => void>();
+  /** What the wall clock would have shown when the steady one began, as of the session's start. */
+  readonly #startedAtMs: number;
   #isOver = false;
 
   constructor(options: PhoneSessionOptions) {
     this.#options = options;
+    this.#startedAtMs = options.clock.wallMs() - options.clock.steadyMs();
     this.scope = Object.freeze({
       id: randomUUID(),
       live: () => this.live(),
@@ -105,14 +109,14 @@ export class PhoneSession {
     this.#streams.clear();
     const listeners = [...this.#closeListeners];
     this.#closeListeners.clear();
-    for (const listener of listeners) notify(listener);
+    for (const listener of listeners) quietly(listener);
     this.#options.ended();
     this.#options.outbox.close();
   }
 
   #onClose(listener: () => void): () => void {
     if (this.#isOver) {
-      queueMicrotask(() => notify(listener));
+      queueMicrotask(() => quietly(listener));
       return () => {};
     }
     this.#closeListeners.add(listener);
@@ -131,7 +135,7 @@ export class PhoneSession {
       this.#refuse(requestId, 'unauthorized');
       return;
     }
-    const refusal = refusalOf(entry, message, this.#options.clock.wallMs());
+    const refusal = refusalOf(entry, message, this.#desktopTimes());
     if (refusal) this.#refuse(requestId, refusal);
     else if (!this.#admits(entry)) this.#refuse(requestId, 'rate_limited');
     else {
@@ -179,7 +183,7 @@ export class PhoneSession {
       this.live() &&
       this.#answer(id, entry, endCode ? { ok: false, code: endCode } : { ok: true, data: source.initial });
     if (!isOpen) {
-      source.close();
+      quietly(() => source.close());
       return;
     }
     const { clock, outbox } = this.#options;
@@ -200,6 +204,12 @@ export class PhoneSession {
     this.#streams.delete(id);
   }
 
+  /** The clock can be set while the phone still goes by the time that it was told when it came. */
+  #desktopTimes(): number[] {
+    const { clock } = this.#options;
+    return [clock.wallMs(), this.#startedAtMs + clock.steadyMs()];
+  }
+
   #admits({ name, limits }: PhoneEntry): boolean {
     const now = this.#options.clock.steadyMs();
     const window = this.#rates.get(name);
@@ -216,13 +226,11 @@ export class PhoneSession {
       return false;
     }
     const { data } = outcome;
-    const message = { v: 1, type: 'result', requestId, outcome: 'ok', data } as ApplicationMessage;
-    if (!matchesSchema(entry.result, data) || !canCarry(message, entry.limits.maxMessageBytes)) {
-      this.#refuse(requestId, 'internal');
-      return false;
-    }
-    this.#options.outbox.send(message);
-    return true;
+    const message = { v: 1, type: 'result', requestId, outcome: 'ok', data };
+    const answer = matchesSchema(entry.result, data) && asCarried(message, entry.limits.maxMessageBytes);
+    if (answer) this.#options.outbox.send(answer);
+    else this.#refuse(requestId, 'internal');
+    return Boolean(answer);
   }
 
   #refuse(requestId: string, code: ErrorCode, text?: string): void {
@@ -231,13 +239,14 @@ export class PhoneSession {
   }
 }
 
-function refusalOf(entry: PhoneEntry, message: Request, now: number): ErrorCode | null {
+function refusalOf(entry: PhoneEntry, message: Request, desktopTimes: number[]): ErrorCode | null {
   const { acceptBy, requestKey, args } = message;
   if (entry.kind === 'mutate') {
     const latest = acceptBy === undefined ? Number.NaN : Date.parse(acceptBy);
     const isTime = !Number.isNaN(latest) && new Date(latest).toISOString() === acceptBy; // February has no 30th
-    if (!isTime || latest > now + ACCEPT_MS + SKEW_MS) return 'invalid_args';
-    if (latest < now - SKEW_MS) return 'deadline_expired';
+    const isSoon = (now: number) => latest <= now + ACCEPT_MS + SKEW_MS;
+    if (!isTime || !desktopTimes.some(isSoon)) return 'invalid_args';
+    if (!desktopTimes.some((now) => isSoon(now) && latest >= now - SKEW_MS)) return 'deadline_expired';
   } else if (acceptBy !== undefined || requestKey !== undefined) return 'invalid_args';
   return matchesSchema(entry.args, args) ? null : 'invalid_args';
 }
@@ -249,14 +258,11 @@ async function settled(work: () => Promise<unknown>): Promise<Outcome> {
   } catch (error) {
     const isRefusal = error instanceof EntryError && ERROR_CODES.includes(error.code);
     if (!isRefusal) return { ok: false, code: 'internal' };
-    return { ok: false, code: error.code, text: error.userMessage?.slice(0, MAX_TEXT).toWellFormed() };
+    return { ok: false, code: error.code, text: error.userMessage && cut(error.userMessage) };
   }
 }
 
-function notify(listener: () => void): void {
-  try {
-    listener();
-  } catch {
-    // its own business: the others still hear
-  }
+/** Never half a character. */
+function cut(text: string): string {
+  return text.slice(0, MAX_TEXT).replace(/[\ud800-\udbff]$/, '').toWellFormed();
 }

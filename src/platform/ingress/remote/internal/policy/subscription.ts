@@ -2,8 +2,9 @@ import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import type { ClockPort } from '../clock.ts';
 import type { ApplicationMessage, ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, StreamSource } from './handlers.ts';
-import { canCarry } from './outgoing.ts';
+import { asCarried } from './outgoing.ts';
 import type { PhoneEntry } from './phone-registry.ts';
+import { quietly } from './quietly.ts';
 
 /** The way of a session's answers to its phone. */
 export interface SessionOutbox {
@@ -33,8 +34,11 @@ export class Subscription {
   readonly #options: SubscriptionOptions;
   #seq = 0;
   #lastSentAt: number;
-  #pending: { value: Emitted<unknown> } | null = null;
+  /** `isRepeat`: the source answered a request to read again with it. */
+  #pending: { value: Emitted<unknown>; isRepeat: boolean } | null = null;
   #owesResync = false;
+  #isTellingSource = false;
+  #isBuilding = false;
   #cancelTimer: (() => void) | null = null;
   #isStopped = false;
 
@@ -46,7 +50,7 @@ export class Subscription {
 
   emit(value: Emitted<unknown>): void {
     if (this.#isStopped) return;
-    this.#pending = { value };
+    this.#pending = { value, isRepeat: this.#isTellingSource };
     this.pump();
   }
 
@@ -61,19 +65,19 @@ export class Subscription {
     this.#isStopped = true;
     this.#cancelTimer?.();
     this.#pending = null;
-    this.#options.source.close();
+    quietly(() => this.#options.source.close());
   }
 
   /** Sends what waits, as far as it may go now. */
   pump(): void {
     const { outbox, isLive, clock } = this.#options;
-    if (this.#isStopped || this.#cancelTimer || !isLive()) return;
+    if (this.#isStopped || this.#isBuilding || this.#cancelTimer || !isLive()) return;
     if (this.#owesResync) {
       if (outbox.hasCredit()) this.#resync();
     } else if (this.#pending) {
       const wait = this.#lastSentAt + 1000 / this.#options.entry.limits.maxEventsPerSecond - clock.steadyMs();
       if (wait > 0) this.#pumpIn(wait);
-      else if (outbox.hasCredit()) this.#send(this.#pending.value);
+      else if (outbox.hasCredit()) this.#send(this.#pending);
       else {
         this.#pending = null;
         this.#owesResync = true;
@@ -93,35 +97,42 @@ export class Subscription {
     this.#owesResync = false;
     this.#pending = null;
     outbox.send({ v: 1, type: 'resync', subscriptionId: id });
-    source.resynced?.();
+    this.#isTellingSource = true;
+    quietly(() => source.resynced?.());
+    this.#isTellingSource = false;
   }
 
-  #send(emitted: Emitted<unknown>): void {
+  #send({ value, isRepeat }: { value: Emitted<unknown>; isRepeat: boolean }): void {
     const { id, entry, outbox, clock } = this.#options;
     this.#pending = null;
-    const isBuilt = typeof emitted === 'function';
-    const data = isBuilt ? built(emitted as () => unknown) : emitted;
+    const isBuilt = typeof value === 'function';
+    const data = isBuilt ? this.#build(value as () => unknown) : value;
     if (this.#isStopped) return; // the source can end while it makes the value
     if (data !== null && !matchesSchema(entry.result, data)) {
       this.fail('internal');
       return;
     }
-    const event = { v: 1, type: 'event', subscriptionId: id, seq: this.#seq + 1, data: data as object } as const;
-    if (data !== null && canCarry(event as ApplicationMessage, entry.limits.maxMessageBytes)) {
+    this.#lastSentAt = clock.steadyMs(); // also a request to read again takes the value's turn
+    const message = { v: 1, type: 'event', subscriptionId: id, seq: this.#seq + 1, data };
+    const event = asCarried(message, entry.limits.maxMessageBytes);
+    if (event) {
       this.#seq++;
-      this.#lastSentAt = clock.steadyMs();
-      outbox.send(event as ApplicationMessage);
-    } else if (isBuilt) {
-      this.#lastSentAt = clock.steadyMs(); // the request to read again takes the value's turn
-      this.#resync();
-    } else this.fail('internal');
+      outbox.send(event);
+    } else if (!isBuilt) this.fail('internal');
+    // The phone has been told already when the same state fails once more; else that would go on for ever.
+    else if (!isRepeat) this.#resync();
+    if (this.#pending) this.pump(); // the source had news while it made the value
   }
-}
 
-function built(make: () => unknown): unknown {
-  try {
-    return make() ?? null;
-  } catch {
-    return null;
+  /** The value can change, or the stream end, while its source makes it. */
+  #build(make: () => unknown): unknown {
+    this.#isBuilding = true;
+    try {
+      return make() ?? null;
+    } catch {
+      return null;
+    } finally {
+      this.#isBuilding = false;
+    }
   }
 }
