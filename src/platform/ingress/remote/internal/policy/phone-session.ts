@@ -264,5 +264,8 @@ async function settled(work: () => Promise<unknown>): Promise<Outcome> {
 
 /** Never half a character. */
 function cut(text: string): string {
-  return text.slice(0, MAX_TEXT).replace(/[\ud800-\udbff]$/, '').toWellFormed();
+  return text
+    .slice(0, MAX_TEXT)
+    .replace(/[\ud800-\udbff]$/, '')
+    .toWellFormed();
 }
