@@ -31,6 +31,8 @@ export function randomDesktop(): DesktopIdentity {
 }
 
 type End = CloseReason | 'connector_ended';
+/** What a desktop knows of its relay. */
+type RelayAccess = Pick<Relay, 'url'> & { access: Pick<Relay['access'], 'ticketFor'> };
 type Name = ConnectorToMain['t'];
 type Heard<T extends Name> = Extract<ConnectorToMain, { t: T }>;
 
@@ -51,7 +53,7 @@ export class Desktop {
   /** How often main heard that the process has ended. */
   exits = 0;
   readonly exited: Promise<void>;
-  readonly #relay: Relay;
+  readonly #relay: RelayAccess;
   readonly #child: ConnectorChild;
   /** What nobody has taken yet. */
   readonly #inbox: ConnectorToMain[] = [];
@@ -59,7 +61,7 @@ export class Desktop {
   /** By their id, since each phone's first word. */
   readonly #sessions = new Map<string, ReturnType<typeof newSession>>();
 
-  private constructor(relay: Relay, identity: DesktopIdentity, env: Record<string, string>) {
+  private constructor(relay: RelayAccess, identity: DesktopIdentity, env: Record<string, string>) {
     this.identity = identity;
     this.#relay = relay;
     let started: UtilityProcess | undefined;
@@ -91,7 +93,11 @@ export class Desktop {
   }
 
   /** Settles once the relay has welcomed it. `env`: beside what the process gets of main. */
-  static async start(relay: Relay, identity = randomDesktop(), { generation = 1, env = {} } = {}): Promise<Desktop> {
+  static async start(
+    relay: RelayAccess,
+    identity = randomDesktop(),
+    { generation = 1, env = {} } = {},
+  ): Promise<Desktop> {
     const desktop = new Desktop(relay, identity, env);
     const { desktopKey: _, ...address } = desktop.address;
     desktop.post({ t: 'config', generation, ...address, identityKey: identity.privateKey });
