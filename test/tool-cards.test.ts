@@ -5,7 +5,7 @@ import { startApp } from './driver/index.ts';
 
 const ANSWER_LIMIT_MS = 60_000; // the agent reads the page first
 
-test('the user follows a citation to its quote and undoes what the agent wrote', async () => {
+test('the user follows a citation to its quote, undoes what the agent wrote and is led to the pairing of a phone', async () => {
   await using app = await startApp({ mode: 'demo' });
   const ui = await app.view('http://localhost:');
   const ask = (text: string, conversationId: string | null) => {
@@ -49,4 +49,13 @@ test('the user follows a citation to its quote and undoes what the agent wrote',
   await ui.click('.tool-card button', 'Undo change');
   await ui.waitFor(`${card}.innerText.includes('The created file was removed.')`);
   assert.ok(await ui.evaluate(`${card}.querySelector('button').disabled`));
+
+  const file = { path: '/apps/phone-file.md', content: 'hello', expectedRevision: null, requestKey: randomUUID() };
+  await ui.evaluate(`cap.app('chat').call('fs.write', ${JSON.stringify(file)})`);
+  await ask('Send the phone file.', chat);
+  await ui.click('button', 'Allow once');
+  await ui.click('.message:last-child:has(.answer) summary', 'Phone · Checked the file delivery request');
+  await ui.waitFor(`${card}?.innerText.includes('The phone is not paired with this computer.')`);
+  await ui.click('.tool-card a', 'Pair a phone');
+  await ui.waitFor(`location.pathname === '/remote-access'`);
 });

@@ -7,7 +7,7 @@ import { showWorkspace } from '../shell/layout-store.ts';
 import { showInPane } from '../workspace/pane-stores.ts';
 import type { FileChange } from './tools/file-changes.ts';
 import { parseScriptsRunTool, parseSendFileTool } from './tools/parsers.ts';
-import { fileDeliveryRow, scriptRunRow, toolRowState } from './tools/row-state.ts';
+import { FILE_DELIVERY_STATE_LABELS, fileDeliveryRow, scriptRunRow, toolRowState } from './tools/row-state.ts';
 import { ToolDetailsPanel } from './tools/tool-details-panel.tsx';
 import { ToolIcon } from './tools/tool-icon.tsx';
 import { useFileRequest } from './tools/use-file-request.ts';
@@ -37,7 +37,9 @@ export const ToolRow = memo(function ToolRow({ row, conversationId, fileChange }
   const scriptLoad = useScriptRun(parseScriptsRunTool(row), wasOpened);
   const fileSendLoad = useFileRequest(delivery, wasOpened);
   const shown = fileDeliveryRow(scriptRunRow(toolRowState(row), scriptLoad.run), fileSendLoad.file);
-  const { label, tone } = TOOL_STATES[shown.state];
+  const { tone, label: usualLabel } = TOOL_STATES[shown.state];
+  // A queued file waits for the phone, not for the user.
+  const label = fileSendLoad.file?.state === 'queued' ? FILE_DELIVERY_STATE_LABELS.queued : usualLabel;
   const workspaceKey = chatWorkspaceKey(conversationId);
   const title = delivery ? 'Send to your phone' : shown.summary;
 
@@ -59,7 +61,7 @@ export const ToolRow = memo(function ToolRow({ row, conversationId, fileChange }
             <Badge tone={tone}>{label}</Badge>
           </>
         ) : (
-          <ToolChip {...shown} />
+          <ToolChip {...shown} label={label} />
         )}
         <ChevronRight className="turn" />
       </summary>
@@ -91,14 +93,19 @@ export const ToolRow = memo(function ToolRow({ row, conversationId, fileChange }
   );
 });
 
-export function ToolChip({ service, summary, state }: Pick<ChatToolRow, 'service' | 'summary' | 'state'>) {
+interface ToolChipProps extends Pick<ChatToolRow, 'service' | 'summary' | 'state'> {
+  /** What the mark stands for. */
+  label: string;
+}
+
+export function ToolChip({ service, summary, state, label }: ToolChipProps) {
   const Mark = STATE_MARKS[state];
   return (
     <>
       <span className="tool-text ellipsis" title={summary}>
         <b>{service}</b> · {summary}
       </span>
-      <Mark className={`state-${state}`} role="img" aria-label={TOOL_STATES[state].label} />
+      <Mark className={`state-${state}`} role="img" aria-label={label} />
     </>
   );
 }

@@ -7,6 +7,7 @@ import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
 import type { RefusalCode } from '../../shared/bridge/messages.ts';
 import { type FileSendProblem, type FileSendView, fileSendView } from '../../shared/chat/file-send.ts';
+import { Listeners } from '../../shared/listeners.ts';
 import { matchesSchema } from '../../shared/sdk/index.ts';
 import { ChatFileSender, type SendAttempt } from './file-sender.ts';
 
@@ -26,6 +27,7 @@ let policy: { version: number; level: 'off' | 'ask'; available: boolean };
 let admitted: Parameters<Call>[];
 let meanwhile: () => void;
 let refusal: RefusalCode | undefined;
+const phonesChanged = new Listeners();
 
 beforeEach(() => {
   db = new Database(':memory:').exec(CHAT_STORE_SCHEMA + CHAT_FILE_TRANSFER_SCHEMA + CHAT_FILE_REQUEST_SCHEMA);
@@ -57,7 +59,7 @@ beforeEach(() => {
       },
     },
     dispatcher: { call },
-    remoteAccess: { fileTargets: () => remote, onChange: () => () => {} },
+    remoteAccess: { fileTargets: () => remote, onChange: (listener) => phonesChanged.listen(listener) },
     redact: (text) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
   });
   write('hello');
@@ -104,6 +106,21 @@ test('a file goes to the only phone under one admission, and is received there',
   remote = { ready: false, phones: [] };
   assert.equal((await sender.retry(CHAT, view.id)).state, 'received');
   assert.equal(admitted.length, 1);
+});
+
+test('who follows a file hears of its request, of its delivery and of the phones', async () => {
+  const heard: unknown[] = [];
+  const { id, receipt } = await send();
+  const stop = sender.onChange(() => heard.push(sender.get(CHAT, id).state));
+  remote.ready = false;
+  phonesChanged.emit();
+  await sender.retry(CHAT, id); // stores the problem
+  remote.ready = true;
+  phonesChanged.emit();
+  sender.transfers.acknowledge(CHAT, receipt!.id, PHONE.id, receipt!.sha256);
+  stop();
+  phonesChanged.emit();
+  assert.deepEqual(heard, ['failed', 'failed', 'queued', 'received']);
 });
 
 test('with two phones the owner chooses one, and it stays', async () => {
