@@ -1,5 +1,7 @@
 /** `npm run dev` and `npm run demo`: the program as an unpackaged build, beside the server of its pages. */
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { AccessService } from '../test/phone-link/access-service.ts';
+import { Relay } from '../test/phone-link/relay.ts';
 import { packagedNode, run } from './set-up.mjs';
 import { prepareUnpackaged } from './unpackaged.ts';
 
@@ -15,9 +17,18 @@ const program = await prepareUnpackaged(isDemo ? 'demo' : 'dev', port).catch((er
 // `npm run look` finds the program here. The path is relative, since a socket's must be short.
 const folder = 'node_modules/.cache/zivra';
 mkdirSync(folder, { recursive: true });
+const demo = isDemo && { ZIVRA_DEMO: '1', ZIVRA_TEST_MODEL: 'demo', ...(await startPhoneService()) };
 const { code } = await run(packagedNode, [...program.args, `--driver=${folder}/${mode}.sock`, ...rest], {
   ...env,
   ...program.env,
-  ...(isDemo && { ZIVRA_DEMO: '1', ZIVRA_TEST_MODEL: 'demo' }),
+  ...demo,
 });
 process.exit(code ?? 1);
+
+/** Through it the demo is reached by `npm run phone`, which finds the address in the file. */
+async function startPhoneService(): Promise<Record<string, string>> {
+  // The key lets the desktop of an earlier demo in again.
+  const { url } = await Relay.start(0, new AccessService('demo'));
+  writeFileSync(`${folder}/relay-url`, url);
+  return { ZIVRA_REMOTE_ENVIRONMENT: 'development', ZIVRA_REMOTE_ACCESS_URL: url };
+}

@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PhoneEntryTypes } from '../src/platform/ingress/remote/index.ts';
 import { TestKeyring } from '../src/shell/chromium/testing/keyring.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
 import { type RemotePhone, startPhone } from './phone-link/phone-process.ts';
 import { Relay } from './phone-link/relay.ts';
+import { watch } from './phone-link/watch.ts';
 import { signInCode } from './sign-in-code.ts';
 
 const relay = await Relay.start();
@@ -86,20 +86,6 @@ async function answerBoxes(ui: DrivenPage, answers: Record<string, string>): Pro
   }
 }
 
-type Entries = PhoneEntryTypes;
-
-/** Calls back with each state of a stream. */
-async function watch<Name extends keyof Entries>(
-  phone: RemotePhone,
-  name: Name,
-  args: Entries[Name]['args'] & Record<string, unknown>,
-  onState: (state: Entries[Name]['result']) => void,
-): Promise<void> {
-  await phone.subscribe(name, args, (message) => {
-    if ('data' in message) onState(message.data as Entries[Name]['result']);
-  });
-}
-
 /** What the assistant answers in a new chat. */
 async function chat(phone: RemotePhone, text: string): Promise<string> {
   const sent = await phone.request('chat.send', { conversationId: null, text }, { requestKey: randomUUID() });
@@ -107,7 +93,7 @@ async function chat(phone: RemotePhone, text: string): Promise<string> {
   const conversationId = String(sent.data.conversationId);
   return new Promise((resolve) => {
     void watch(phone, 'conversations.get', { conversationId }, ({ state, messages }) => {
-      if (state !== 'running' && messages.length > 1) resolve(messages.at(-1)!.text);
+      if (state === 'idle' && messages.length > 1) resolve(messages.at(-1)!.text);
     });
   });
 }

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { createHmac, randomBytes, randomUUID } from 'node:crypto';
 
 const INVITATION_MS = 300_000;
 const TICKET_MS = 60_000;
@@ -29,9 +29,14 @@ export class AccessService {
   failing: (request: ServiceRequest) => number | undefined = () => undefined;
   readonly grants = new Map<string, Grant>();
   readonly requests: ServiceRequest[] = [];
-  readonly #credentials = new Map<string, string>();
   readonly #invitations = new Map<string, { desktopId: string; expiresAt: number }>();
   readonly #tickets = new Map<string, string>();
+  readonly #key: string | Buffer;
+
+  /** A service with the key of an earlier one knows the desktops that registered there. */
+  constructor(key: string | Buffer = randomBytes(32)) {
+    this.#key = key;
+  }
 
   answer(request: ServiceRequest): ServiceAnswer {
     this.requests.push(request);
@@ -66,14 +71,17 @@ export class AccessService {
 
   #register(authorization: string): ServiceAnswer {
     if (!/^Bearer \S+$/.test(authorization)) return { status: 401 };
-    const [installationId, credential] = [randomUUID(), randomBytes(32).toString('base64url')];
-    this.#credentials.set(installationId, credential);
-    return { status: 200, body: { installationId, credential } };
+    const installationId = randomUUID();
+    return { status: 200, body: { installationId, credential: this.#credentialOf(installationId) } };
   }
 
   #desktopOf(authorization: string): string | undefined {
     const [, id = '', credential] = authorization.match(/^Installation ([^.]+)\.(.+)$/) ?? [];
-    return credential && this.#credentials.get(id) === credential ? id : undefined;
+    return credential === this.#credentialOf(id) ? id : undefined;
+  }
+
+  #credentialOf(installationId: string): string {
+    return createHmac('sha256', this.#key).update(installationId).digest('base64url');
   }
 
   #invite(desktopId: string): ServiceAnswer {

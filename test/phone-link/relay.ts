@@ -102,7 +102,7 @@ class Line {
  * two zeros, the 16 bytes of the route's id, the body.
  */
 export class Relay {
-  readonly access = new AccessService();
+  readonly access: AccessService;
   faults: Faults = NO_FAULTS;
   /** What a desktop said to have received, by route. */
   readonly acks = new Map<string, { frames: number; bytes: number }>();
@@ -111,13 +111,14 @@ export class Relay {
   readonly #desktops = new Map<string, Desktop>();
   readonly #routes = new Map<string, Route>();
 
-  private constructor() {
+  private constructor(access: AccessService) {
+    this.access = access;
     this.#server = createServer((request, response) => void this.#answer(request, response));
     this.#server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket, head));
   }
 
-  static async start(port = 0): Promise<Relay> {
-    const relay = new Relay();
+  static async start(port = 0, access = new AccessService()): Promise<Relay> {
+    const relay = new Relay(access);
     await new Promise<void>((resolve) => relay.#server.listen(port, '127.0.0.1', resolve));
     return relay;
   }
