@@ -143,6 +143,11 @@ export class RemoteAccessService {
     });
   }
 
+  /** Of the process that speaks with phones. */
+  get generation(): number {
+    return this.#supervisor.generation;
+  }
+
   status(): RemoteAccessStatus {
     const { environment, accessApiUrl } = this.#deps;
     const binding = this.#binding();
@@ -437,9 +442,11 @@ export class RemoteAccessService {
   }
 
   #connectorMessage(message: PhoneMessage, generation: number): void {
-    const current = this.#supervisor.generation;
-    const isStale = message.t === 'pair.candidate' && (generation !== current || message.generation !== current);
-    if (isStale) this.#supervisor.post({ t: 'close-route', routeId: message.routeId });
+    const { generation: current, state } = this.#supervisor;
+    const opens = message.t === 'pair.candidate' || message.t === 'session.hello';
+    // What was on its way while the connection ended would outlive it.
+    const isLate = opens && (state !== 'online' || generation !== current || message.generation !== current);
+    if (isLate) this.#supervisor.post({ t: 'close-route', routeId: message.routeId });
     else {
       const isForPairing = this.#pairing.handle(message);
       if (!isForPairing) this.#sessions.handle(message, generation);
