@@ -35,8 +35,8 @@ test('the own service signs in, starts again where it has ended, and forgets eve
   });
 
   /** By a click on the notification, which opens the link. */
-  async function signIn(): Promise<string> {
-    const { session } = await startEmailSignIn(await service.issuer(), 'ada@example.com', '/remote-access/callback');
+  async function signIn(path = '/zivra-account/callback'): Promise<string> {
+    const { session } = await startEmailSignIn(await service.issuer(), 'ada@example.com', path);
     memory.notifications.at(-1)!.events.emit('click', undefined);
     return (await session).accountId;
   }
@@ -44,6 +44,11 @@ test('the own service signs in, starts again where it has ended, and forgets eve
   const accountId = await signIn();
   const [code] = memory.notifications[0]!.title.match(/\d{6}$/)!;
   assert.ok(printed[0]!.includes(code));
+
+  assert.equal(await signIn('/remote-access/callback'), accountId);
+  const { title, body } = memory.notifications[1]!;
+  assert.deepEqual([title, body], ['Turn on remote access', 'Click here to sign in ada@example.com.']);
+  assert.doesNotMatch(printed[1]!, /code is/); // nobody could type it anywhere
   assert.equal(await service.issuer(), await service.issuer());
 
   const ended = new Promise((resolve) => processes[0]!.on('exit', resolve));

@@ -48,14 +48,19 @@ export async function install(
   const played =
     ctx.testMode &&
     (await import('./testing/test-mode.ts')).createTestModeRemoteAccess({ hasService: accessApiUrl !== null });
+  let account: IssuerConfig | null = null;
   const service = new RemoteAccessService({
     ...{ environment, accessApiUrl, registry, info, clock: systemClock, leases: slot.sessions },
     db: () => ctx.db.zivra.get(),
     vault: new RemoteAccessVault(join(shell.app.folders.userData, 'remote-access'), played?.storage ?? shell.secrets),
     protection: () => readProtectionStatus({ storage: shell.secrets, dbEncrypted }),
     control: new ControlClient(accessApiUrl ?? '', iceHosts),
-    signIn: async (email) => startEmailSignIn(await issuer(), email, CALLBACK_PATH),
-    signOut: async (token) => signOutAccount(await issuer(), token),
+    async signIn(email) {
+      account = await issuer();
+      return startEmailSignIn(account, email, CALLBACK_PATH);
+    },
+    // To ask for the account service again could start it anew, after everything was deleted.
+    signOut: async (token) => void (account && (await signOutAccount(account, token))),
     spawn: () => forkConnector(shell),
     confirmEnable: () => nativeUi.confirmRemoteAccessEnable(window()),
     async confirmPairing({ fingerprint }, signal) {
