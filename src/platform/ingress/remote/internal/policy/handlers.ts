@@ -18,8 +18,11 @@ export interface SessionScope {
   onClose(listener: () => void): () => void;
 }
 
-/** A function makes the value only when it can be sent. It may give null: then the phone is told to read again. */
-export type Emitted<Value> = Value | (() => Value | null);
+/**
+ * A function makes the value only when it can be sent. It may give null, then the phone is told to read again, or
+ * nothing, when there is nothing new.
+ */
+export type Emitted<Value> = Value | (() => Value | null | undefined);
 export type Emit<Value> = (value: Emitted<Value>) => void;
 
 export interface StreamSource<Value> {

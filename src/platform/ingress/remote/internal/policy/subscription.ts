@@ -108,11 +108,15 @@ export class Subscription {
     const isBuilt = typeof value === 'function';
     const data = isBuilt ? this.#build(value as () => unknown) : value;
     if (this.#isStopped) return; // the source can end while it makes the value
+    this.#lastSentAt = clock.steadyMs(); // also a value that is no news, or a request to read again, takes its turn
+    if (data === undefined) {
+      this.pump(); // the source can have news while it looks for some
+      return;
+    }
     if (data !== null && !matchesSchema(entry.result, data)) {
       this.fail('internal');
       return;
     }
-    this.#lastSentAt = clock.steadyMs(); // also a request to read again takes the value's turn
     const message = { v: 1, type: 'event', subscriptionId: id, seq: this.#seq + 1, data };
     const event = asCarried(message, entry.limits.maxMessageBytes);
     if (event) {
@@ -128,7 +132,7 @@ export class Subscription {
   #build(make: () => unknown): unknown {
     this.#isBuilding = true;
     try {
-      return make() ?? null;
+      return make();
     } catch {
       return null;
     } finally {
