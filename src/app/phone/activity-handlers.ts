@@ -1,13 +1,15 @@
 import { CHAT_APP_ID } from '../../platform/chat/index.ts';
 import { MOBILE_LIMITS, type PhoneEntryTypes, type RemoteHandlers } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
-import { cut, DATA_BYTES, fitting, jsonBytes } from './fit.ts';
+import type { ScalarRecord } from '../../shared/sdk/index.ts';
+import { cut, DATA_BYTES, fitting, jsonBytes, shorten } from './fit.ts';
 import { calls, shortCalls, streams } from './limits.ts';
 import { anyChange, snapshots } from './snapshots.ts';
 import type { RemoteHandlerSources, RunKind } from './sources.ts';
 
 const ACTIVE = ['queued', 'running', 'finishing', 'cancelling'];
 const CHILDREN = 100;
+const NAME_CHARS = 200;
 const OUTPUT_CHARS = 32_768;
 const { pageItems } = MOBILE_LIMITS;
 
@@ -101,7 +103,7 @@ function recentRuns(
   ];
   runs.sort((a, b) => b.updatedAt - a.updatedAt || (a.id < b.id ? 1 : -1));
   const cards = fitting(
-    runs.slice(0, limit).map((run) => card(sources, run)),
+    runs.slice(0, limit).map(cardMaker(sources)),
     DATA_BYTES - 600, // a cursor, a revision
   );
   const last = cards.at(-1);
@@ -114,15 +116,16 @@ function position(cursor: string): readonly [number, string] {
   return [Number(time), id];
 }
 
-function card(sources: RemoteHandlerSources, run: Run): Card {
-  const { kind, id, appId, title, state, createdAt, updatedAt } = run;
-  const pending = sources.harness.interactions
-    .pending()
-    .filter(({ execution }) => execution.kind === kind && execution.runId === id);
-  return {
-    ...{ kind, id, appId, state, createdAt, updatedAt, active: ACTIVE.includes(state) },
-    ...{ appName: cut(sources.appName(appId), 200), title: cut(title, 200) },
-    pendingInteractions: Math.min(1_000, pending.length),
+/** Makes the cards of several runs from one look at what waits. */
+function cardMaker({ harness, appName }: RemoteHandlerSources): (run: Run) => Card {
+  const pending = harness.interactions.pending();
+  return ({ kind, id, appId, title, state, createdAt, updatedAt }) => {
+    const own = pending.filter(({ execution }) => execution.kind === kind && execution.runId === id);
+    return {
+      ...{ kind, id, appId, state, createdAt, updatedAt, active: ACTIVE.includes(state) },
+      ...{ appName: cut(appName(appId), NAME_CHARS), title: cut(title, NAME_CHARS) },
+      pendingInteractions: Math.min(1_000, own.length),
+    };
   };
 }
 
@@ -135,8 +138,8 @@ function agentTitle({ chat }: RemoteHandlerSources, appId: string, sessionId: st
 function scriptDetail(sources: RemoteHandlerSources, appId: string, id: string): Detail {
   const run = sources.scripts.history(appId, id);
   const detail = {
-    run: card(sources, { ...run, kind: 'script', id, title: run.script }),
-    ...{ result: run.result && withoutFractions(run.result), output: null, error: run.error },
+    run: cardMaker(sources)({ ...run, kind: 'script', id, title: run.script }),
+    ...{ result: run.result && carried(run.result), output: null, error: run.error },
     children: run.childRunIds.slice(0, CHILDREN),
   };
   if (jsonBytes(detail) > DATA_BYTES) throw new EntryError('unavailable', 'The result is too large for iPhone.');
@@ -147,11 +150,11 @@ function agentDetail(sources: RemoteHandlerSources, appId: string, id: string): 
   const run = sources.harness.history(appId, id as never);
   const title = agentTitle(sources, appId, run.sessionId, run.profile);
   const detail = {
-    run: card(sources, { ...run, kind: 'harness', id, title }),
+    run: cardMaker(sources)({ ...run, kind: 'harness', id, title }),
     ...{
       result: null,
       output: cutStart(run.output, OUTPUT_CHARS),
-      error: run.error && cut(run.error, 200),
+      error: run.error && shorten(run.error, NAME_CHARS),
       children: [],
     },
   };
@@ -163,14 +166,14 @@ function agentDetail(sources: RemoteHandlerSources, appId: string, id: string): 
 
 function cutStart(text: string, units: number): string {
   const kept = units === 0 ? '' : text.slice(-units);
-  return /^[\udc00-\udfff]/.test(kept) ? kept.slice(1) : kept;
+  return (/^[\udc00-\udfff]/.test(kept) ? kept.slice(1) : kept).toWellFormed();
 }
 
-/** The link carries whole numbers alone. */
-function withoutFractions(result: Record<string, string | number | boolean | null>) {
+/** The link carries whole numbers and whole characters alone. */
+function carried(result: ScalarRecord): ScalarRecord {
   const entries = Object.entries(result).map(([key, value]) => {
-    const isCarried = typeof value !== 'number' || (Number.isSafeInteger(value) && !Object.is(value, -0));
-    return [key, isCarried ? value : String(value)];
+    const isText = typeof value === 'string' || (typeof value === 'number' && !Number.isSafeInteger(value));
+    return [key.toWellFormed(), isText ? String(value).toWellFormed() : value];
   });
   return Object.fromEntries(entries);
 }

@@ -5,7 +5,7 @@ import {
   scopedRequestKey,
 } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
-import { conversationWire, modelsWire, schedulesWire } from './chat-wire.ts';
+import { conversationsWire, conversationWire, modelsWire, schedulesWire } from './chat-wire.ts';
 import { calls, shortCalls, streams } from './limits.ts';
 import { snapshots } from './snapshots.ts';
 import type { RemoteHandlerSources } from './sources.ts';
@@ -30,19 +30,18 @@ export function chatHandlers({ chat, schedules }: RemoteHandlerSources): Pick<Re
     'conversations.watch': {
       ...streams(20, 4),
       open({ limit = CHAT_LIMITS.conversations }, { minor }, emit) {
+        const withMain = chat.listReader(limit);
         const read = () =>
-          minor >= MAIN_SINCE
-            ? { conversations: chat.listWithMain(limit), mainId: chat.mainId() }
-            : { conversations: chat.list(limit) };
+          minor >= MAIN_SINCE ? conversationsWire(withMain(), chat.mainId()) : conversationsWire(chat.list(limit));
         return snapshots(emit, read, listen);
       },
     },
     'conversations.get': {
       ...streams(60, 4),
       open({ conversationId }, { minor }, emit) {
-        const view = () => conversationWire(chat.get(conversationId), minor);
+        const view = chat.reader(conversationId);
         view(); // an unknown one refuses the stream
-        return snapshots(emit, () => unlessGone(view), listen);
+        return snapshots(emit, () => unlessGone(() => conversationWire(view(), minor)), listen);
       },
     },
     'chat.send': {

@@ -1,19 +1,30 @@
 import { CHAT_LIMITS, type PhoneEntryTypes } from '../../platform/ingress/remote/index.ts';
-import type { ChatModelList, ConversationView, MessageView } from '../../shared/sdk/index.ts';
-import { cut, DATA_BYTES, fitList, fitting, jsonBytes } from './fit.ts';
+import type { ChatModelList, ConversationSummary, ConversationView, MessageView } from '../../shared/sdk/index.ts';
+import { cut, DATA_BYTES, fitList, fitting, jsonBytes, shorten } from './fit.ts';
 
 const ERROR_CHARS = 300;
 /** From which minor version a phone knows of images. */
 const IMAGES_SINCE = 2;
 
+type Conversations = PhoneEntryTypes['conversations.watch']['result'];
 type Conversation = PhoneEntryTypes['conversations.get']['result'];
 type Message = Conversation['messages'][number];
 type Models = PhoneEntryTypes['chat.models']['result'];
 
+/** `mainId`: of the Main chat, for phones that know of it. */
+export function conversationsWire(list: readonly ConversationSummary[], mainId?: string): Conversations {
+  const conversations = list.map(({ title, ...rest }) => ({ ...rest, title: titleWire(title) }));
+  return fitList(mainId === undefined ? {} : { mainId }, 'conversations', conversations);
+}
+
+function titleWire(title: string): string {
+  return shorten(title, CHAT_LIMITS.titleChars) || 'Chat';
+}
+
 /** The newest messages that fit, and always the last, if need be with less of its text. */
 export function conversationWire(view: ConversationView, minor: number): Conversation {
   const { id, title, state } = view;
-  const empty = { id, title: cut(title, CHAT_LIMITS.titleChars), state, model: modelRef(view.model), messages: [] };
+  const empty = { id, title: titleWire(title), state, model: modelRef(view.model), messages: [] };
   const messages = view.messages.slice(-CHAT_LIMITS.messages).map((message) => messageWire(message, minor));
   const kept = fitting(messages.toReversed(), DATA_BYTES - jsonBytes(empty) + 2).reverse();
   const newest = messages.at(-1);

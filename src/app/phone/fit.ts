@@ -7,15 +7,27 @@ export function jsonBytes(value: unknown): number {
   return Buffer.byteLength(JSON.stringify(value));
 }
 
-/** Never half a character. */
+/** Never half a character, also where the text itself has one: the link refuses it. */
 export function cut(text: string, units: number): string {
   const kept = text.slice(0, units);
-  return /[\ud800-\udbff]$/.test(kept) ? kept.slice(0, -1) : kept;
+  return (/[\ud800-\udbff]$/.test(kept) ? kept.slice(0, -1) : kept).toWellFormed();
 }
 
 /** Shows that something is missing. */
 export function shorten(text: string, units: number): string {
-  return text.length <= units ? text : `${cut(text, units - 1)}…`;
+  return text.length <= units ? cut(text, units) : `${cut(text, units - 1)}…`;
+}
+
+/** A cut id would name something else. */
+export function isId(text: string): boolean {
+  return text !== '' && text.length <= 200 && text.isWellFormed();
+}
+
+/** What `make` gives for the greatest length of texts with which it fits a message, or else for the smallest. */
+export function withShorterTexts<Value>(lengths: readonly number[], make: (chars: number) => Value): Value {
+  const [chars, ...rest] = lengths;
+  const value = make(chars!);
+  return rest.length === 0 || jsonBytes(value) <= DATA_BYTES ? value : withShorterTexts(rest, make);
 }
 
 /** As many from the start as a JSON list of this size holds. */

@@ -54,7 +54,8 @@ export async function installPhone(program: Program, deps: PhoneDeps): Promise<v
     ...{ apps, scripts, harness, chat, files: fileTransfers, clock: systemClock },
     appVersion: shell.app.version,
     remoteReady: () => slot.ready(),
-    appName: (appId) => installed.catalog.list().apps.find(({ id }) => id === appId)?.name ?? access.appName(appId),
+    appName: (appId) =>
+      installed.catalog.installedRevision(appId) === null ? access.appName(appId) : installed.catalog.get(appId).name,
     access: {
       state: () => access.state(),
       edit: (...edit) => access.edit(...edit),

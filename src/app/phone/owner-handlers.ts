@@ -1,22 +1,20 @@
 import {
-  MOBILE_LIMITS,
   type PhoneEntryTypes,
   type PhonePeer,
   PROTOCOL_VERSION,
   type RemoteHandlers,
 } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
-import type { InteractionView } from '../../shared/sdk/index.ts';
+import { guarded } from '../../shared/guarded.ts';
 import { accessWire } from './access-wire.ts';
 import { runningCount } from './activity-handlers.ts';
 import { shellKey } from './chat-handlers.ts';
-import { fitList, shorten } from './fit.ts';
+import { interactionsWire, wholeOption } from './interactions-wire.ts';
 import { shortCalls, streams } from './limits.ts';
 import { snapshots } from './snapshots.ts';
 import type { RemoteHandlerSources } from './sources.ts';
 
 const STATUS_CHECK_MS = 1_000;
-const TEXT_CHARS = 1_000;
 
 type OwnerEntries =
   'status.read' | 'status.watch' | 'interactions.pending' | 'interactions.resolve' | 'access.state' | 'access.setLevel';
@@ -25,6 +23,8 @@ type OwnerEntries =
 export function ownerHandlers(sources: RemoteHandlerSources): Pick<RemoteHandlers, OwnerEntries> {
   const { access, clock, harness } = sources;
   const { interactions } = harness;
+  /** By request: a repeated one comes when its question can no longer be read. */
+  const wholeAnswers = new Map<string, string>();
   return {
     'status.read': { ...shortCalls(60), read: () => statusSnapshot(sources) },
     'status.watch': {
@@ -34,13 +34,13 @@ export function ownerHandlers(sources: RemoteHandlerSources): Pick<RemoteHandler
         let last = comparable(initial);
         let cancel = () => {};
         const check = () => {
-          cancel = clock.setTimer(STATUS_CHECK_MS, check);
+          cancel = clock.setTimer(STATUS_CHECK_MS, guarded(check));
           const now = statusSnapshot(sources);
           if (comparable(now) === last) return;
           last = comparable(now);
           emit(now);
         };
-        cancel = clock.setTimer(STATUS_CHECK_MS, check);
+        cancel = clock.setTimer(STATUS_CHECK_MS, guarded(check));
         return { initial, close: () => cancel(), resynced: () => emit(() => statusSnapshot(sources)) };
       },
     },
@@ -49,14 +49,21 @@ export function ownerHandlers(sources: RemoteHandlerSources): Pick<RemoteHandler
       open: (_args, _peer, emit) =>
         snapshots(
           emit,
-          () => fitList({}, 'interactions', interactions.pending().slice(0, MOBILE_LIMITS.pageItems).map(short)),
+          () => interactionsWire(interactions.pending()),
           (changed) => interactions.onChange(changed),
         ),
     },
     'interactions.resolve': {
       ...shortCalls(30),
-      run: ({ requestKey, ...reply }, peer, envelopeKey) =>
-        interactions.resolve({ ...reply, requestKey: scoped(peer, 'interactions.resolve', requestKey, envelopeKey) }),
+      run({ requestKey, answer, ...reply }, peer, envelopeKey) {
+        const key = scoped(peer, 'interactions.resolve', requestKey, envelopeKey);
+        if (answer === undefined) return interactions.resolve({ ...reply, requestKey: key });
+        const question = interactions.pending().find(({ id }) => id === reply.interactionId);
+        const whole = wholeAnswers.get(key) ?? wholeOption(question?.options ?? [], answer);
+        const result = interactions.resolve({ ...reply, answer: whole, requestKey: key });
+        if (whole !== answer) wholeAnswers.set(key, whole);
+        return result;
+      },
     },
     'access.state': {
       ...streams(20, 2),
@@ -93,12 +100,4 @@ function comparable(status: ReturnType<typeof statusSnapshot>): string {
 function scoped(peer: PhonePeer, entry: string, key: string, envelopeKey: string | undefined): string {
   if (envelopeKey !== undefined && envelopeKey !== key) throw new EntryError('invalid_args');
   return shellKey(peer, entry, key);
-}
-
-function short(view: InteractionView): InteractionView {
-  const { title, summary, options } = view;
-  return {
-    ...{ ...view, title: shorten(title, TEXT_CHARS), summary: shorten(summary, TEXT_CHARS) },
-    options: options.map((option) => shorten(option, TEXT_CHARS)),
-  };
 }
