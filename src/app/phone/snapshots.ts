@@ -10,12 +10,10 @@ export function snapshots<Value>(
   listen: (changed: () => void) => () => void,
 ): StreamSource<Value> {
   let isOver = false;
-  let isWaiting = false;
   const initial = read();
   if (initial === null) throw new Error('nothing to tell');
   let last: string | null = JSON.stringify(initial);
   const next = () => {
-    isWaiting = false;
     const value = read();
     isOver = value === null;
     const text = JSON.stringify(value);
@@ -24,17 +22,14 @@ export function snapshots<Value>(
     return value;
   };
   const send = () => {
-    if (isOver) return;
-    isWaiting = true;
-    emit(next);
+    if (!isOver) emit(next);
   };
   return {
     initial,
     close: listen(send),
     resynced() {
       last = null;
-      // A value that could not be made or sent would fail again; the next change tries it anew.
-      if (isWaiting) send();
+      send();
     },
   };
 }
