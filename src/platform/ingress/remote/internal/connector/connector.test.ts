@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { Connector } from './connector.ts';
 import type { ConnectorToMain, MainToConnector } from './port-contract.ts';
@@ -197,6 +198,20 @@ for (const { name, reason, end } of commonEnds) {
     assert.equal(waiting.frames.length, 0);
   });
 }
+
+test('a phone that opens more than 64 routes loses the oldest ones, and the others keep theirs', () => {
+  const desk = Desk.connected();
+  const [phone, other] = desk.openPhones(2) as [PlayedPhone, PlayedPhone];
+  const open = { type: 'relay.route.open', installationId: phone.installationId, mode: 'paired' } as const;
+  const more = Array.from({ length: 65 }, () => randomUUID());
+  for (const routeId of more) desk.link.events.routeOpen(routeId, open);
+  assert.deepEqual(endsOf(desk.posted()), [
+    [phone.routeId, 'replaced'],
+    [more[0], 'replaced'],
+  ]);
+  other.tell(other.messages.result());
+  assert.equal(other.heard().length, 1);
+});
 
 test('a phone that acknowledges nothing, or too little, leaves the room of all to the others', () => {
   const { desk, phones, waiting } = crowdedDesk();

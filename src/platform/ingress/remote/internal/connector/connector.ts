@@ -7,6 +7,9 @@ import { type ConnectorToMain, type MainToConnector, parseMainToConnector } from
 import { RelayLink, type RelayLinkEvents } from './relay-link.ts';
 import { type RouteOptions, RouteSession, type RouteSink } from './route-session.ts';
 
+/** A phone needs one. With many more, it would slow the others down. */
+const MAX_ROUTES_PER_PHONE = 64;
+
 type Config = Extract<MainToConnector, { t: 'config' }> & { identity: KeyPair };
 type Link = Pick<RelayLink, 'send' | 'ack' | 'renew' | 'close'>;
 
@@ -150,6 +153,8 @@ export class Connector {
     if (!this.#config || !mode) return;
     const { identity, environment, accountId, desktopId, generation } = this.#config;
     const options = { routeId, phoneInstallationId: open.installationId, identity, mode };
+    const siblings = [...this.#routes.values()].filter((route) => route.isOfSamePhone(options));
+    if (siblings.length >= MAX_ROUTES_PER_PHONE) siblings[0]!.close('replaced');
     try {
       const session = new RouteSession(
         { ...options, environment, accountId, desktopId, generation },

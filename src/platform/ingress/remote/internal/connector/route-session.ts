@@ -94,6 +94,12 @@ export class RouteSession {
     return this.#phase === 'closed' ? 0 : this.#flow.outstandingBytes();
   }
 
+  /** Of those that pair, nobody knows yet who is who. */
+  isOfSamePhone({ phoneInstallationId, mode }: Pick<RouteOptions, 'phoneInstallationId' | 'mode'>): boolean {
+    const { phoneInstallationId: own, mode: ownMode } = this.#options;
+    return ownMode.kind === mode.kind && (mode.kind === 'pairing' || own === phoneInstallationId);
+  }
+
   /** Whether the phone may stay under these keys of paired phones. */
   keepsPin(pins: ReadonlyMap<string, Uint8Array>): boolean {
     const { mode, phoneInstallationId } = this.#options;
