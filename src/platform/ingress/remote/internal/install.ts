@@ -5,6 +5,7 @@ import type { RemoteAccessStatus } from '../../../../shared/platform-contracts/r
 import type { AppWindow, Shell } from '../../../../shell/types.ts';
 import type { RemoteAccessConfig } from '../../../config/index.ts';
 import type { ModuleContext } from '../../../context/index.ts';
+import { createLogger } from '../../../logging/index.ts';
 import type { NativeUi } from '../../../window/index.ts';
 import { type IssuerConfig, signOutAccount, startEmailSignIn } from '../../../zivra-account/index.ts';
 import { systemClock } from './clock.ts';
@@ -44,7 +45,8 @@ export async function install(
   const registry = phoneRegistry(deps.handlers);
   reserveNames(ctx.entries.cap, registry);
   const changes = new Listeners<RemoteAccessStatus>();
-  const info = (text: string) => ctx.log.info(text);
+  const log = createLogger('remote-access');
+  const info = (text: string) => log.info(text);
   const played =
     ctx.testMode &&
     (await import('./testing/test-mode.ts')).createTestModeRemoteAccess({ hasService: accessApiUrl !== null });
@@ -73,7 +75,7 @@ export async function install(
     renderQr: renderQrSvgDataUrl,
     displayName: desktopName(hostname()),
     emit: (status) => changes.emit(status),
-    warn: (text) => ctx.log.warn(text),
+    warn: (text) => log.warn(text),
     ...played?.outside,
   });
   if (ctx.testMode) played?.registerChannels(ctx.testMode, service);

@@ -285,6 +285,17 @@ test('after the computer has woken, the connection waits until the keyring is op
   assert.equal(desktop.connectors.started.length, 1);
 });
 
+test('a listener that fails keeps nothing on', async (t) => {
+  const desktop = new PlayedDesktop(t);
+  await desktop.turnOn();
+  desktop.statuses.push = () => {
+    throw new Error('disk full');
+  };
+  desktop.service.turnOff();
+  assert.equal(desktop.service.status().state, 'disabled');
+  assert.ok(desktop.logged.includes('remote access status not heard: Error'));
+});
+
 test('another account than the one that the desktop is bound to turns it off', async (t) => {
   const desktop = new PlayedDesktop(t);
   await desktop.turnOn();

@@ -542,8 +542,14 @@ export class RemoteAccessService {
     this.#publish();
   }
 
+  /** Whoever fails to hear must not keep a phone connected that is being cut off. */
   #publish(): void {
-    if (!this.#isClosed) this.#deps.emit(this.status());
+    if (this.#isClosed) return;
+    try {
+      this.#deps.emit(this.status());
+    } catch (error) {
+      this.#deps.warn(`remote access status not heard: ${kindOf(error)}`);
+    }
   }
 }
 
