@@ -115,13 +115,11 @@ function remoteApps({ apps, access, dispatcher, agents }: PhoneDeps): RemoteApps
 /** The connections that need their owner. */
 function connectionProblems({ access, accounts, models }: PhoneDeps): Map<string, 'reconnect' | 'unavailable'> {
   const problems = new Map<string, 'reconnect' | 'unavailable'>();
-  const connectors = access.state().connectors;
-  for (const { id } of connectors.find((it) => it.id === 'ai')?.connections ?? []) {
-    if (models.needsReconnect(id)) problems.set(id, 'reconnect');
-  }
-  for (const account of accounts.state().accounts) {
-    if (account.state === 'connected') continue;
-    for (const { id } of connectors) problems.set(`${id}:${account.id}`, account.state);
+  const states = new Map(accounts.state().accounts.map(({ id, state }) => [id, state]));
+  for (const { id, connectorId } of access.connections()) {
+    const state = states.get(id.slice(connectorId.length + 1)) ?? 'connected';
+    if (state !== 'connected') problems.set(id, state);
+    else if (connectorId === 'ai' && models.needsReconnect(id)) problems.set(id, 'reconnect');
   }
   return problems;
 }
