@@ -1,7 +1,6 @@
-/**
- * Runs a step whose failure must not leave a pairing half done. Only the kind of its error is logged: the text could
- * hold what was stored or sent.
- */
+import { kindOf } from './kind-of.ts';
+
+/** Runs a step whose failure must not leave a pairing half done. */
 export function guarded(step: () => void, warn: (text: string) => void): void {
   try {
     step();
@@ -11,6 +10,5 @@ export function guarded(step: () => void, warn: (text: string) => void): void {
 }
 
 export function warnOfStep(error: unknown, warn: (text: string) => void): void {
-  const kind = error instanceof Error ? error.constructor.name : typeof error;
-  warn(`remote access pairing step failed: ${kind}`);
+  warn(`remote access pairing step failed: ${kindOf(error)}`);
 }
