@@ -14,6 +14,7 @@ import { BUNDLED_APPS } from '../apps/bundled-apps.ts';
 import type { InstalledApps } from '../apps/install-app-catalog.ts';
 import type { Program } from '../start/program.ts';
 import { ChatUploads } from './chat-uploads.ts';
+import { connectionProblems } from './connection-problems.ts';
 import { fitList } from './fit.ts';
 import { remoteHandlers } from './remote-handlers.ts';
 import { anyChange } from './snapshots.ts';
@@ -110,16 +111,4 @@ function remoteApps({ apps, access, dispatcher, agents }: PhoneDeps): RemoteApps
         Date.now() + CALL_APPROVAL_MS,
       ),
   });
-}
-
-/** The connections that need their owner. */
-function connectionProblems({ access, accounts, models }: PhoneDeps): Map<string, 'reconnect' | 'unavailable'> {
-  const problems = new Map<string, 'reconnect' | 'unavailable'>();
-  const states = new Map(accounts.state().accounts.map(({ id, state }) => [id, state]));
-  for (const { id, connectorId } of access.connections()) {
-    const state = states.get(id.slice(connectorId.length + 1)) ?? 'connected';
-    if (state !== 'connected') problems.set(id, state);
-    else if (connectorId === 'ai' && models.needsReconnect(id)) problems.set(id, 'reconnect');
-  }
-  return problems;
 }

@@ -18,8 +18,8 @@ export function interactionsWire(pending: readonly InteractionView[]): Wire {
 
 /** The phone answers with an option as it was shown: the whole one is meant. */
 export function wholeOption(options: readonly string[], answer: string): string {
-  if (!answer.endsWith('…') || options.includes(answer)) return answer;
-  const meant = new Set(options.filter((option) => option.toWellFormed().startsWith(answer.slice(0, -1))));
+  if (options.includes(answer)) return answer;
+  const meant = new Set(options.filter((option) => TEXT_CHARS.some((chars) => shorten(option, chars) === answer)));
   if (meant.size > 1) throw new EntryError('unavailable', 'Answer this question on Desktop.');
   return [...meant][0] ?? answer;
 }
