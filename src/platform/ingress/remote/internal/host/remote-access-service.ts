@@ -1,15 +1,14 @@
 import type { RemoteAccessStatus, RemoteStatusError } from '../../../../../shared/platform-contracts/remote-access.ts';
 import type { Connection } from '../../../../db/index.ts';
-import { AccountError, type AccountTokens, type EmailSignInHandle } from '../../../../zivra-account/index.ts';
+import type { AccountTokens, EmailSignInHandle } from '../../../../zivra-account/index.ts';
 import type { ClockPort } from '../clock.ts';
 import type { SessionLeases } from '../companion/session-leases.ts';
 import type { ConnectorChild } from '../fork-connector.ts';
 import { Dispatcher } from '../policy/dispatcher.ts';
 import type { PhoneRegistry } from '../policy/phone-registry.ts';
-import { toBase64Url } from '../protocol/bytes.ts';
 import type { PairingQr } from '../protocol/pairing-qr.ts';
 import { grantsToRevoke, markCloudRevoked, pendingCloudRevocations } from '../sqlite/cloud-grants.ts';
-import { activePhonePins, listPhones, peerBinding } from '../sqlite/paired-phones.ts';
+import { listPhones, peerBinding } from '../sqlite/paired-phones.ts';
 import {
   type CloudGrant,
   commitPairing,
@@ -17,19 +16,21 @@ import {
   markActivationExpired,
   pendingActivations,
 } from '../sqlite/pairing-commits.ts';
-import { type DesktopBinding, getRemoteBinding, setRemoteEnabled } from '../sqlite/remote-state.ts';
+import { setRemoteEnabled } from '../sqlite/remote-state.ts';
 import { Activations } from './activations.ts';
 import { CloudRevocations } from './cloud-revocations.ts';
 import { type ControlClient, ControlError, type TurnCredentials } from './control-client.ts';
 import { kindOf } from './kind-of.ts';
-import { type PairingBinding, PairingController, PairingError } from './pairing.ts';
+import { LinkSignIn } from './link-sign-in.ts';
+import { PairingController, PairingError } from './pairing.ts';
 import type { ProtectionStatus } from './protection.ts';
 import { registerDesktop } from './registration.ts';
 import { RemotePolicy } from './remote-policy.ts';
 import { SessionBridge } from './session-bridge.ts';
 import { buildStatus } from './status.ts';
-import { type ConnectorConfig, type ConnectorState, ConnectorSupervisor, type PhoneMessage } from './supervisor.ts';
-import type { InstallationCredential, RemoteAccessVault } from './vault.ts';
+import { StoredAccess } from './stored-access.ts';
+import { type ConnectorState, ConnectorSupervisor, type PhoneMessage } from './supervisor.ts';
+import type { RemoteAccessVault } from './vault.ts';
 
 /** A keyring can be locked, and a database replaced, without a word. */
 const READY_CHECK_MS = 5_000;
@@ -61,6 +62,8 @@ export interface RemoteAccessDeps {
 /** Owns remote access: what is stored changes first, and the cloud follows as well as it can. */
 export class RemoteAccessService {
   readonly #deps: RemoteAccessDeps;
+  readonly #stored: StoredAccess;
+  readonly #signIn: LinkSignIn;
   readonly #policy: RemotePolicy;
   readonly #dispatcher: Dispatcher;
   readonly #supervisor: ConnectorSupervisor;
@@ -68,10 +71,6 @@ export class RemoteAccessService {
   readonly #pairing: PairingController;
   readonly #revocations: CloudRevocations;
   #error: RemoteStatusError | null = null;
-  #signingIn: 'sending' | 'check_email' | null = null;
-  #pendingSignIn: EmailSignInHandle | null = null;
-  /** A sign-in whose number has passed was cancelled. */
-  #signInNumber = 0;
   /** Whether phones may reach this desktop, while the user is asked. */
   #question: Promise<boolean> | null = null;
   #cancelReadyCheck = () => {};
@@ -81,6 +80,8 @@ export class RemoteAccessService {
   constructor(deps: RemoteAccessDeps) {
     const { environment, clock, control, vault, info, warn } = deps;
     this.#deps = deps;
+    this.#stored = new StoredAccess(deps);
+    this.#signIn = new LinkSignIn({ signIn: deps.signIn, signOut: deps.signOut, onChange: () => this.#publish() });
     const post = (message: Parameters<ConnectorSupervisor['post']>[0]) => this.#supervisor.post(message);
     this.#policy = new RemotePolicy({
       ...{ environment, vault, warn, db: deps.db, protection: deps.protection, now: () => this.#now() },
@@ -95,8 +96,8 @@ export class RemoteAccessService {
     });
     this.#supervisor = new ConnectorSupervisor({
       ...{ spawn: deps.spawn, clock, warn },
-      config: () => this.#connectorConfig(),
-      pins: () => this.#pins(),
+      config: () => this.#stored.connectorConfig(),
+      pins: () => this.#stored.pins(),
       openingTicket: () => this.#ticket(null),
       renewalTicket: (socketId) => this.#ticket(socketId),
       onState: (state) => this.#connectionChanged(state),
@@ -106,24 +107,25 @@ export class RemoteAccessService {
     this.#sessions = new SessionBridge({
       ...{ dispatcher: this.#dispatcher, post, leases: deps.leases, clock },
       generation: () => this.#supervisor.generation,
-      peerBinding: (fingerprint) => this.#read((db) => peerBinding(db, environment, fingerprint), null),
+      peerBinding: (fingerprint) => this.#stored.read((db) => peerBinding(db, environment, fingerprint), null),
       owner: () => {
-        const binding = this.#binding();
+        const binding = this.#stored.binding();
         return binding && { environment, accountId: binding.accountId, desktopId: binding.desktopId };
       },
       onChange: () => this.#phonesChanged(),
     });
     const activations = new Activations({
-      ...{ clock, info, warn, credential: () => this.#credential() },
-      pending: () => this.#read((db) => pendingActivations(db, environment), []),
+      ...{ clock, info, warn, credential: () => this.#stored.credential() },
+      pending: () => this.#stored.read((db) => pendingActivations(db, environment), []),
       activate: (...call) => control.activateInvitation(...call),
       activated: (invitationId, grant) => this.#activated(invitationId, grant),
-      refused: (invitationId) => this.#write((db) => markActivationExpired(db, environment, invitationId, this.#now())),
+      refused: (invitationId) =>
+        this.#stored.write((db) => markActivationExpired(db, environment, invitationId, this.#now())),
       onChange: () => this.#publish(),
     });
     this.#pairing = new PairingController({
       ...{ environment, clock, post, activations, info, warn },
-      binding: () => this.#pairingBinding(),
+      binding: () => this.#stored.pairingBinding(),
       online: () => this.#supervisor.state === 'online',
       createInvitation: (credential) => control.createInvitation(credential),
       confirm: deps.confirmPairing,
@@ -133,11 +135,11 @@ export class RemoteAccessService {
       onChange: () => this.#publish(),
     });
     this.#revocations = new CloudRevocations({
-      ...{ clock, credential: () => this.#credential() },
-      pending: () => this.#read((db) => pendingCloudRevocations(db, environment), []),
+      ...{ clock, credential: () => this.#stored.credential() },
+      pending: () => this.#stored.read((db) => pendingCloudRevocations(db, environment), []),
       revoke: (credential, grantId) => control.revokeGrant(credential, grantId),
       done: (grant) => {
-        this.#write((db) => markCloudRevoked(db, environment, grant, this.#now()));
+        this.#stored.write((db) => markCloudRevoked(db, environment, grant, this.#now()));
         this.#publish();
       },
     });
@@ -150,15 +152,15 @@ export class RemoteAccessService {
 
   status(): RemoteAccessStatus {
     const { environment, accessApiUrl } = this.#deps;
-    const binding = this.#binding();
+    const binding = this.#stored.binding();
     return buildStatus({
       isBound: binding !== null,
       isEnabled: binding?.enabled === true,
-      signingIn: this.#signingIn,
+      signingIn: this.#signIn.phase,
       connection: this.#supervisor.state,
       error: accessApiUrl === null ? 'no_service' : this.#error,
       pairing: this.#pairing.view(),
-      phones: this.#read((db) => listPhones(db, environment), []),
+      phones: this.#stored.read((db) => listPhones(db, environment), []),
       connected: this.#sessions.connectedFingerprints(),
     });
   }
@@ -174,33 +176,29 @@ export class RemoteAccessService {
   }
 
   async signIn(email: string): Promise<void> {
-    if (this.#signingIn || this.#isClosed || this.#deps.accessApiUrl === null) return;
-    if (this.#binding()) {
+    if (this.#signIn.phase || this.#isClosed || this.#deps.accessApiUrl === null) return;
+    if (this.#stored.binding()) {
       await this.turnOn().catch(() => this.#fail('connector_failed'));
       return;
     }
     this.#error = this.#protectionError();
-    const number = ++this.#signInNumber;
-    const isCurrent = () => number === this.#signInNumber && !this.#isClosed;
+    const isCurrent = this.#signIn.begin();
     if (!this.#error && (await this.#confirmEnable()) && isCurrent()) {
-      const session = await this.#session(email, isCurrent);
-      if (session) await this.#register(session, isCurrent);
+      const session = await this.#signIn.session(email, isCurrent);
+      if (typeof session === 'string') this.#error = session;
+      else if (session) await this.#register(session, isCurrent);
     }
     this.#publish();
   }
 
   cancelSignIn(): void {
-    this.#signInNumber++;
-    this.#pendingSignIn?.cancel();
-    this.#pendingSignIn = null;
-    this.#signingIn = null;
-    this.#publish();
+    this.#signIn.cancel();
   }
 
   /** Of a desktop that is registered already. */
   async turnOn(): Promise<void> {
     const { environment, vault, db } = this.#deps;
-    if (this.#isClosed || !this.#binding()) return;
+    if (this.#isClosed || !this.#stored.binding()) return;
     this.#error = this.#protectionError();
     if (!this.#error) {
       try {
@@ -210,7 +208,7 @@ export class RemoteAccessService {
       }
     }
     // Everything can have changed while the question was open.
-    if (!this.#error && (await this.#confirmEnable()) && !this.#isClosed && this.#binding()) {
+    if (!this.#error && (await this.#confirmEnable()) && !this.#isClosed && this.#stored.binding()) {
       this.#error = this.#protectionError();
       if (!this.#error) {
         setRemoteEnabled(db(), environment, true, this.#now());
@@ -238,8 +236,8 @@ export class RemoteAccessService {
   /** Deletes all that is stored here, then tells the cloud. Throws when something survives. */
   resetAll(): void {
     const { environment, control } = this.#deps;
-    const credential = this.#credential();
-    const grants = this.#read((db) => grantsToRevoke(db, environment), []);
+    const credential = this.#stored.credential();
+    const grants = this.#stored.read((db) => grantsToRevoke(db, environment), []);
     this.#pairing.stop();
     this.#revocations.stop();
     this.cancelSignIn();
@@ -296,7 +294,7 @@ export class RemoteAccessService {
   }
 
   async turnCredentials(): Promise<TurnCredentials> {
-    const credential = this.#credential();
+    const credential = this.#stored.credential();
     if (!credential) throw new ControlError('unauthorized');
     return this.#deps.control.turnCredentials(credential);
   }
@@ -310,6 +308,7 @@ export class RemoteAccessService {
   /** From here on the database stays closed, and nobody hears anything. */
   shutdown(): void {
     this.#isClosed = true;
+    this.#stored.close();
     const steps = [
       () => this.#pairing.stop(),
       () => this.#revocations.stop(),
@@ -325,8 +324,6 @@ export class RemoteAccessService {
     }
   }
 
-  // ---- Signing in
-
   /** Asks once, also after a double click. */
   #confirmEnable(): Promise<boolean> {
     this.#question ??= this.#deps
@@ -336,31 +333,6 @@ export class RemoteAccessService {
         this.#question = null;
       });
     return this.#question;
-  }
-
-  /** Null when there is none; then the status says why. */
-  async #session(email: string, isCurrent: () => boolean): Promise<AccountTokens | null> {
-    this.#signingIn = 'sending';
-    this.#publish();
-    try {
-      const handle = await this.#deps.signIn(email);
-      if (isCurrent()) {
-        this.#pendingSignIn = handle;
-        this.#signingIn = 'check_email';
-        this.#publish();
-      } else handle.cancel();
-      const session = await handle.session;
-      if (isCurrent()) return session;
-      void this.#deps.signOut(session.accessToken).catch(() => {});
-    } catch (error) {
-      if (isCurrent()) this.#error = signInError(error);
-    } finally {
-      if (isCurrent()) {
-        this.#pendingSignIn = null;
-        this.#signingIn = null;
-      }
-    }
-    return null;
   }
 
   /** The account's session serves for this alone. */
@@ -384,11 +356,9 @@ export class RemoteAccessService {
     else this.#startConnector();
   }
 
-  // ---- The process that speaks with phones
-
   /** Where the user has turned it on. */
   #startOrExplain(): void {
-    if (!this.#binding()?.enabled) return;
+    if (!this.#stored.binding()?.enabled) return;
     if (this.ready()) this.#startConnector();
     else this.#error = this.#missing();
   }
@@ -472,65 +442,20 @@ export class RemoteAccessService {
       warn(`remote access activation store failed: ${kindOf(error)}`); // the next connection asks for it again
       return;
     }
-    const credential = this.#credential();
+    const credential = this.#stored.credential();
     if (!phone && credential) control.revokeGrant(credential, grant.grantId).catch(() => {});
     if (phone?.active === false) this.#revocations.run();
     this.#publish();
   }
 
   #sendPins(): void {
-    this.#supervisor.post({ t: 'pins', pins: this.#pins() });
-  }
-
-  // ---- What is stored. Whoever reads gets nothing rather than an error.
-
-  #binding(): DesktopBinding | null {
-    return this.#read((db) => getRemoteBinding(db, this.#deps.environment), null);
-  }
-
-  #pins() {
-    return this.#read((db) => activePhonePins(db, this.#deps.environment), []);
-  }
-
-  #credential(): InstallationCredential | null {
-    return orNull(() => this.#deps.vault.loadInstallation(this.#deps.environment));
-  }
-
-  /** Null rather than a new key: phones know this desktop by the old one. */
-  #identity() {
-    const { vault, environment } = this.#deps;
-    return orNull(() => (vault.hasIdentity(environment) ? vault.loadOrCreateIdentity(environment) : null));
-  }
-
-  #connectorConfig(): ConnectorConfig | null {
-    const { environment, accessApiUrl } = this.#deps;
-    const [binding, identity] = [this.#binding(), this.#identity()];
-    if (!binding || !identity || accessApiUrl === null) return null;
-    const { accountId, desktopId } = binding;
-    const relayUrl = accessApiUrl.replace(/^http/, 'ws');
-    return { environment, accountId, desktopId, relayUrl, identityKey: toBase64Url(identity.privateKey) };
-  }
-
-  #pairingBinding(): PairingBinding | null {
-    const [binding, credential, identity] = [this.#binding(), this.#credential(), this.#identity()];
-    if (!binding || !credential || !identity) return null;
-    const { accountId, desktopId } = binding;
-    return { accountId, desktopId, credential, desktopKey: identity.publicKey };
+    this.#supervisor.post({ t: 'pins', pins: this.#stored.pins() });
   }
 
   async #ticket(socketId: string | null): Promise<string> {
-    const credential = this.#credential();
+    const credential = this.#stored.credential();
     if (!credential) throw new ControlError('unauthorized');
     return (await this.#deps.control.relayTicket(credential, socketId)).ticket;
-  }
-
-  #read<Value>(read: (db: Connection) => Value, fallback: Value): Value {
-    if (this.#isClosed) return fallback;
-    return orNull(() => read(this.#deps.db())) ?? fallback;
-  }
-
-  #write(write: (db: Connection) => void): void {
-    this.#read(write, undefined);
   }
 
   #now(): string {
@@ -550,20 +475,5 @@ export class RemoteAccessService {
     } catch (error) {
       this.#deps.warn(`remote access status not heard: ${kindOf(error)}`);
     }
-  }
-}
-
-function signInError(error: unknown): RemoteStatusError | null {
-  const code = error instanceof AccountError ? error.code : 'send_failed';
-  if (code === 'cancelled') return null;
-  if (code === 'invalid_email') return code;
-  return code === 'timeout' ? 'sign_in_timeout' : 'sign_in_failed';
-}
-
-function orNull<Value>(read: () => Value): Value | null {
-  try {
-    return read();
-  } catch {
-    return null;
   }
 }
