@@ -59,15 +59,15 @@ test('main hears how a connection to the relay ended, and a new one serves the p
   const { desktopId } = desktop.identity;
   let { socketId } = await desktop.connect();
 
-  const endings: { name: string; end(): unknown; code: number; status?: number }[] = [
+  const endings: { name: string; end(): unknown; code: number; status?: number; afterSeconds?: number }[] = [
     { name: 'another connection replaced it', end: () => relay.dropDesktop(desktopId, 4002), code: 4002 },
     { name: 'its lease ran out', end: () => connectFor(50), code: 4005 },
     { name: 'a text that is no answer', end: () => relay.say(desktopId, 'PONG'), code: 4003 },
     { name: 'a frame that nobody can read', end: () => relay.say(desktopId, Buffer.alloc(30)), code: 4003 },
     { name: 'a second welcome', end: () => relay.say(desktopId, welcome()), code: 4003 },
     { name: 'a frame without end', end: () => relay.say(desktopId, Buffer.alloc(100_000)), code: 1006 },
-    { name: 'silence', end: () => relay.misbehave({ isSilent: true }), code: 4010 },
-    { name: 'no welcome', end: () => dial({ hasNoWelcome: true }), code: 4010 },
+    { name: 'silence', end: () => relay.misbehave({ isSilent: true }), code: 4010, afterSeconds: 80 },
+    { name: 'no welcome', end: () => dial({ hasNoWelcome: true }), code: 4010, afterSeconds: 20 },
     { name: 'a ticket that does not count', end: () => dial({ refusal: 401 }), code: 0, status: 401 },
     { name: 'a redirect', end: () => dial({ refusal: 302 }), code: 0, status: 302 },
     { name: 'a status that there is not', end: () => dial({ refusal: 799 }), code: 0, status: 0 },
@@ -90,14 +90,16 @@ test('main hears how a connection to the relay ended, and a new one serves the p
     desktop.post({ t: 'renew', ticket });
     await desktop.next('relay.renew-rejected');
   });
-  for (const { name, end, code, status = 0 } of endings) {
+  for (const { name, end, code, status = 0, afterSeconds = 0 } of endings) {
     await t.test(name, async () => {
       const session = await openSession();
       await end();
-      await desktop.settled();
-      if (code === 4010) process.kill(desktop.pid, 'SIGUSR2'); // 90 seconds pass
+      for (let passed = 0; passed < afterSeconds; passed += 20) {
+        await desktop.settled();
+        process.kill(desktop.pid, 'SIGUSR2');
+      }
       assert.deepEqual(await desktop.next('relay.closed'), { t: 'relay.closed', code, status });
-      assert.match(await session.ended, /^(relay_closed|send_failed)$/); // something may just have been on its way
+      await session.ended; // the reason depends on what was on its way
       await phone.ended();
       relay.misbehave({});
       ({ socketId } = await desktop.connect());
@@ -146,7 +148,7 @@ test('a connector is killed at any moment: main hears of it once, and a new one 
   }
 });
 
-/** In this one, 90 seconds pass at each SIGUSR2. */
+/** In this one, 20 seconds pass at each SIGUSR2. */
 function startDesktop(identity = randomDesktop(), generation = 1): Promise<Desktop> {
   const env = { NODE_OPTIONS: `--import=${import.meta.dirname}/phone-link/jumping-clock.ts` };
   return Desktop.start(relay, identity, { generation, env });

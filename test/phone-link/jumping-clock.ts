@@ -1,5 +1,5 @@
-/** Loaded into the connector before anything else: on each SIGUSR2, 90 seconds pass at once. */
-const JUMP_MS = 90_000;
+/** Loaded into the connector before anything else: on each SIGUSR2, 20 seconds pass at once. */
+const JUMP_MS = 20_000;
 const { setTimeout, clearTimeout } = globalThis;
 const [wall, steady] = [Date.now, performance.now.bind(performance)];
 
