@@ -36,6 +36,7 @@ test('a phone shares its steps until it is removed', async () => {
     ...{ leases, clock: systemClock, post: (message) => desktop.post(message), generation: () => 1, onChange() {} },
     dispatcher: new Dispatcher({
       ...{ registry: new Map(), clock: systemClock, connectorGeneration: () => 1 },
+      warn() {},
       policy: { ready: () => true, peerActive: () => isPaired },
     }),
     peerBinding: () => (isPaired ? { phoneInstallationId: phone.installationId, accountId } : null),

@@ -91,7 +91,7 @@ export class RemoteAccessService {
       },
     });
     this.#dispatcher = new Dispatcher({
-      ...{ registry: deps.registry, policy: this.#policy, clock },
+      ...{ registry: deps.registry, policy: this.#policy, clock, warn },
       connectorGeneration: () => this.#supervisor.generation,
     });
     this.#supervisor = new ConnectorSupervisor({

@@ -33,6 +33,7 @@ class Bridged {
     };
     const dispatcher = new Dispatcher({
       ...{ registry: new Map([[entry.name, entry]]), clock, connectorGeneration: () => desktop.generation },
+      warn() {},
       policy: { ready: () => desktop.isReady, peerActive: () => desktop.isPaired },
     });
     this.bridge = new SessionBridge({

@@ -15,6 +15,7 @@ interface DispatcherDeps {
   policy: PolicyPort;
   clock: ClockPort;
   connectorGeneration(): number;
+  warn(text: string): void;
 }
 
 export type SessionOpening =
@@ -30,13 +31,13 @@ export class Dispatcher {
   }
 
   openSession(peer: VerifiedPeer, requestedMinor: number, outbox: SessionOutbox): SessionOpening {
-    const { registry, clock, policy, connectorGeneration } = this.#deps;
+    const { registry, clock, policy, connectorGeneration, warn } = this.#deps;
     const isCurrent = () => peer.generation === connectorGeneration();
     if (!isCurrent()) return { ok: false, reason: 'unauthorized' };
     if (!policy.ready()) return { ok: false, reason: 'unavailable' };
     if (!policy.peerActive(peer.fingerprint)) return { ok: false, reason: 'unauthorized' };
     const session: PhoneSession = new PhoneSession({
-      ...{ peer, registry, clock, outbox, minor: Math.min(requestedMinor, PROTOCOL_VERSION.minor) },
+      ...{ peer, registry, clock, outbox, warn, minor: Math.min(requestedMinor, PROTOCOL_VERSION.minor) },
       isAllowed: () => isCurrent() && policy.ready() && policy.peerActive(peer.fingerprint),
       ended: () => void this.#sessions.delete(session),
     });

@@ -78,6 +78,20 @@ for (const { name, answer, heard } of answers) {
   });
 }
 
+test('the log tells which entry failed, and nothing of what it was about', async () => {
+  const phone = new PlayedSession();
+  phone.answer = fail(new TypeError('secret'));
+  await phone.request('test.read');
+  phone.answer = fail(new EntryError('denied'));
+  await phone.request('test.read');
+  phone.answer = () => ({ value: 0.5 });
+  await phone.request('test.read');
+  assert.deepEqual(phone.warnings, [
+    'test.read failed for a phone (TypeError)',
+    'test.read: a phone cannot be sent its result',
+  ]);
+});
+
 test('calls are counted by the steady clock, and only those that were admitted', async () => {
   const phone = new PlayedSession();
   await phone.request('test.read', { args: { a: 1 } });

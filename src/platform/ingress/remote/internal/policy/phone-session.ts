@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import { EntryError } from '../../../../registry/index.ts';
 import type { ClockPort } from '../clock.ts';
+import { kindOf } from '../host/kind-of.ts';
 import { type ApplicationMessage, ERROR_CODES, type ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, PhonePeer, SessionScope } from './handlers.ts';
 import { asCarried } from './outgoing.ts';
@@ -42,6 +43,7 @@ interface PhoneSessionOptions {
   /** Whether the phone may still be served. Asked before and after everything. */
   isAllowed(): boolean;
   ended(): void;
+  warn(text: string): void;
 }
 
 /** Serves the calls of one phone. Each gets one answer, or none once the session has ended. */
@@ -139,7 +141,7 @@ export class PhoneSession {
     if (refusal) this.#refuse(requestId, refusal);
     else if (!this.#admits(entry)) this.#refuse(requestId, 'rate_limited');
     else {
-      const outcome = await settled(async () =>
+      const outcome = await this.#settled(entry, async () =>
         entry.kind === 'read' ? entry.read(args, this.#peer) : entry.run(args, this.#peer, requestKey),
       );
       if (this.live()) this.#answer(requestId, entry, outcome);
@@ -170,7 +172,7 @@ export class PhoneSession {
       if (stream) stream.fail(code);
       else endCode = code;
     };
-    const outcome = await settled(async () => entry.open(args, this.#peer, emit, end));
+    const outcome = await this.#settled(entry, async () => entry.open(args, this.#peer, emit, end));
     const isWanted = this.#opening.get(id) === opening;
     if (isWanted) this.#opening.delete(id);
     if (!outcome.ok) {
@@ -186,9 +188,9 @@ export class PhoneSession {
       quietly(() => source.close());
       return;
     }
-    const { clock, outbox } = this.#options;
+    const { clock, outbox, warn } = this.#options;
     stream = new Subscription({
-      ...{ id, entry, source, clock, outbox, isLive: () => this.live() },
+      ...{ id, entry, source, clock, outbox, warn, isLive: () => this.live() },
       ended: (code) => {
         this.#streams.delete(id);
         if (this.live()) this.#refuse(id, code);
@@ -219,6 +221,19 @@ export class PhoneSession {
     return true;
   }
 
+  /** Of a failure, only a refusal may carry a text. */
+  async #settled({ name }: PhoneEntry, work: () => Promise<unknown>): Promise<Outcome> {
+    try {
+      return { ok: true, data: await work() };
+    } catch (error) {
+      if (error instanceof EntryError && ERROR_CODES.includes(error.code)) {
+        return { ok: false, code: error.code, text: error.userMessage && cut(error.userMessage) };
+      }
+      this.#options.warn(`${name} failed for a phone (${kindOf(error)})`);
+      return { ok: false, code: 'internal' };
+    }
+  }
+
   /** Whether it was the answer that the phone hoped for. */
   #answer(requestId: string, entry: PhoneEntry, outcome: Outcome): boolean {
     if (!outcome.ok) {
@@ -228,9 +243,13 @@ export class PhoneSession {
     const { data } = outcome;
     const message = { v: 1, type: 'result', requestId, outcome: 'ok', data };
     const answer = matchesSchema(entry.result, data) && asCarried(message, entry.limits.maxMessageBytes);
-    if (answer) this.#options.outbox.send(answer);
-    else this.#refuse(requestId, 'internal');
-    return Boolean(answer);
+    if (answer) {
+      this.#options.outbox.send(answer);
+      return true;
+    }
+    this.#options.warn(`${entry.name}: a phone cannot be sent its result`);
+    this.#refuse(requestId, 'internal');
+    return false;
   }
 
   #refuse(requestId: string, code: ErrorCode, text?: string): void {
@@ -249,17 +268,6 @@ function refusalOf(entry: PhoneEntry, message: Request, desktopTimes: number[]):
     if (!desktopTimes.some((now) => isSoon(now) && latest >= now - SKEW_MS)) return 'deadline_expired';
   } else if (acceptBy !== undefined || requestKey !== undefined) return 'invalid_args';
   return matchesSchema(entry.args, args) ? null : 'invalid_args';
-}
-
-/** Of a failure, only a refusal may carry a text. */
-async function settled(work: () => Promise<unknown>): Promise<Outcome> {
-  try {
-    return { ok: true, data: await work() };
-  } catch (error) {
-    const isRefusal = error instanceof EntryError && ERROR_CODES.includes(error.code);
-    if (!isRefusal) return { ok: false, code: 'internal' };
-    return { ok: false, code: error.code, text: error.userMessage && cut(error.userMessage) };
-  }
 }
 
 /** Never half a character. */

@@ -1,5 +1,6 @@
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import type { ClockPort } from '../clock.ts';
+import { kindOf } from '../host/kind-of.ts';
 import type { ApplicationMessage, ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, StreamSource } from './handlers.ts';
 import { asCarried } from './outgoing.ts';
@@ -24,6 +25,7 @@ interface SubscriptionOptions {
   isLive(): boolean;
   /** The stream has ended by itself. */
   ended(code: ErrorCode): void;
+  warn(text: string): void;
 }
 
 /**
@@ -103,7 +105,7 @@ export class Subscription {
   }
 
   #send({ value, isRepeat }: { value: Emitted<unknown>; isRepeat: boolean }): void {
-    const { id, entry, outbox, clock } = this.#options;
+    const { id, entry, outbox, clock, warn } = this.#options;
     this.#pending = null;
     const isBuilt = typeof value === 'function';
     const data = isBuilt ? this.#build(value as () => unknown) : value;
@@ -113,16 +115,14 @@ export class Subscription {
       this.pump(); // the source can have news while it looks for some
       return;
     }
-    if (data !== null && !matchesSchema(entry.result, data)) {
-      this.fail('internal');
-      return;
-    }
+    const isSound = data === null || matchesSchema(entry.result, data);
     const message = { v: 1, type: 'event', subscriptionId: id, seq: this.#seq + 1, data };
-    const event = asCarried(message, entry.limits.maxMessageBytes);
+    const event = isSound && asCarried(message, entry.limits.maxMessageBytes);
+    if (!event && data !== null) warn(`${entry.name}: a phone cannot be sent its value`);
     if (event) {
       this.#seq++;
       outbox.send(event);
-    } else if (!isBuilt) this.fail('internal');
+    } else if (!isBuilt || !isSound) this.fail('internal');
     // The phone has been told already when the same state fails once more; else that would go on for ever.
     else if (!isRepeat) this.#resync();
     if (this.#pending) this.pump(); // the source had news while it made the value
@@ -133,7 +133,8 @@ export class Subscription {
     this.#isBuilding = true;
     try {
       return make();
-    } catch {
+    } catch (error) {
+      this.#options.warn(`${this.#options.entry.name} failed for a phone (${kindOf(error)})`);
       return null;
     } finally {
       this.#isBuilding = false;

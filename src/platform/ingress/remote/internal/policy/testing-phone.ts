@@ -46,6 +46,7 @@ export class PlayedPhone {
       },
       isAllowed: () => true,
       ended() {},
+      warn() {},
     });
   }
 

@@ -22,6 +22,7 @@ type Open = (
 export class PlayedSession {
   readonly clock = new PlayedClock();
   readonly desktop = { isReady: true, isPaired: true, generation: 1 };
+  readonly warnings: string[] = [];
   readonly route = { hasCredit: true, closings: 0 };
   readonly session: PhoneSession;
   readonly dispatcher: Dispatcher;
@@ -34,6 +35,7 @@ export class PlayedSession {
       ...{ registry: this.#registry(), clock: this.clock },
       policy: { ready: () => this.desktop.isReady, peerActive: () => this.desktop.isPaired },
       connectorGeneration: () => this.desktop.generation,
+      warn: (text) => void this.warnings.push(text),
     });
     const ids = { phoneInstallationId: randomUUID(), routeId: randomUUID(), sessionId: SESSION_ID };
     const opening = this.dispatcher.openSession({ fingerprint: 'f', ...ids, generation: 1 }, minor, {
