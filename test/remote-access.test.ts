@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { PhoneEntryTypes } from '../src/platform/ingress/remote/index.ts';
 import { TestKeyring } from '../src/shell/chromium/testing/keyring.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
+import { installApp } from './install-app.ts';
 import { type RemotePhone, startPhone } from './phone-link/phone-process.ts';
 import { Relay } from './phone-link/relay.ts';
 import { watch } from './phone-link/watch.ts';
@@ -36,22 +39,51 @@ test('the owner signs in by a link, turns remote access on and pairs a phone', {
   await fetch(await signInLink(app));
   await using phone = await startPhone();
   await pair(ui, phone);
-  const titles = await new Promise((resolve) => {
-    void watch(phone, 'conversations.watch', {}, (list) => resolve(list.conversations.map(({ title }) => title)));
-  });
-  assert.deepEqual(titles, ['Main']);
+  assert.deepEqual(await chatTitles(phone), ['Main']);
   const sent = await phone.request('chat.send', { conversationId: null, text: 'hello' }, { requestKey: randomUUID() });
   assert.partialDeepStrictEqual(sent, { error: { message: 'Connect an AI account on your desktop.' } });
 });
 
-test('a paired phone sends a message and reads the answer', async () => {
-  await using app = await startApp({ mode: 'demo', env: SERVICE });
+test('a paired phone chats, decides, sends a file and opens an app, and nothing of it gets through once it is removed', async () => {
+  const NODE_OPTIONS = `--import=${join(import.meta.dirname, 'scripted-model.ts')}`;
+  await using app = await startApp({ mode: 'demo', env: { ...SERVICE, NODE_OPTIONS } });
   const ui = await app.view('http://localhost:');
   await answerBoxes(ui, { remoteAccessEnable: 'enable', remoteAccessPairing: 'approve' });
   await turnOn(ui);
   await using phone = await startPhone();
   await pair(ui, phone);
-  assert.equal(await chat(phone, 'hello'), 'Echo: hello');
+
+  const path = await upload(phone, 'notes.txt', 'Bring an umbrella.');
+  const reading = chat(phone, `fs_read ${JSON.stringify({ path })}`);
+  await decide(phone, 'approved');
+  assert.match(await reading, /Bring an umbrella/);
+  const file = { path: '/references/list.md', content: 'x', expectedRevision: null, requestKey: randomUUID() };
+  const writing = chat(phone, `fs_write ${JSON.stringify(file)}`);
+  await decide(phone, 'denied');
+  assert.equal(await writing, 'denied');
+
+  await installApp(ui, 'greeter', `document.body.append('Good day')`);
+  const { apps } = await call(phone, 'app.list', {});
+  const { revision } = apps.find(({ id }) => id === 'greeter')!;
+  const { context } = await call(phone, 'app.open', { appId: 'greeter', view: 'main', expectedRevision: revision });
+  const { entry } = await call(phone, 'app.package', { context });
+  const { bytes } = await call(phone, 'app.asset', { context, key: entry, offset: 0 });
+  assert.match(Buffer.from(bytes, 'base64').toString(), /Good day/);
+
+  const heard = new Set<string>();
+  await watch(phone, 'conversations.watch', {}, (list) => {
+    for (const { title } of list.conversations) heard.add(title);
+  });
+  await ui.click('button', 'Remove');
+  await ui.click('button', 'Remove phone');
+  await ui.waitFor(`document.body.innerText.includes('No phone is paired yet')`);
+  phone.request('chat.send', { conversationId: null, text: 'say late' }, { requestKey: randomUUID() }).catch(() => {});
+  await using next = await startPhone(); // its messages take the same way, after the late one
+  await pair(ui, next);
+  assert.equal(await chat(next, 'say next'), 'next');
+  const titles = await chatTitles(next);
+  assert.ok(titles.includes('say next') && !titles.includes('say late'));
+  assert.ok(!heard.has('say next'));
 });
 
 async function turnOn(ui: DrivenPage): Promise<void> {
@@ -86,14 +118,46 @@ async function answerBoxes(ui: DrivenPage, answers: Record<string, string>): Pro
   }
 }
 
+async function call<Name extends keyof PhoneEntryTypes>(
+  phone: RemotePhone,
+  name: Name,
+  args: PhoneEntryTypes[Name]['args'] & Record<string, unknown>,
+  requestKey?: string,
+): Promise<PhoneEntryTypes[Name]['result']> {
+  const result = await phone.request(name, args, { requestKey });
+  assert.ok(result.outcome === 'ok', JSON.stringify(result));
+  return result.data as PhoneEntryTypes[Name]['result'];
+}
+
+function chatTitles(phone: RemotePhone): Promise<string[]> {
+  return new Promise((resolve) => {
+    void watch(phone, 'conversations.watch', {}, (list) => resolve(list.conversations.map(({ title }) => title)));
+  });
+}
+
 /** What the assistant answers in a new chat. */
 async function chat(phone: RemotePhone, text: string): Promise<string> {
-  const sent = await phone.request('chat.send', { conversationId: null, text }, { requestKey: randomUUID() });
-  assert.ok(sent.outcome === 'ok', JSON.stringify(sent));
-  const conversationId = String(sent.data.conversationId);
+  const { conversationId } = await call(phone, 'chat.send', { conversationId: null, text }, randomUUID());
   return new Promise((resolve) => {
     void watch(phone, 'conversations.get', { conversationId }, ({ state, messages }) => {
       if (state === 'idle' && messages.length > 1) resolve(messages.at(-1)!.text);
     });
   });
+}
+
+/** Settles the next approval. */
+async function decide(phone: RemotePhone, decision: 'approved' | 'denied'): Promise<void> {
+  const interactionId = await new Promise<string>((resolve) => {
+    void watch(phone, 'interactions.pending', {}, ({ interactions: [first] }) => first && resolve(first.id));
+  });
+  await call(phone, 'interactions.resolve', { interactionId, decision, requestKey: randomUUID() });
+}
+
+/** Gives the path of the file on the desktop. */
+async function upload(phone: RemotePhone, name: string, text: string): Promise<string> {
+  const { path } = await call(phone, 'chat.upload', {
+    ...{ uploadId: randomUUID(), name, content: Buffer.from(text).toString('base64'), offset: 0 },
+    ...{ size: text.length, sha256: createHash('sha256').update(text).digest('hex'), expectedRevision: null },
+  });
+  return path!;
 }

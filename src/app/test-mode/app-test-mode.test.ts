@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { testDefinition, testZip } from '../../platform/app-host/testing.ts';
 import { openConnection, readAllTables } from '../../platform/db/index.ts';
+import type { RemoteAccessStatus } from '../../shared/platform-contracts/remote-access.ts';
 import type { ConversationView } from '../../shared/sdk/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
 import { compose } from '../compose.ts';
@@ -105,6 +106,48 @@ test('the assistant runs the scripts of an app, if the user lets it', async (t) 
   const level = { appId: 'chat', connectionId: 'scripts:platform-test', level: 'allow' };
   await call('access.setLevel', { ...level, expectedVersion: watched.result.policyVersion, requestKey: randomUUID() });
   assert.equal(await answerTo(text), 'Started the mini app progress check.');
+});
+
+test('a played phone pairs and is served until it is removed', async (t) => {
+  const { page, call } = await start(t);
+  const status = async (isReached: (status: RemoteAccessStatus) => unknown): Promise<RemoteAccessStatus> => {
+    for (;;) {
+      const watch = { bridge: 'platform', name: 'remote.status', args: {}, id: randomUUID() };
+      const { result } = (await page.invoke('registry:watch', watch)) as { result: RemoteAccessStatus };
+      if (isReached(result)) return result;
+      await new Promise(setImmediate);
+    }
+  };
+  const inbox = () => page.invoke('test_remote_access_phone_inbox') as Promise<{ type: string; requestId?: string }[]>;
+  const ask = () =>
+    page.invoke('test_remote_access_phone_request', { type: 'request', action: 'status.read', args: {} });
+
+  await assert.rejects(page.invoke('test_remote_access_pair_phone'));
+  await page.invoke('set_native_ui_response', 'remoteAccessEnable', 'enable');
+  await page.invoke('set_native_ui_response', 'remoteAccessPairing', 'approve');
+  await call('remote.signIn', { email: 'ada@example.com' });
+  await status(({ state }) => state === 'connected');
+  await call('remote.startPairing');
+  const { fingerprint } = (await page.invoke('test_remote_access_pair_phone')) as { fingerprint: string };
+  const { phones } = await status((it) => it.phones[0]?.setup === 'complete');
+  assert.deepEqual(
+    phones.map(({ id }) => id),
+    [fingerprint],
+  );
+
+  await assert.rejects(ask());
+  await page.invoke('test_remote_access_connect_phone');
+  const requestId = await ask();
+  while (!(await inbox()).some((it) => it.type === 'result' && it.requestId === requestId));
+  await call('remote.removePhone', { id: fingerprint });
+  const { length } = await inbox();
+  await ask();
+  await status((it) => it.phones.length === 0);
+  assert.equal((await inbox()).length, length);
+
+  await page.invoke('test_remote_access_reset');
+  assert.deepEqual(await page.invoke('test_remote_access_sent'), []);
+  await status(({ state }) => state === 'off');
 });
 
 test('only a demo starts with a profile', async (t) => {
