@@ -91,6 +91,9 @@ test('a phone chats, and sees the end of an answer although the network took not
     ],
   );
 
+  const main = await phone.watch('conversations.get', { conversationId: list.values[0]!.mainId! });
+  assert.deepEqual([main.values[0]?.title, main.values[0]?.state, main.values[0]?.messages], ['Main', 'idle', []]);
+
   phone.hasCredit = false;
   phone.clock.pass(SECOND);
   await send('More', conversationId);
@@ -124,7 +127,6 @@ const answers: { name: string; text: string; shown: string; end: string }[] = [
     end: EMOJI,
   },
   { name: 'control characters', text: '\u0001'.repeat(40_000), shown: '\u0001'.repeat(4_000), end: '\u0001' },
-  { name: 'half an emoji', text: `a${EMOJI[0]}b`, shown: 'a\ufffdb', end: 'a\ufffdb' },
 ];
 
 test('a phone gets the beginning of every answer in its chat, and the end in Activity', async () => {
@@ -208,7 +210,7 @@ test('every question reaches the phone, however long its options, and the whole 
   const options = Array.from({ length: 20 }, (_, index) => `${index} ${'選'.repeat(200)}`);
   const stream = await phone.watch('interactions.pending', {});
   const outcomes = Array.from({ length: 10 }, () =>
-    run.ask({ question: 'どれ'.repeat(900), fieldLabel: '', pii: false, options }),
+    run.ask({ question: `${EMOJI[0]}${'どれ'.repeat(900)}`, fieldLabel: '', pii: false, options }),
   );
   phone.clock.pass(SECOND);
   const pending = stream.values.at(-1)!.interactions;
@@ -310,4 +312,20 @@ test('of 150 schedules a phone gets as many as fit', async () => {
     return stream.values.at(-1)!.schedules.length;
   });
   assert.deepEqual(counts, [100, 35]);
+});
+
+test('a call of an app can be allowed from the phone', async () => {
+  await using desktop = await open();
+  const { phone, interactions } = desktop;
+  const stream = await phone.watch('interactions.pending', {});
+  const prompt = { actionLabel: 'Read', connectionName: 'Mail', summary: 'Allow once?' };
+  const isAllowed = interactions.approveCall(APP, prompt, new AbortController().signal, Date.now() + 60_000);
+  phone.clock.pass(SECOND);
+  const { id, kind, title } = stream.values.at(-1)!.interactions[0]!;
+  assert.deepEqual([kind, title], ['approval', 'Read']);
+  const key = randomUUID();
+  await phone.change('interactions.resolve', { interactionId: id, requestKey: key, decision: 'approved' }, key);
+  assert.equal(await isAllowed, true);
+  phone.clock.pass(SECOND);
+  assert.deepEqual(stream.values.at(-1)?.interactions, []);
 });
