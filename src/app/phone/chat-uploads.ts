@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
 import { type PhoneEntryTypes, scopedRequestKey } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
@@ -6,7 +7,6 @@ import { endsWithin } from '../../shared/ends-within.ts';
 import type { ImageCheckResult } from '../../shared/platform-contracts/image-check.ts';
 
 const FOLDER = '/references/attachments';
-const MAX_BYTES = 4_194_304;
 const CHECK_MS = 20_000;
 /** From which minor version a phone hears of the check of an image. */
 const CHECKS_SINCE = 9;
@@ -16,7 +16,7 @@ type Args = PhoneEntryTypes['chat.upload']['args'];
 type Result = PhoneEntryTypes['chat.upload']['result'];
 
 interface UploadDeps {
-  files: Pick<VirtualFileSystem, 'mkdir' | 'write' | 'snapshotFile'>;
+  files: Pick<VirtualFileSystem, 'mkdir' | 'write' | 'read'>;
   images: { check(path: string): Promise<ImageCheckResult> };
   /** How long an answer waits for the check of an image. */
   checkMs?: number;
@@ -31,12 +31,13 @@ export class ChatUploads {
   }
 
   async upload(phone: string, args: Args, minor: number): Promise<Result> {
-    const result = this.#chunk(phone, args);
+    const result = await this.#chunk(phone, args);
     if (!result.path || minor < CHECKS_SINCE || !IMAGE.test(args.name)) return result;
     return { ...result, image: await this.#check(result.path) };
   }
 
-  #chunk(phone: string, { uploadId, name, content, offset, size, sha256, expectedRevision }: Args): Result {
+  async #chunk(phone: string, args: Args): Promise<Result> {
+    const { uploadId, name, content, offset, size, sha256, expectedRevision } = args;
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no file is called so
     if (/^\.{0,2}$|[/\\\u0000-\u001f\u007f]/.test(name)) {
       throw new EntryError('invalid_args', 'Choose a file with a valid name.');
@@ -60,11 +61,22 @@ export class ChatUploads {
     if (written.state !== 'ok') throw new EntryError('invalid_args', 'The upload changed. Choose the file again.');
     const { revision } = written.entry!;
     if (end < size) return { path: null, revision, complete: false };
-    const whole = files.snapshotFile(path, revision, MAX_BYTES).bytes;
-    if (whole.length !== size || createHash('sha256').update(whole).digest('hex') !== sha256) {
+    if (written.entry!.size !== size || (await this.#digest(path, revision)) !== sha256) {
       throw new EntryError('invalid_args', 'File verification failed. Choose the file again.');
     }
     return { path, revision, complete: true };
+  }
+
+  /** Main goes on between the pieces. */
+  async #digest(path: string, expectedRevision: string): Promise<string> {
+    const hash = createHash('sha256');
+    for (let offset: number | null = 0; offset !== null; ) {
+      const piece = this.#deps.files.read({ path, expectedRevision, offset, encoding: 'base64' });
+      hash.update(piece.content, 'base64');
+      offset = piece.nextOffset;
+      await setImmediate();
+    }
+    return hash.digest('hex');
   }
 
   /** The check goes on when the phone need not wait any longer. */

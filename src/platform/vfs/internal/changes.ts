@@ -20,14 +20,12 @@ export function writeFile(nodes: NodeTable, segments: string[], write: FileWrite
   const end = write.offset + write.bytes.length;
   const size = write.truncate ? end : Math.max(oldSize, end);
   if (size > MAX_FILE) throw new EntryError('rate_limited', 'File size limit reached.');
-  if (nodes.usedBytes() - oldSize + size > MAX_DISK) throw new EntryError('rate_limited', 'Virtual disk is full.');
-
-  const body = Buffer.alloc(size);
-  if (file && !write.truncate) nodes.body(file.id, 0, oldSize).copy(body);
-  write.bytes.copy(body, write.offset);
+  if (nodes.bodies.usedBytes() - oldSize + size > MAX_DISK)
+    throw new EntryError('rate_limited', 'Virtual disk is full.');
 
   const id = file?.id ?? nodes.create('file', parentOf(nodes, segments), nameOf(segments));
-  nodes.setBody(id, body);
+  if (write.truncate) nodes.bodies.replace(id, write.bytes);
+  else nodes.bodies.write(id, oldSize, write.offset, write.bytes);
   nodes.touch(id);
   return done(nodes, segments);
 }

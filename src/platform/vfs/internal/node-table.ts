@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { type Connection, keptStatement } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
+import { FILE_SIZE, FileBodies } from './file-bodies.ts';
 import { joinPath } from './paths.ts';
 import type { VfsEntry, VfsMount } from './types.ts';
 
@@ -17,17 +18,18 @@ export interface Node {
   size: number;
 }
 
-// The length of a body is known without reading the body.
-const SELECT_NODE = `SELECT vfs_nodes.*, read_only, coalesce(length(body), 0) AS size FROM vfs_nodes
+const SELECT_NODE = `SELECT vfs_nodes.*, read_only, ${FILE_SIZE} AS size FROM vfs_nodes
   JOIN vfs_mounts ON path = mount_path LEFT JOIN vfs_files ON node_id = id`;
 
 /** The rows of the disk. Its users run it inside a transaction. */
 export class NodeTable {
+  readonly bodies: FileBodies;
   readonly #db: Connection;
   readonly #now: number;
 
   constructor(db: Connection, now: number) {
     this.#db = db;
+    this.bodies = new FileBodies(db);
     this.#now = now;
   }
 
@@ -117,33 +119,6 @@ export class NodeTable {
     keptStatement(this.#db, 'DELETE FROM vfs_nodes WHERE id = ?').run(id);
   }
 
-  body(id: string, offset: number, length: number): Buffer {
-    const row = keptStatement<[number, number, string], { bytes: Buffer }>(
-      this.#db,
-      // substr makes null of an empty body.
-      "SELECT coalesce(substr(body, ? + 1, ?), x'') AS bytes FROM vfs_files WHERE node_id = ?",
-    ).get(offset, length, id);
-    if (!row) throw new Error(`file ${id} has no body`);
-    return row.bytes;
-  }
-
-  setBody(id: string, body: Buffer): void {
-    // SQLite rewrites only the changed pages of a body that keeps its size. Otherwise it would hold both at once.
-    keptStatement(this.#db, 'DELETE FROM vfs_files WHERE node_id = ? AND length(body) <> ?').run(id, body.length);
-    keptStatement(
-      this.#db,
-      'INSERT INTO vfs_files (node_id, body) VALUES (?, ?) ON CONFLICT (node_id) DO UPDATE SET body = excluded.body',
-    ).run(id, body);
-  }
-
-  usedBytes(): number {
-    const row = keptStatement<[], { bytes: number }>(
-      this.#db,
-      'SELECT coalesce(sum(length(body)), 0) AS bytes FROM vfs_files',
-    ).get();
-    return row?.bytes ?? 0;
-  }
-
   /** The nodes below a directory, at most `limit` of them, each by its path from there. */
   below(id: string, limit: number): { id: string; key: string; kind: Node['kind']; size: number }[] {
     return keptStatement<[string, number], { id: string; key: string; kind: Node['kind']; size: number }>(
@@ -153,7 +128,7 @@ export class NodeTable {
           UNION ALL
           SELECT child.id, key || '/' || name, child.kind FROM below JOIN vfs_nodes AS child ON parent_id = below.id
           LIMIT ?)
-        SELECT id, key, kind, coalesce(length(body), 0) AS size FROM below LEFT JOIN vfs_files ON node_id = id`,
+        SELECT id, key, kind, ${FILE_SIZE} AS size FROM below LEFT JOIN vfs_files ON node_id = id`,
     ).all(id, limit);
   }
 

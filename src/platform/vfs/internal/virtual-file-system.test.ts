@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { EntryError } from '../../registry/index.ts';
 import { createTestDisk } from '../testing.ts';
@@ -119,6 +119,45 @@ test('a file of the greatest size is written and read in pieces, and moved', () 
   }
   assert.equal(disk.snapshotFile('/apps/moved', expectedRevision, 4_194_304).bytes.length, 4_194_304);
   refuses(() => disk.snapshotFile('/apps/moved', expectedRevision, 4_194_303), 'rate_limited');
+});
+
+test('a file that was stored as a whole is read, and written over anywhere', () => {
+  const old = randomBytes(300_000);
+  const writes = [
+    [70_000, 65_536],
+    [0, 1],
+    [131_072, 65_536],
+    [299_990, 20],
+    [400_000, 0],
+    [65_535, 2],
+    [500_000, 40_000],
+  ] as const;
+  for (const [index] of writes.entries()) {
+    const path = `/apps/whole-${index}`;
+    write(path, '');
+    const row = db.prepare('INSERT INTO vfs_files SELECT id, ? FROM vfs_nodes WHERE name = ?');
+    row.run(old, `whole-${index}`);
+    let expected = old;
+    for (const [offset, length] of [...writes.slice(index), ...writes.slice(0, index)]) {
+      const bytes = randomBytes(length);
+      write(path, bytes.toString('base64'), { encoding: 'base64', offset, truncate: false });
+      const longer = Buffer.alloc(Math.max(expected.length, offset + length));
+      expected.copy(longer);
+      bytes.copy(longer, offset);
+      expected = longer;
+      const { entry, bytes: whole } = disk.snapshotFile(path, revisionOf(path), 4_194_304);
+      assert.ok(entry.size === expected.length && whole.equals(expected), `${index}: ${offset}`);
+      const part = disk.read({ path, encoding: 'base64', offset: 60_000, length: 65_536 }).content;
+      assert.ok(Buffer.from(part, 'base64').equals(expected.subarray(60_000, 125_536)));
+    }
+    write(path, 'short');
+    assert.deepEqual([read(path), disk.stat(path)?.size], ['short', 5]);
+    remove(path);
+  }
+  assert.equal(
+    db.prepare('SELECT count(*) FROM vfs_pieces WHERE node_id NOT IN (SELECT id FROM vfs_nodes)').pluck().get(),
+    0,
+  );
 });
 
 test('text comes back byte for byte', () => {

@@ -103,7 +103,7 @@ export class VirtualFileSystem {
       return {
         entry: entryOf(file, joinPath(segments)),
         encoding,
-        content: encodeFileContent(nodes.body(file.id, offset, length), encoding),
+        content: encodeFileContent(nodes.bodies.read(file.id, offset, length), encoding),
         nextOffset: end < file.size ? end : null,
       };
     });
@@ -118,7 +118,7 @@ export class VirtualFileSystem {
         throw invalid('Source changed. Select its current file revision.');
       }
       if (file.size > maxBytes) throw new EntryError('rate_limited');
-      return { entry: entryOf(file, joinPath(segments)), bytes: nodes.body(file.id, 0, file.size) };
+      return { entry: entryOf(file, joinPath(segments)), bytes: nodes.bodies.read(file.id, 0, file.size) };
     });
   }
 
@@ -145,7 +145,7 @@ export class VirtualFileSystem {
       }
       return {
         directory: entryOf(directory, joinPath(segments)),
-        files: files.map(({ id, key, size }) => ({ key, body: nodes.body(id, 0, size) })),
+        files: files.map(({ id, key, size }) => ({ key, body: nodes.bodies.read(id, 0, size) })),
       };
     });
   }
@@ -188,7 +188,8 @@ export class VirtualFileSystem {
   reset(): void {
     const db = this.#db();
     transaction(db, () =>
-      db.exec('DELETE FROM vfs_receipts; DELETE FROM vfs_files; DELETE FROM vfs_nodes; DELETE FROM vfs_mounts'),
+      db.exec(`DELETE FROM vfs_receipts; DELETE FROM vfs_pieces; DELETE FROM vfs_files;
+        DELETE FROM vfs_nodes; DELETE FROM vfs_mounts`),
     );
   }
 
