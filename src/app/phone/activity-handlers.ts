@@ -32,7 +32,7 @@ interface Run {
 export function activityHandlers(sources: RemoteHandlerSources): Pick<RemoteHandlers, ActivityEntries> {
   const { scripts, harness } = sources;
   const appOf = ({ kind, id }: { kind: RunKind; id: string }) => {
-    const appId = kind === 'script' ? scripts.appOf(id) : harness.appOf(id as never);
+    const appId = kind === 'script' ? scripts.appOf(id) : harness.appOf(id);
     if (!appId) throw new EntryError('not_found');
     return appId;
   };
@@ -69,9 +69,7 @@ export function activityHandlers(sources: RemoteHandlerSources): Pick<RemoteHand
       run(target) {
         const appId = appOf(target);
         try {
-          return target.kind === 'script'
-            ? scripts.cancel(appId, target.id)
-            : harness.cancel(appId, target.id as never);
+          return target.kind === 'script' ? scripts.cancel(appId, target.id) : harness.cancel(appId, target.id);
         } catch (error) {
           if (error instanceof EntryError) return { state: 'already_terminal' };
           throw error;
@@ -96,8 +94,8 @@ function recentRuns(
     ...sources.scripts
       .recent(query)
       .map((run) => ({ ...run, kind: 'script' as const, id: run.runId, title: run.script })),
-    ...sources.harness.recent(query as never).map((run) => ({
-      ...{ ...run, kind: 'harness' as const, id: run.runId as string },
+    ...sources.harness.recent(query).map((run) => ({
+      ...{ ...run, kind: 'harness' as const, id: run.runId },
       title: agentTitle(sources, run.appId, run.sessionId, run.profile),
     })),
   ];
@@ -147,20 +145,19 @@ function scriptDetail(sources: RemoteHandlerSources, appId: string, id: string):
 }
 
 function agentDetail(sources: RemoteHandlerSources, appId: string, id: string): Detail {
-  const run = sources.harness.history(appId, id as never);
+  const run = sources.harness.history(appId, id);
   const title = agentTitle(sources, appId, run.sessionId, run.profile);
   const detail = {
     run: cardMaker(sources)({ ...run, kind: 'harness', id, title }),
-    ...{
-      result: null,
-      output: cutStart(run.output, OUTPUT_CHARS),
-      error: run.error && shorten(run.error, NAME_CHARS),
-      children: [],
-    },
+    result: null,
+    output: cutStart(run.output, OUTPUT_CHARS),
+    error: run.error && shorten(run.error, NAME_CHARS),
+    children: [],
   };
   // The end of an answer tells more than its beginning.
-  while (jsonBytes(detail) > DATA_BYTES)
+  while (jsonBytes(detail) > DATA_BYTES) {
     detail.output = cutStart(detail.output, Math.floor(detail.output.length * 0.8));
+  }
   return detail;
 }
 
