@@ -15,7 +15,7 @@ import type { InstalledApps } from '../apps/install-app-catalog.ts';
 import type { Program } from '../start/program.ts';
 import { ChatUploads } from './chat-uploads.ts';
 import { connectionProblems } from './connection-problems.ts';
-import { fitList } from './fit.ts';
+import { fitCards } from './fit-cards.ts';
 import { remoteHandlers } from './remote-handlers.ts';
 import { anyChange } from './snapshots.ts';
 import { wireLiveView } from './wire-live-view.ts';
@@ -102,7 +102,7 @@ function remoteApps({ apps, access, dispatcher, agents }: PhoneDeps): RemoteApps
     nativeViews: MOBILE_NATIVE_VIEWS,
     dispatcher,
     clock: systemClock,
-    fitCards: (cards) => fitList({ nextCursor: '0'.repeat(40), revision: Number.MAX_SAFE_INTEGER }, 'apps', cards).apps,
+    fitCards,
     confirm: ({ appId, actionLabel, connectionName }, signal) =>
       agents.execution.interactions.approveCall(
         appId,

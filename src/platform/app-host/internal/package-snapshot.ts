@@ -35,6 +35,13 @@ export class PackageSnapshot {
     return new PackageSnapshot(definition.id, definition, [...this.#assets.values()]);
   }
 
+  /** What each file is, without its contents. */
+  files(): { key: string; mime: string; size: number; sha256: string }[] {
+    return [...this.#assets.values()].map(({ key, mime, body, hash }) => ({
+      ...{ key, mime, size: body.byteLength, sha256: hash },
+    }));
+  }
+
   /** In the order in which the assets were given. */
   keys(): string[] {
     return [...this.#assets.keys()];

@@ -12,10 +12,10 @@ interface LargeValue {
   /** Whose view asked for it. */
   context: string;
   bytes: Buffer;
-  expiresAt: number;
+  forget(): void;
 }
 
-/** Results that are too large for one message wait here until the phone has read them. */
+/** Results that are too large for one message wait here until the phone has read them, but not for long. */
 export class LargeValues {
   readonly #clock: ClockPort;
   readonly #values = new Map<string, LargeValue>();
@@ -29,33 +29,32 @@ export class LargeValues {
     const bytes = Buffer.from(JSON.stringify(result));
     if (fitsInline(result, bytes)) return { value: result as Record<string, unknown> };
     if (bytes.length > valueBytes) throw new EntryError('unavailable', 'The result is too large for iPhone.');
-    this.#dropExpired();
     const ofPhone = this.#size((it) => it.fingerprint === fingerprint);
     if (ofPhone + bytes.length > valueBytesPerPhone || this.#size(() => true) + bytes.length > valueBytesPerHost) {
       throw new EntryError('rate_limited');
     }
     const id = randomUUID();
-    this.#values.set(id, { fingerprint, context, bytes, expiresAt: this.#clock.steadyMs() + valueTtlMs });
+    const drop = () => void this.#values.delete(id);
+    const cancelTimer = this.#clock.setTimer(valueTtlMs, drop);
+    const forget = () => {
+      cancelTimer();
+      drop();
+    };
+    this.#values.set(id, { fingerprint, context, bytes, forget });
     return { handle: { id, size: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') } };
   }
 
   /** The last chunk ends it. */
   read(id: string, offset: number, fingerprint: string): Chunk {
-    this.#dropExpired();
     const value = this.#values.get(id);
     if (value?.fingerprint !== fingerprint) throw new EntryError('not_found');
     const read = chunk(value.bytes, offset);
-    if (read.nextOffset === null) this.#values.delete(id);
+    if (read.nextOffset === null) value.forget();
     return read;
   }
 
   forgetContext(context: string): void {
-    for (const [id, value] of this.#values) if (value.context === context) this.#values.delete(id);
-  }
-
-  #dropExpired(): void {
-    const now = this.#clock.steadyMs();
-    for (const [id, value] of this.#values) if (value.expiresAt <= now) this.#values.delete(id);
+    for (const value of [...this.#values.values()]) if (value.context === context) value.forget();
   }
 
   #size(counts: (value: LargeValue) => boolean): number {

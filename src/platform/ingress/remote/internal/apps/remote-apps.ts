@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import type { StreamEvent } from '../../../../../shared/bridge/messages.ts';
 import { Listeners } from '../../../../../shared/listeners.ts';
 import type { AppSummary } from '../../../../../shared/platform-contracts/apps.ts';
@@ -21,6 +21,8 @@ const PACKAGE_PAGE = 64;
 const FIRST_OWNER = -(2 ** 40);
 const MAX_VIEWS_SHOWN = 16;
 const MAX_KEY = 200;
+/** When a value of a stream that found no room among the large ones is tried again. */
+const RETRY_MS = 5_000;
 
 type Args<Name extends keyof PhoneEntryTypes> = PhoneEntryTypes[Name]['args'];
 type Result<Name extends keyof PhoneEntryTypes> = PhoneEntryTypes[Name]['result'];
@@ -41,7 +43,7 @@ export interface RemoteAppsPorts {
   /** Asks the owner about one call. */
   confirm: Confirm;
   clock: ClockPort;
-  /** Takes texts and rows away until the value fits a message. */
+  /** Shortens names and leaves out cards from the end until the rest fits a message. */
   fitCards(cards: AppCard[]): AppCard[];
 }
 
@@ -63,7 +65,8 @@ export class RemoteApps {
   }
 
   list({ cursor, limit = MOBILE_LIMITS.pageItems }: Args<'app.list'>): Result<'app.list'> {
-    const start = cursor === undefined ? 0 : this.#position(cursor);
+    const start = position(cursor, `r${this.#revision}_`);
+    if (start === null) throw new EntryError('invalid_args', 'The list changed.');
     const all = this.#cards();
     const apps = this.#ports.fitCards(all.slice(start, start + limit));
     const end = start + apps.length;
@@ -112,20 +115,17 @@ export class RemoteApps {
     const context = this.#context(id, peer);
     const { files, view } = context.options;
     const prefix = `p${id.slice(0, 8)}_`;
-    const start = cursor === undefined ? 0 : Number(cursor.startsWith(prefix) ? cursor.slice(prefix.length) : 'none');
-    if (!files || !Number.isSafeInteger(start)) throw new EntryError('invalid_args');
+    const start = position(cursor, prefix);
+    if (!files || start === null) throw new EntryError('invalid_args');
     const entry = files.definition.views.find((it) => it.name === view)?.entry;
     if (!entry) throw new EntryError('unavailable');
-    const keys = files.keys().sort();
+    const assets = files.files().sort((a, b) => (a.key < b.key ? -1 : 1));
     const end = start + PACKAGE_PAGE;
     return {
-      ...{ revision: files.revision, entry, assetCount: keys.length },
-      totalBytes: keys.reduce((sum, key) => sum + files.asset(key)!.body.length, 0),
-      assets: keys.slice(start, end).map((key) => {
-        const { mime, body } = files.asset(key)!;
-        return { key, mime, size: body.length, sha256: createHash('sha256').update(body).digest('hex') };
-      }),
-      nextCursor: end < keys.length ? `${prefix}${end}` : null,
+      ...{ revision: files.revision, entry, assetCount: assets.length },
+      totalBytes: assets.reduce((sum, { size }) => sum + size, 0),
+      assets: assets.slice(start, end),
+      nextCursor: end < assets.length ? `${prefix}${end}` : null,
     };
   }
 
@@ -156,12 +156,22 @@ export class RemoteApps {
     emit: Emit<AppValue>,
     end: (code: ErrorCode) => void,
   ): Promise<StreamSource<AppValue>> {
-    const { dispatcher, confirm } = this.#ports;
+    const { dispatcher, confirm, clock } = this.#ports;
     const context = this.#admit(args, 'subscribe', peer);
     const { owner } = context.options;
     const id = randomUUID();
     let last: unknown;
-    const send = () => emit(() => this.#value(last, context));
+    let cancelRetry = () => {};
+    const make = () => {
+      cancelRetry();
+      try {
+        return this.#value(last, context);
+      } catch {
+        cancelRetry = clock.setTimer(RETRY_MS, send);
+        return null;
+      }
+    };
+    const send = () => emit(make);
     const take = (value: unknown, sequence: number | undefined, generation: number | undefined) => {
       last = value;
       if (sequence !== undefined && generation !== undefined) dispatcher.acknowledge(owner, id, sequence, generation);
@@ -176,9 +186,16 @@ export class RemoteApps {
     };
     const request = { bridge: args.bridge, name: args.entry, args: args.args, id };
     const answer = await dispatcher.watch(owner, request, hear, { caller: this.#callerOf(context), confirm });
+    if (context.signal.aborted) throw new EntryError('unauthorized');
     if (!answer.ok) throw refusal(answer);
+    const endWithView = () => end('unauthorized');
+    context.signal.addEventListener('abort', endWithView);
+    const close = () => {
+      context.signal.removeEventListener('abort', endWithView);
+      cancelRetry();
+      dispatcher.unwatch(owner, id);
+    };
     take(answer.result, answer.sequence, answer.generation);
-    const close = () => dispatcher.unwatch(owner, id);
     try {
       return { initial: this.#value(last, context), close, resynced: send };
     } catch (error) {
@@ -204,8 +221,7 @@ export class RemoteApps {
 
   #card({ id, name, source, state, revision, views }: AppSummary): AppCard {
     return {
-      ...{ id, source, state, revision, icon: this.#ports.catalog.icon(id) },
-      name: name.slice(0, 100).toWellFormed() || id,
+      ...{ id, name: name || id, source, state, revision, icon: this.#ports.catalog.icon(id) },
       views: views.slice(0, MAX_VIEWS_SHOWN).map((view) => ({
         name: view.name,
         loader: view.runtime === 'sandbox' ? ('web' as const) : ('native' as const),
@@ -219,12 +235,6 @@ export class RemoteApps {
     if (state !== 'ready') return 'The app is not running on Desktop.';
     const isDrawn = runtime === 'sandbox' || this.#ports.nativeViews[appId]?.includes(name);
     return isDrawn ? null : 'Open this view on Desktop.';
-  }
-
-  #position(cursor: string): number {
-    const [, revision, start] = cursor.match(/^r(\d+)_(\d+)$/) ?? [];
-    if (Number(revision) !== this.#revision) throw new EntryError('invalid_args', 'The list changed.');
-    return Number(start);
   }
 
   #catalogChanged(): void {
@@ -242,7 +252,7 @@ export class RemoteApps {
     const { id: appId, revision } = app;
     const files = loader === 'web' ? catalog.package(appId, revision) : null;
     if (loader === 'web' && files?.revision !== revision) throw new EntryError('unavailable');
-    if (files?.keys().some((key) => key.length > MAX_KEY))
+    if (files?.files().some(({ key }) => key.length > MAX_KEY))
       throw new EntryError('unavailable', 'Open this view on Desktop.');
     const owner = this.#nextOwner--;
     const context: ViewContext = new ViewContext({
@@ -319,6 +329,13 @@ export class RemoteApps {
       isLive: () => !context.signal.aborted && peer.session.live() && this.#isAppLive(context),
     };
   }
+}
+
+/** Where a page begins. Null when the cursor is of another list. */
+function position(cursor: string | undefined, prefix: string): number | null {
+  if (cursor === undefined) return 0;
+  const digits = cursor.startsWith(prefix) ? cursor.slice(prefix.length) : '';
+  return /^\d+$/.test(digits) ? Number(digits) : null;
 }
 
 function refusal({ code, message }: { code: string; message?: string }): Error {

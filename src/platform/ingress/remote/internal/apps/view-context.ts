@@ -10,7 +10,7 @@ const { callBurst, callsPerMinute } = MOBILE_LIMITS;
 export interface PhonePackage {
   revision: string;
   definition: { views: readonly { name: string; entry: string }[] };
-  keys(): string[];
+  files(): { key: string; mime: string; size: number; sha256: string }[];
   asset(key: string): { mime: string; body: Uint8Array } | undefined;
 }
 

@@ -15,6 +15,8 @@ interface Stream<Value> {
   readonly values: Value[];
   /** How often the phone was told to read again. */
   readonly resyncs: number;
+  /** The code with which the stream has ended. */
+  readonly end: string | undefined;
 }
 
 /** A phone in a session of its own. It gets what passes the schemas and the link, as a real one does. */
@@ -27,12 +29,12 @@ export class PlayedPhone {
 
   constructor(
     handlers: Partial<RemoteHandlers>,
-    { minor = PROTOCOL_VERSION.minor as number, clock = new PlayedClock() } = {},
+    { minor = PROTOCOL_VERSION.minor as number, clock = new PlayedClock(), fingerprint = 'f' } = {},
   ) {
     this.clock = clock;
     this.#session = new PhoneSession({
       peer: {
-        fingerprint: 'f',
+        fingerprint,
         phoneInstallationId: randomUUID(),
         routeId: 'r',
         sessionId: this.#sessionId,
@@ -79,7 +81,8 @@ export class PlayedPhone {
     const id = randomUUID();
     await this.#session.handle({ v: 1, type: 'subscribe', requestId: id, action, args } as never);
     const first = this.#answer(id);
-    const later = () => this.#received.filter((it) => 'subscriptionId' in it && it.subscriptionId === id);
+    const received = this.#received;
+    const later = () => received.filter((it) => 'subscriptionId' in it && it.subscriptionId === id);
     return {
       get values() {
         const events = later().flatMap((it) => (it.type === 'event' ? [it.data] : []));
@@ -87,6 +90,10 @@ export class PlayedPhone {
       },
       get resyncs() {
         return later().filter(({ type }) => type === 'resync').length;
+      },
+      get end() {
+        const last = received.findLast((it) => it.type === 'result' && it.requestId === id);
+        return last?.type === 'result' && last.outcome === 'error' ? last.error.code : undefined;
       },
     };
   }
