@@ -47,11 +47,15 @@ test('a user signs in by a link, and a busy phone is served until the program qu
   await first.isConnected();
   const phone = new Phone();
   await first.call('remote.startPairing');
-  assert.equal(await phone.pair(await first.page.evaluate('remote.pairing.code'), relay.url), 'approved');
+  const code: string = await first.page.evaluate('remote.pairing.code');
+  assert.equal(await phone.pair(code, relay.url), 'approved');
   await keepBusy(phone);
   assert.equal(await first.app.stop(), 0);
   assert.match(await phone.ended(), /./);
-  const [, afterClosing] = first.app.log().split('zivra.db closed');
+  const log = first.app.log();
+  assert.match(log, /pairing: approved/);
+  for (const secret of ['ada@example.com', link, JSON.parse(code).secret]) assert.ok(!log.includes(secret));
+  const [, afterClosing] = log.split('zivra.db closed');
   assert.doesNotMatch(afterClosing!, /opening|"level":"(?:warn|error)"/);
 
   const second = await start();
