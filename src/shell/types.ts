@@ -350,8 +350,8 @@ export interface Page extends Events<PageEvents> {
   /** PNG of the visible area, also while the view is hidden. */
   capture(): Promise<Buffer>;
   /**
-   * Pictures of the page as it changes, seen or not, until undone: each a JPEG as base64. The next one is made once `take`
-   * has settled. A page at rest gives one.
+   * Pictures of the page as it changes, seen or not, until undone: each a JPEG as base64. While `take` works on one,
+   * at most one more comes. A page at rest gives one.
    */
   film(
     take: (jpeg: string) => Promise<void> | void,

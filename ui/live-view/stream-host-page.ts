@@ -19,6 +19,8 @@ interface Capture {
   track: MediaStreamTrack;
   writer: WritableStreamDefaultWriter<VideoFrame>;
   last: ImageBitmap | null;
+  /** Settles when the pictures that have come are shown. */
+  showing: Promise<void>;
   repeating: number;
 }
 
@@ -50,7 +52,7 @@ export class StreamHostPage {
 
   async receive(message: ToHost): Promise<void> {
     if ('picture' in message) {
-      await this.#show(message.captureId, message.picture).catch(() => {}); // the next one may do better
+      await this.#show(message.captureId, message.picture);
       this.#post({ kind: 'taken', captureId: message.captureId });
       return;
     }
@@ -76,19 +78,30 @@ export class StreamHostPage {
   #capture(captureId: string): void {
     this.#release(captureId);
     const track = new MediaStreamTrackGenerator({ kind: 'video' });
-    const capture: Capture = { track, writer: track.writable.getWriter(), last: null, repeating: 0 };
-    capture.repeating = window.setInterval(() => capture.last && write(capture, capture.last), REPEAT_MS);
+    const capture: Capture = {
+      track,
+      writer: track.writable.getWriter(),
+      last: null,
+      showing: Promise.resolve(),
+      repeating: 0,
+    };
+    capture.repeating = window.setInterval(() => this.#repeat(captureId), REPEAT_MS);
     this.#captures.set(captureId, capture);
   }
 
-  async #show(captureId: string, picture: string): Promise<void> {
+  /** In the order in which they come, also if one takes longer to read. */
+  #show(captureId: string, picture: string): Promise<void> {
     const capture = this.#captures.get(captureId);
-    if (!capture) return;
-    const bytes = Uint8Array.fromBase64(picture);
-    const image = await createImageBitmap(new Blob([bytes], { type: 'image/jpeg' }));
-    await write(capture, image);
-    capture.last?.close();
-    capture.last = image;
+    if (!capture) return Promise.resolve();
+    const reading = createImageBitmap(new Blob([Uint8Array.fromBase64(picture)], { type: 'image/jpeg' }));
+    const shown = capture.showing.then(async () => {
+      const image = await reading;
+      await write(capture, image);
+      capture.last?.close();
+      capture.last = image;
+    });
+    capture.showing = shown.catch(() => {}); // the next one may do better
+    return capture.showing;
   }
 
   #release(captureId: string): void {
@@ -129,7 +142,9 @@ export class StreamHostPage {
     this.#peers.set(peerId, peer);
     connection.onconnectionstatechange = () => {
       this.#report(peerId, peer);
-      if (connection.connectionState !== 'connected' || peer.tuning) return;
+      if (connection.connectionState !== 'connected') return;
+      this.#repeat(peer.captureId);
+      if (peer.tuning) return;
       peer.tuning = window.setInterval(() => void this.#tune(peerId, peer).catch(() => {}), STATS_MS);
     };
     return peer;
@@ -145,6 +160,13 @@ export class StreamHostPage {
     former?.stop();
     peer.track = track;
     peer.captureId = track && captureId;
+    this.#repeat(peer.captureId);
+  }
+
+  /** For a peer that has just come: the next picture of a page at rest may be far off. */
+  #repeat(captureId: string | null): void {
+    const capture = captureId === null ? undefined : this.#captures.get(captureId);
+    if (capture?.last) write(capture, capture.last).catch(() => {}); // released meanwhile
   }
 
   #peerOf(peerId: string): Peer {

@@ -9,7 +9,7 @@ export interface FilmOptions {
 
 /**
  * Has the page drawn over a session of its own: an outside client of the page switches domains off in the other one.
- * The engine draws the next picture once the last is answered, which so sets the pace.
+ * The engine draws ahead by one picture, and the next once one is answered, which so sets the pace.
  */
 export function film(
   protocol: Protocol,

@@ -27,6 +27,13 @@ interface StreamHostDeps {
   timeoutMs?: number;
 }
 
+/** The pictures of a tab. */
+interface Capture {
+  stop: Undo;
+  /** One for each picture that the page has not taken yet. */
+  taken: (() => void)[];
+}
+
 interface Waiter {
   resolve(answerSdp: string | undefined): void;
   reject(error: Error): void;
@@ -51,8 +58,7 @@ export class StreamHost {
   readonly #waiting = new Map<number, Waiter>();
   #lastId = 0;
   #inFlight = 0;
-  /** By tab: what stops its pictures, and what waits for the page to have taken one. */
-  readonly #captures = new Map<string, { stop: Undo; taken: (() => void) | null }>();
+  readonly #captures = new Map<string, Capture>();
   readonly #peers = new Set<string>();
 
   constructor(deps: StreamHostDeps) {
@@ -64,7 +70,7 @@ export class StreamHost {
       await this.#call({ type: 'capture', captureId: tabId });
       await this.#deps.surface(tabId, async (page) => {
         const { maxWidth: width, maxHeight: height, maxFrameRate } = CAPTURE_LIMITS;
-        const capture: { stop: Undo; taken: (() => void) | null } = { stop: () => {}, taken: null };
+        const capture: Capture = { stop: () => {}, taken: [] };
         this.#captures.set(tabId, capture);
         capture.stop = page.film((picture) => this.#show(tabId, picture), { width, height, maxFrameRate });
       });
@@ -75,8 +81,7 @@ export class StreamHost {
     const capture = this.#captures.get(tabId);
     if (!capture) return;
     this.#captures.delete(tabId);
-    capture.stop();
-    capture.taken?.();
+    end(capture);
     this.#callLater({ type: 'release', captureId: tabId });
     this.#closeWhenIdle();
   }
@@ -104,12 +109,12 @@ export class StreamHost {
     this.#closeWhenIdle();
   }
 
-  /** Settles once the page can take the next picture. */
+  /** Settles once the page has taken the picture. */
   #show(captureId: string, picture: string): Promise<void> | void {
     const capture = this.#captures.get(captureId);
     if (!capture || !this.#running) return;
     const { promise, resolve } = Promise.withResolvers<void>();
-    capture.taken = resolve;
+    capture.taken.push(resolve);
     this.#post({ captureId, picture });
     return promise;
   }
@@ -159,7 +164,7 @@ export class StreamHost {
   }
 
   #receive(message: FromHost): void {
-    if (message.kind === 'taken') this.#captures.get(message.captureId)?.taken?.();
+    if (message.kind === 'taken') this.#captures.get(message.captureId)?.taken.shift()?.();
     else if (message.kind === 'peer') {
       const { peerId, state, path } = message;
       log.info(
@@ -201,10 +206,7 @@ export class StreamHost {
       reject(gone);
     }
     this.#waiting.clear();
-    for (const { stop, taken } of this.#captures.values()) {
-      stop();
-      taken?.();
-    }
+    for (const capture of this.#captures.values()) end(capture);
     this.#captures.clear();
     this.#peers.clear();
     running.port.close();
@@ -216,4 +218,9 @@ export class StreamHost {
     this.#tearDown();
     this.crashed.emit();
   }
+}
+
+function end({ stop, taken }: Capture): void {
+  stop();
+  for (const settle of taken) settle();
 }

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto';
+import type { PhoneEntryTypes } from '../../src/platform/ingress/remote/index.ts';
+import { until } from '../../src/shell/chromium/testing/engine.ts';
+import { evaluate, type TestPages } from '../../src/shell/chromium/testing/pages.ts';
+import type { Result } from './phone.ts';
+import type { RemotePhone } from './phone-process.ts';
+import { watch } from './watch.ts';
+
+type WatchSnapshot = PhoneEntryTypes['browser.watch']['result'];
+
+/** How many squares the top of a page shows a number in, and how large they are. */
+const BITS = 24;
+const SQUARE = 50;
+
+/** For a page: draws a number that a viewer can read from the picture. */
+export const DRAW_NUMBER = `function drawNumber(pen, number) {
+  for (let bit = 0; bit < ${BITS}; bit++) {
+    pen.fillStyle = (number >> bit) & 1 ? 'white' : 'black';
+    pen.fillRect(bit * ${SQUARE}, 0, ${SQUARE}, ${SQUARE});
+  }
+}`;
+
+/** The page in which a second engine plays the phone's screen. */
+export const VIEWER = `<!doctype html><title>Phone</title><video muted autoplay playsinline></video><script>
+  const video = document.querySelector('video');
+  const width = ${BITS * SQUARE};
+  const pen = new OffscreenCanvas(width, 1).getContext('2d', { willReadFrequently: true });
+  let peer, number, pictures = 0, ages = [];
+  function look() {
+    // A page is drawn in its own pixels, at most 1280 wide.
+    pen.drawImage(video, 0, ${SQUARE / 2}, width, 1, 0, 0, width, 1);
+    const row = pen.getImageData(0, 0, width, 1).data;
+    number = 0;
+    for (let bit = 0; bit < ${BITS}; bit++) if (row[(bit * ${SQUARE} + ${SQUARE / 2}) * 4] > 128) number |= 1 << bit;
+    pictures++;
+    ages.push(Date.now() % 2 ** ${BITS} - number);
+    video.requestVideoFrameCallback(look);
+  }
+  async function offer() {
+    peer?.close();
+    peer = new RTCPeerConnection();
+    number = undefined;
+    peer.ontrack = ({ track, receiver }) => {
+      receiver.jitterBufferTarget = 0;
+      video.srcObject = new MediaStream([track]);
+      video.requestVideoFrameCallback(look);
+    };
+    peer.addTransceiver('video', { direction: 'recvonly' });
+    const isDone = new Promise((resolve) => (peer.onicecandidate = ({ candidate }) => candidate || resolve()));
+    await peer.setLocalDescription();
+    await isDone;
+    return peer.localDescription.sdp;
+  }
+</script>`;
+
+/** The live view of a chat on a phone. */
+export class Viewer {
+  readonly watchId = randomUUID();
+  readonly #phone: RemotePhone;
+  readonly #page: ReturnType<TestPages['openPage']>;
+  #last: WatchSnapshot | null = null;
+  #subscription = '';
+
+  /** `address`: where the page `VIEWER` is served. */
+  static async open(phone: RemotePhone, pages: TestPages, address: string, conversationId: string): Promise<Viewer> {
+    const viewer = new Viewer(phone, pages);
+    await viewer.#page.load(address);
+    viewer.#subscription = await watch(phone, 'browser.watch', { conversationId, watchId: viewer.watchId }, (value) => {
+      viewer.#last = value;
+    });
+    return viewer;
+  }
+
+  private constructor(phone: RemotePhone, pages: TestPages) {
+    this.#phone = phone;
+    this.#page = pages.openPage({ partition: 'phone' });
+  }
+
+  get last(): WatchSnapshot | null {
+    return this.#last;
+  }
+
+  async connect(): Promise<void> {
+    const { answerSdp } = await this.call('browser.watch.connect', { offerSdp: await this.run('offer()') });
+    await this.run(`peer.setRemoteDescription({ type: 'answer', sdp: ${JSON.stringify(answerSdp)} })`);
+  }
+
+  async shows(number: number): Promise<void> {
+    await until(async () => (await this.run('number')) === number);
+  }
+
+  async call(name: string, args: Record<string, unknown>): Promise<Record<string, unknown>> {
+    const answer: Result = await this.#phone.request(name, { watchId: this.watchId, ...args });
+    if (answer.outcome === 'ok') return answer.data;
+    throw new Error(`${name}: ${answer.error.code} ${answer.error.message ?? ''}`);
+  }
+
+  run(script: string): Promise<unknown> {
+    return evaluate(this.#page, script);
+  }
+
+  async close(): Promise<void> {
+    await this.#phone.unsubscribe(this.#subscription);
+    this.#page.close();
+  }
+}
