@@ -213,7 +213,7 @@ test('a phone that opens more than 64 routes loses the oldest ones, and the othe
   assert.equal(other.heard().length, 1);
 });
 
-test('a phone that acknowledges nothing, or too little, leaves the room of all to the others', () => {
+test('a phone that acknowledges nothing, or too little, leaves its room to those who need it', () => {
   const { desk, phones, waiting } = crowdedDesk();
   const [slow, ...silent] = phones.slice(0, 5) as [PlayedPhone, ...PlayedPhone[]];
   const readyBytes = JSON.stringify(slow.messages.ready(10)).length + 16;
@@ -221,13 +221,19 @@ test('a phone that acknowledges nothing, or too little, leaves the room of all t
   desk.clock.pass(60_000);
   assert.deepEqual(
     endsOf(desk.posted()),
-    silent.map(({ routeId }) => [routeId, 'timeout']),
+    silent.slice(0, 2).map(({ routeId }) => [routeId, 'timeout']),
   );
-  const bytes = waiting.frames.reduce((sum, { length }) => sum + length, readyBytes);
-  waiting.say(waiting.messages.ack(1 + waiting.frames.length, bytes));
   assert.equal(waiting.heard().filter(({ type }) => type === 'result').length, 3);
   desk.clock.pass(60_000);
   assert.deepEqual(endsOf(desk.posted()), [[slow.routeId, 'timeout']]);
+});
+
+test('a phone that sleeps, or owes no acknowledgement yet, keeps its route while there is room', () => {
+  const desk = Desk.connected();
+  const [phone] = desk.openPhones(1) as [PlayedPhone];
+  phone.tell(phone.messages.result());
+  desk.clock.pass(4 * 3_600_000);
+  assert.deepEqual(desk.posted(), []);
 });
 
 test('a broken socket that refuses a frame before it closes takes the other routes with it unsent', () => {

@@ -19,7 +19,7 @@ class Dialled {
   readonly told: unknown[][] = [];
   readonly link: RelayLink;
 
-  constructor(url: string, ticket: string) {
+  constructor(url: string, ticket: string, backlog?: () => Promise<void>) {
     const events = new Proxy({} as RelayLinkEvents, {
       get:
         (_, name) =>
@@ -28,6 +28,7 @@ class Dialled {
     });
     this.link = new RelayLink(`${url.replace('http', 'ws')}/v1/relay/${DESKTOP}`, ticket, events, {
       clock: this.clock,
+      backlog,
     });
   }
 
@@ -189,6 +190,21 @@ test('a relay has 15 s for its welcome, however far it lets the link come', asyn
     assert.deepEqual(told, [['closed', 4010, 0]]);
   }
   await new Promise((resolve) => mute.close(resolve)); // the link has let go of it
+});
+
+test('a link that waits for its owner does not take the relay for silent', async () => {
+  await using relay = await startBareRelay();
+  const behind = Promise.withResolvers<void>();
+  const dialled = new Dialled(relay.url, 'ticket', () => behind.promise);
+  (await relay.socket).send(welcome);
+  await dialled.next();
+  dialled.clock.pass(120_000);
+  behind.resolve();
+  await behind.promise;
+  dialled.clock.pass(60_000);
+  assert.deepEqual(dialled.told, []);
+  dialled.clock.pass(30_000);
+  assert.deepEqual(dialled.told, [['closed', 4010, 0]]);
 });
 
 test('a link that its owner has closed tells nothing more', async () => {

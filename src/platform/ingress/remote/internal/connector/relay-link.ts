@@ -118,7 +118,10 @@ export class RelayLink {
   #waitFor(backlog: Promise<void> | null): void {
     if (!backlog || this.#socket.isPaused) return;
     this.#socket.pause();
-    backlog.then(() => this.#socket.resume());
+    backlog.then(() => {
+      this.#lastPong = this.#times(); // it could not be heard meanwhile
+      this.#socket.resume();
+    });
   }
 
   #receive(data: Buffer, isBinary: boolean): void {
@@ -186,7 +189,7 @@ export class RelayLink {
   #keepAlive(): void {
     this.#cancelKeepalive = this.#clock.setTimer(this.#keepaliveMs, () => {
       const isOpen = this.#socket.readyState === WebSocket.OPEN;
-      if (isOpen && this.#silentMs() > 2.5 * this.#keepaliveMs) this.#fail(CLOSE.keepalive);
+      if (isOpen && !this.#socket.isPaused && this.#silentMs() > 2.5 * this.#keepaliveMs) this.#fail(CLOSE.keepalive);
       else {
         if (isOpen) this.#socket.send('ping', () => {});
         this.#keepAlive();

@@ -12,6 +12,11 @@ const RESERVED: Totals = { frames: 1, bytes: 1_024 };
 /** An acknowledgement is due after so much. */
 const ACK_AFTER: Totals = { frames: 4, bytes: 131_072 };
 
+/** Whether there may soon be too little room for some phone. `aggregateOutstanding`: of all routes. */
+export function isCrowded(aggregateOutstanding: number): boolean {
+  return aggregateOutstanding + WINDOW.bytes > AGGREGATE_BYTES;
+}
+
 /** How much may still be sent on a route, and which acknowledgements are owed. */
 export class RouteFlow {
   #sent: Totals = { frames: 0, bytes: 0 };

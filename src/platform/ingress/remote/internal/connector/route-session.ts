@@ -6,7 +6,7 @@ import { buildPrologue } from '../secure-session/prologue.ts';
 import { type EstablishedSession, ResponderHandshake, SessionError } from '../secure-session/secure-session.ts';
 import type { ConnectorClock } from './clock.ts';
 import type { CloseReason, ConnectorToMain } from './port-contract.ts';
-import { RouteFlow, type Totals } from './route-flow.ts';
+import { isCrowded, RouteFlow, type Totals } from './route-flow.ts';
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 const READY_TIMEOUT_MS = 10_000;
@@ -243,12 +243,15 @@ export class RouteSession {
     this.#cancelPhase = this.#sink.clock.setTimer(ms, () => this.close('timeout'));
   }
 
-  /** A phone that acknowledges nothing would keep its part of the room that all phones share. */
+  /**
+   * A phone that acknowledges nothing keeps its part of the room that all phones share. It may, as long as there is
+   * enough: it can be asleep, or owe nothing yet for the little that it got.
+   */
   #awaitPeer(): void {
     const isAcknowledged = this.#isAcknowledged;
     this.#cancelPeerWait = this.#sink.clock.setTimer(PEER_ACK_TIMEOUT_MS, () => {
       this.#cancelPeerWait = null;
-      if (!isAcknowledged()) this.close('timeout');
+      if (!isAcknowledged() && isCrowded(this.#sink.aggregateOutstanding())) this.close('timeout');
       else if (!this.#isAcknowledged()) this.#awaitPeer();
     });
   }

@@ -122,7 +122,7 @@ class Parser {
     const unit = this.#take(/[\da-f]{4}/iy) || invalidString();
     if (!/^d[89a-f]/i.test(unit)) return String.fromCharCode(Number.parseInt(unit, 16));
     // Half a character, which only counts with its other half behind it.
-    const other = /^d[89ab]/i.test(unit) ? this.#take(/\\ud[c-f][\da-f]{2}/iy) : '';
+    const other = /^d[89ab]/i.test(unit) ? this.#take(/\\u[Dd][C-Fc-f][\dA-Fa-f]{2}/y) : '';
     if (other === '') return invalidString();
     return String.fromCharCode(Number.parseInt(unit, 16), Number.parseInt(other.slice(2), 16));
   }
