@@ -45,7 +45,7 @@ export interface InstalledApps {
   views: AppViews;
   scheduler: SchedulerService;
   sources: AppSourceReviews;
-  packages: PackageStore;
+  host: AppHost;
   /** Ends every app and its views. */
   close(): Promise<void>;
   /** Starts the apps that are installed now. */
@@ -90,7 +90,7 @@ export async function installAppCatalog(deps: AppCatalogDeps): Promise<Installed
     views,
     scheduler,
     sources,
-    packages,
+    host,
     close: () => runAll([() => scheduler.close(), () => views.documentClosed(), () => catalog.close()]),
     restart,
   };

@@ -35,8 +35,9 @@ async function start() {
   const { access } = createTestAccess({ connectors: [], apps: [], connections: [] });
   const db = openConnection(':memory:', null).exec(APP_PACKAGES_SCHEMA + APP_INSTALLATIONS_SCHEMA);
   const packages = new PackageStore(() => db);
+  const host = new AppHost(access, [], packages);
   const catalog = new AppCatalog({
-    ...{ db, packages, host: new AppHost(access, [], packages), builtins: [SCHEDULES] },
+    ...{ db, packages, host, builtins: [SCHEDULES] },
     ports: {
       reserved: () => false,
       purge: async () => {},
@@ -81,7 +82,7 @@ async function start() {
       list: () => catalog.list().apps,
       onChange: (listener) => catalog.onChange(listener),
       icon: (appId) => (appId === 'schedules' ? 'clock' : null),
-      package: (appId, revision) => packages.read(appId, revision),
+      package: (appId) => host.get(appId),
       platformScope: (appId, revision) => catalog.trusted(appId, revision)?.platformScope ?? [],
     },
     nativeViews: { schedules: ['main'] },

@@ -83,20 +83,14 @@ export async function installPhone(program: Program, deps: PhoneDeps): Promise<v
 }
 
 function remoteApps({ apps, access, dispatcher, agents }: PhoneDeps): RemoteApps {
-  const { catalog, packages } = apps;
+  const { catalog, host } = apps;
   const builtin = (appId: string) => BUNDLED_APPS.find(({ snapshot }) => snapshot.definition.id === appId);
   return new RemoteApps({
     catalog: {
       list: () => catalog.list().apps.filter(({ id }) => id !== HIDDEN_APP),
       onChange: (listener) => catalog.onChange(listener),
       icon: (appId) => builtin(appId)?.icon ?? null,
-      package(appId, revision) {
-        try {
-          return packages.read(appId, revision);
-        } catch {
-          return null;
-        }
-      },
+      package: (appId) => host.get(appId),
       platformScope: (appId, revision) => catalog.trusted(appId, revision)?.platformScope ?? [],
     },
     nativeViews: MOBILE_NATIVE_VIEWS,

@@ -55,7 +55,8 @@ export class AppHost {
     }
   }
 
-  get(appId: string): { definition: PackageDefinition; revision: string } {
+  /** The package of a running app. */
+  get(appId: string): PackageSnapshot {
     const app = this.#apps.get(appId);
     if (!app || !this.#access.available(appId)) throw new EntryError('unauthorized');
     return app.snapshot;

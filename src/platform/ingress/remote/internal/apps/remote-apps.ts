@@ -34,7 +34,8 @@ export interface RemoteAppsPorts {
     list(): AppSummary[];
     onChange(listener: () => void): () => void;
     icon(appId: string): string | null;
-    package(appId: string, revision: string): PhonePackage | null;
+    /** Of an app that runs. */
+    package(appId: string): PhonePackage;
     platformScope(appId: string, revision: string): readonly string[];
   };
   /** The views that the phone draws by itself, by app. */
@@ -250,8 +251,8 @@ export class RemoteApps {
   #openView(app: AppSummary, { name, loader }: AppCard['views'][number], peer: PhonePeer): ViewContext {
     const { catalog, clock, dispatcher } = this.#ports;
     const { id: appId, revision } = app;
-    const files = loader === 'web' ? catalog.package(appId, revision) : null;
-    if (loader === 'web' && files?.revision !== revision) throw new EntryError('unavailable');
+    const files = loader === 'web' ? catalog.package(appId) : null;
+    if (files && files.revision !== revision) throw new EntryError('unavailable');
     if (files?.files().some(({ key }) => key.length > MAX_KEY))
       throw new EntryError('unavailable', 'Open this view on Desktop.');
     const owner = this.#nextOwner--;
