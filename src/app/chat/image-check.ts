@@ -10,7 +10,7 @@ import type { ImageLookup } from './chat-runs.ts';
 
 /** Checks images on the virtual disk, for the user and for the messages that name them. */
 export function installImageCheck(
-  files: Pick<VirtualFileSystem, 'stat' | 'snapshotFile'>,
+  files: Pick<VirtualFileSystem, 'stat' | 'pieces'>,
   redactor: { redact(text: string): string },
   platform: EntryRegistry,
 ): { service: ImageCheckService; forMessage: ImageLookup } {
@@ -20,7 +20,11 @@ export function installImageCheck(
       const entry = files.stat(path);
       return entry?.kind === 'file' ? { revision: entry.revision, size: entry.size } : null;
     },
-    read: (path, revision, maxBytes) => files.snapshotFile(path, revision, maxBytes).bytes,
+    async read(path, revision) {
+      const pieces: Buffer[] = [];
+      for await (const piece of files.pieces(path, revision)) pieces.push(piece);
+      return Buffer.concat(pieces);
+    },
     detect: (text) => redactor.redact(text),
   });
   platform.register(imageCheckEntries(service));

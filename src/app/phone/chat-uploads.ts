@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto';
-import { setImmediate } from 'node:timers/promises';
 import { type PhoneEntryTypes, scopedRequestKey } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
@@ -16,7 +15,7 @@ type Args = PhoneEntryTypes['chat.upload']['args'];
 type Result = PhoneEntryTypes['chat.upload']['result'];
 
 interface UploadDeps {
-  files: Pick<VirtualFileSystem, 'mkdir' | 'write' | 'read'>;
+  files: Pick<VirtualFileSystem, 'mkdir' | 'write' | 'pieces'>;
   images: { check(path: string): Promise<ImageCheckResult> };
   /** How long an answer waits for the check of an image. */
   checkMs?: number;
@@ -67,15 +66,9 @@ export class ChatUploads {
     return { path, revision, complete: true };
   }
 
-  /** Main goes on between the pieces. */
-  async #digest(path: string, expectedRevision: string): Promise<string> {
+  async #digest(path: string, revision: string): Promise<string> {
     const hash = createHash('sha256');
-    for (let offset: number | null = 0; offset !== null; ) {
-      const piece = this.#deps.files.read({ path, expectedRevision, offset, encoding: 'base64' });
-      hash.update(piece.content, 'base64');
-      offset = piece.nextOffset;
-      await setImmediate();
-    }
+    for await (const piece of this.#deps.files.pieces(path, revision)) hash.update(piece);
     return hash.digest('hex');
   }
 

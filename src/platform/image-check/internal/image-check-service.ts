@@ -16,7 +16,7 @@ export interface ImageCheckDeps {
   engine: ImageEngine | null;
   /** Null when the path is no file. */
   stat(path: string): { revision: string; size: number } | null;
-  read(path: string, revision: string, maxBytes: number): Uint8Array | Promise<Uint8Array>;
+  read(path: string, revision: string): Uint8Array | Promise<Uint8Array>;
   /** Gives the text with private values replaced by placeholders. */
   detect(text: string): string | Promise<string>;
 }
@@ -103,7 +103,7 @@ export class ImageCheckService {
     const { engine, read, detect } = this.#deps;
     if (size > IMAGE_CHECK_MAX_BYTES) return failed('too_large');
     if (!engine) return failed('unavailable');
-    const analysis = await engine.analyze(await read(path, revision, IMAGE_CHECK_MAX_BYTES), MAX_SIDE);
+    const analysis = await engine.analyze(await read(path, revision), MAX_SIDE);
     if (!analysis) return failed('not_image');
 
     const { width, height, rgba, lines, faces } = analysis;

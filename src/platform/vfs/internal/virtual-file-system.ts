@@ -1,10 +1,11 @@
+import { setImmediate } from 'node:timers/promises';
 import { FILE_CALL_LIMIT_BYTES } from '../../../shared/size-limits.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { makeDirectory, move, remove, writeFile } from './changes.ts';
 import { decodeFileContent, encodeFileContent } from './file-content.ts';
 import { decodeCursor, encodeCursor } from './list-cursor.ts';
-import { entryOf, NodeTable } from './node-table.ts';
+import { entryOf, type Node, NodeTable } from './node-table.ts';
 import { joinPath, mountPath, pathParts } from './paths.ts';
 import { once, type Request } from './receipts.ts';
 import {
@@ -113,13 +114,23 @@ export class VirtualFileSystem {
   snapshotFile(path: string, expectedRevision: string, maxBytes: number): VfsFileSnapshot {
     const segments = pathParts(path);
     return this.#run((nodes) => {
-      const file = nodes.required(segments);
-      if (file.kind !== 'file' || file.revision !== expectedRevision) {
-        throw invalid('Source changed. Select its current file revision.');
-      }
+      const file = fileOf(nodes, segments, expectedRevision);
       if (file.size > maxBytes) throw new EntryError('rate_limited');
       return { entry: entryOf(file, joinPath(segments)), bytes: nodes.bodies.read(file.id, 0, file.size) };
     });
+  }
+
+  /** The same piece by piece, since main has to go on while it reads a large file. */
+  async *pieces(path: string, expectedRevision: string): AsyncGenerator<Buffer> {
+    const segments = pathParts(path);
+    for (let offset = 0, size = 1; offset < size; offset += FILE_CALL_LIMIT_BYTES) {
+      yield this.#run((nodes) => {
+        const file = fileOf(nodes, segments, expectedRevision);
+        size = file.size;
+        return nodes.bodies.read(file.id, offset, FILE_CALL_LIMIT_BYTES);
+      });
+      await setImmediate();
+    }
   }
 
   /** All files of an app's source directory. For callers in main that access has been given to. */
@@ -201,6 +212,12 @@ export class VirtualFileSystem {
     const db = this.#db();
     return transaction(db, () => operation(new NodeTable(db, this.#now()), db));
   }
+}
+
+function fileOf(nodes: NodeTable, segments: string[], expectedRevision: string): Node {
+  const file = nodes.required(segments);
+  if (file.kind === 'file' && file.revision === expectedRevision) return file;
+  throw invalid('Source changed. Select its current file revision.');
 }
 
 function isIntegerIn(value: number, min: number, max: number): boolean {
