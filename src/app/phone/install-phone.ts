@@ -49,7 +49,8 @@ export async function installPhone(program: Program, deps: PhoneDeps): Promise<v
   const { chat, scripts, execution: harness, fileTransfers, imageCheck } = agents;
   const apps = remoteApps(deps);
   const { liveView, listenToWorkspaces, hasLiveView } = deps;
-  const turn = wireLiveView({ liveView, listenToWorkspaces, chat, remoteAccess: slot, stunUrl: null });
+  const stunUrl = config.iceHosts && `stun:${config.iceHosts.stun}:3478`;
+  const turn = wireLiveView({ liveView, listenToWorkspaces, chat, remoteAccess: slot, stunUrl });
   const handlers = remoteHandlers({
     live: { liveView, turn, enabled: () => hasLiveView },
     ...{ apps, scripts, harness, chat, files: fileTransfers, clock: systemClock },

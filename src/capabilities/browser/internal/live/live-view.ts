@@ -2,48 +2,35 @@ import { createLogger } from '../../../../platform/logging/index.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
 import type { IceServer } from '../../../../shared/live-view-host.ts';
 import { CapturePool } from './capture-pool.ts';
-import { type LiveEvent, type LiveInputPort, toPage } from './live-input.ts';
+import { applyInput, dropInput, type LiveInputDeps, type LiveInputRequest } from './live-input.ts';
 import {
   type EndReason,
   isDirect,
-  isSamePhone,
   type LiveSnapshot,
   type LiveWatch,
   newWatch,
+  samePhone,
   type WatchPhone,
 } from './live-watch.ts';
-import { offerMark } from './offer.ts';
+import { validateOffer } from './offer.ts';
 import type { PeerReport, StreamHost } from './stream-host.ts';
 import { type OwnedTab, snapshotTabs } from './tab-list.ts';
 
-const MAX_WATCHES = 2;
+const MAX_LIVE_WATCHES = 2;
 const GRACE_MS = 15_000;
 const NO_PEER_MS = 60_000;
 /** A pane that is dragged changes its size all the time. */
 const RESIZE_MS = 150;
-/** A page that hangs must not hold up what comes after. */
-const INPUT_MS = 5_000;
 
 const log = createLogger('live-view');
 
-export interface LiveViewDeps {
+export interface LiveViewDeps extends LiveInputDeps {
   host: Pick<StreamHost, 'capture' | 'release' | 'answer' | 'switchTab' | 'closePeer' | 'peerChanged' | 'crashed'>;
   /** Where the agent works, by the key of its workspace. */
   currentTab(owner: string): string | null;
   tabs(owner: string): OwnedTab[];
-  tabSize(tabId: string): { width: number; height: number } | null;
-  /** Null when the tab has no page. */
-  input(tabId: string): Promise<LiveInputPort> | null;
   /** Keeps the tab at full speed until undone. */
   hold(tabId: string): () => void;
-  setTimer(ms: number, run: () => void): () => void;
-}
-
-export interface LiveInputRequest {
-  epoch: number;
-  /** Grows with each input. One that was taken already is not taken again. */
-  seq: number;
-  event: LiveEvent;
 }
 
 export type TakeOutcome = 'ok' | 'held' | 'no-page';
@@ -81,7 +68,7 @@ export class LiveView {
   open({ watchId, owner, phone }: { watchId: string; owner: string; phone: WatchPhone }): LiveSnapshot {
     const known = this.#watches.get(watchId);
     if (known) {
-      if (!isSamePhone(known.phone, phone) || known.owner !== owner) throw new LiveViewError('not_found');
+      if (!samePhone(known.phone, phone) || known.owner !== owner) throw new LiveViewError('not_found');
       if (known.isIdle) this.#wake(known);
       else if (known.isAway) this.#comeBack(known);
       return this.#snapshotOf(known);
@@ -89,9 +76,9 @@ export class LiveView {
     for (const watch of [...this.#watches.values()]) {
       if (watch.phone.installationId === phone.installationId) this.#end(watch, 'stopped');
     }
-    const idle = this.#watches.size >= MAX_WATCHES && [...this.#watches.values()].find((it) => it.isIdle);
+    const idle = this.#watches.size >= MAX_LIVE_WATCHES && [...this.#watches.values()].find((it) => it.isIdle);
     if (idle) this.#end(idle, 'stopped');
-    if (this.#watches.size >= MAX_WATCHES) {
+    if (this.#watches.size >= MAX_LIVE_WATCHES) {
       return { phase: 'ended', endReason: 'limit', tab: null, controller: null, tabs: [] };
     }
     const watch = newWatch(watchId, owner, phone);
@@ -135,7 +122,7 @@ export class LiveView {
     iceServers: readonly IceServer[],
   ): Promise<string> {
     const watch = this.#find(phone, watchId);
-    const mark = offerMark(offerSdp);
+    const mark = validateOffer(offerSdp);
     if (!mark) throw new LiveViewError('invalid_sdp');
     if (watch.isIdle) this.#wake(watch);
     return this.#hostCall(watch, async () => {
@@ -147,7 +134,7 @@ export class LiveView {
       const answer = await this.#deps.host.answer(watch.id, tabId, offerSdp, iceServers).catch(() => {
         if (isFresh) {
           this.#closePeer(watch);
-          if (!watch.endReason) this.#awaitPeer(watch);
+          if (!isGone(watch)) this.#awaitPeer(watch);
         }
         throw new LiveViewError('unavailable');
       });
@@ -227,7 +214,9 @@ export class LiveView {
     }
   }
 
+  /** The workspace may be gone: nothing here asks for its tabs, which would make it anew. */
   endOwner(owner: string, reason: EndReason): void {
+    this.#controllers.delete(owner);
     for (const watch of this.#watchesOf(owner)) this.#end(watch, reason);
   }
 
@@ -256,7 +245,7 @@ export class LiveView {
   /** What another phone watches, this one does not find. */
   #find(phone: WatchPhone, watchId: string): LiveWatch {
     const watch = this.#watches.get(watchId);
-    if (!watch || !isSamePhone(watch.phone, phone)) throw new LiveViewError('not_found');
+    if (!watch || !samePhone(watch.phone, phone)) throw new LiveViewError('not_found');
     return watch;
   }
 
@@ -292,45 +281,37 @@ export class LiveView {
   async #retarget(watch: LiveWatch): Promise<void> {
     if (watch.endReason) return;
     const next = this.#target(watch);
-    if (watch.isIdle || (watch.isShown && next === watch.tabId)) {
+    if (watch.isIdle || (watch.phase !== 'starting' && next === watch.tabId)) {
       const { tabs } = this.#snapshotOf(watch);
       if (JSON.stringify(tabs) !== JSON.stringify(watch.sent?.tabs ?? [])) this.#publish(watch);
       return;
     }
-    let release = () => {};
+    using held = new DisposableStack();
     if (next !== null) {
       try {
-        release = await this.#captures.acquire(next);
+        held.defer(await this.#captures.acquire(next));
       } catch {
         // Otherwise the tab is gone, and the next look finds another.
-        if (!watch.endReason && !watch.isIdle && this.#target(watch) === next) this.#end(watch, 'error');
+        if (!isGone(watch) && this.#target(watch) === next) this.#end(watch, 'error');
         return;
       }
     }
     if (!isGone(watch)) await this.#hostCall(watch, () => this.#switchPeer(watch, next));
-    if (isGone(watch)) {
-      release();
-      return;
-    }
+    if (isGone(watch)) return;
     dropInput(watch);
-    const letGoOfFormer = watch.letGoOfTab;
-    const unhold = next === null ? () => {} : this.#deps.hold(next);
-    watch.letGoOfTab = () => {
-      unhold();
-      release();
-    };
+    if (next !== null) held.defer(this.#deps.hold(next));
+    const former = watch.heldTab;
+    watch.heldTab = held.move();
     watch.tabId = next;
     watch.epoch++;
-    watch.isShown = true;
     watch.phase = next === null ? 'no-page' : 'live';
-    letGoOfFormer();
+    former.dispose();
     this.#publish(watch);
   }
 
   #detachTab(watch: LiveWatch): void {
     dropInput(watch);
-    watch.letGoOfTab();
-    watch.letGoOfTab = () => {};
+    watch.heldTab.dispose();
     watch.tabId = null;
   }
 
@@ -395,7 +376,7 @@ export class LiveView {
 
   /** Nothing is drawn for a phone that stays away. */
   #rest(watch: LiveWatch): void {
-    Object.assign(watch, { isIdle: true, phase: 'starting', isShown: false });
+    Object.assign(watch, { isIdle: true, phase: 'starting' });
     this.#detachTab(watch);
     this.#closePeerLater(watch);
     if (this.#controllers.get(watch.owner) === watch.id) this.releaseOwner(watch.owner);
@@ -429,42 +410,14 @@ export class LiveView {
 
   // ---- Input
 
-  async #apply(watch: LiveWatch, { epoch, event }: LiveInputRequest): Promise<InputOutcome> {
-    if (watch.isAway) return 'paused';
+  async #apply(watch: LiveWatch, request: LiveInputRequest): Promise<InputOutcome> {
     if (watch.endReason) return 'stale';
+    if (watch.isAway) return 'paused';
     if (this.#controllers.get(watch.owner) !== watch.id) return 'not-controller';
-    const { tabId } = watch;
-    const size = tabId === null ? null : this.#deps.tabSize(tabId);
-    const action = size && toPage(event, size);
-    if (tabId === null || epoch !== watch.epoch || !action) return 'stale';
-    const { promise: late, resolve: giveUp } = Promise.withResolvers<'late'>();
-    const cancel = this.#deps.setTimer(INPUT_MS, () => giveUp('late'));
-    try {
-      const sent = await Promise.race([this.#send(watch, tabId, action), late]);
-      if (sent !== 'late') return sent;
-    } catch {
-      dropInput(watch); // the tab has closed, or its debugger is gone
-      return 'stale';
-    } finally {
-      cancel();
-    }
-    log.info(`live view input timed out (type=${event.type})`);
-    dropInput(watch);
+    const outcome = await applyInput(watch, request, this.#deps);
+    if (outcome !== 'timeout') return outcome;
+    log.info(`live view input timed out (type=${request.event.type})`);
     throw new LiveViewError('unavailable');
-  }
-
-  async #send(watch: LiveWatch, tabId: string, action: LiveEvent): Promise<'ok' | 'stale'> {
-    if (!watch.inputPort) {
-      const port = await this.#deps.input(tabId);
-      if (!port) return 'stale';
-      if (watch.tabId !== tabId || this.#controllers.get(watch.owner) !== watch.id) {
-        port.release();
-        return 'stale';
-      }
-      watch.inputPort = port;
-    }
-    await watch.inputPort.apply(action);
-    return 'ok';
   }
 
   // ---- What phones and the desktop hear
@@ -495,9 +448,4 @@ export class LiveView {
 
 function isGone({ endReason, isIdle }: LiveWatch): boolean {
   return endReason !== null || isIdle;
-}
-
-function dropInput(watch: LiveWatch): void {
-  watch.inputPort?.release();
-  watch.inputPort = null;
 }

@@ -27,6 +27,7 @@ export interface LiveWatch {
   readonly owner: string;
   readonly phone: WatchPhone;
   readonly listeners: Set<(snapshot: LiveSnapshot) => void>;
+  /** Starting until it has looked for its tab, also after it was idle. */
   phase: Phase;
   /** Set once it is over. */
   endReason: EndReason | null;
@@ -38,9 +39,8 @@ export interface LiveWatch {
   epoch: number;
   tabId: string | null;
   pinnedTab: string | null;
-  letGoOfTab: () => void;
-  /** Whether it has looked for its tab since it began or came back. */
-  isShown: boolean;
+  /** Its capture of the tab, and what keeps the tab at full speed. */
+  heldTab: DisposableStack;
   isFollowQueued: boolean;
   following: Promise<void>;
   /** Of the last offer that was answered. */
@@ -51,7 +51,8 @@ export interface LiveWatch {
   path: PeerPath | null;
   lastSeq: number;
   inputs: Promise<unknown>;
-  inputPort: LiveInputPort | null;
+  /** Made with the first input, and let go whenever the tab or the one who controls it changes. */
+  input: Promise<LiveInputPort> | null;
   cancelGrace: (() => void) | null;
   cancelNoPeer: (() => void) | null;
   cancelResize: (() => void) | null;
@@ -62,10 +63,10 @@ export interface LiveWatch {
 export function newWatch(id: string, owner: string, phone: WatchPhone): LiveWatch {
   return {
     ...{ id, owner, phone, listeners: new Set(), phase: 'starting', endReason: null, isAway: false, isIdle: false },
-    ...{ epoch: 0, tabId: null, pinnedTab: null, letGoOfTab: () => {}, isShown: false },
+    ...{ epoch: 0, tabId: null, pinnedTab: null, heldTab: new DisposableStack() },
     ...{ isFollowQueued: false, following: Promise.resolve() },
     ...{ peer: null, hasHostPeer: false, peerTab: null, peerCalls: Promise.resolve(), path: null },
-    ...{ lastSeq: 0, inputs: Promise.resolve(), inputPort: null },
+    ...{ lastSeq: 0, inputs: Promise.resolve(), input: null },
     ...{ cancelGrace: null, cancelNoPeer: null, cancelResize: null, sent: null },
   };
 }
@@ -75,6 +76,6 @@ export function isDirect({ path }: LiveWatch): boolean {
   return path !== null && path !== 'relay';
 }
 
-export function isSamePhone(a: WatchPhone, b: WatchPhone): boolean {
+export function samePhone(a: WatchPhone, b: WatchPhone): boolean {
   return a.installationId === b.installationId && a.fingerprint === b.fingerprint;
 }

@@ -3,10 +3,10 @@ const DIRECTION = /^a=(?:sendrecv|sendonly|recvonly|inactive)$/;
 const ICE_UFRAG = /^[A-Za-z0-9+/]{4,256}$/;
 
 /**
- * The mark by which a repeated offer is known, or null for one that is refused. A phone may receive one encrypted video:
+ * Gives the mark by which a repeated offer is known, or null for one that is refused. A phone may receive one encrypted video:
  * no sound, and no channel that could carry a command.
  */
-export function offerMark(sdp: string): string | null {
+export function validateOffer(sdp: string): string | null {
   if (sdp.length === 0 || sdp.length > MAX_OFFER_CHARS) return null;
   const lines = sdp.split(/\r?\n/).filter(Boolean);
   const media = lines.flatMap((line, index) => (line.startsWith('m=') ? [index] : []));

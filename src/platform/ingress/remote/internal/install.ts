@@ -87,6 +87,7 @@ export async function install(
   slot.install({
     status: () => service.status(),
     ready: () => service.ready(),
+    isPaired: (fingerprint) => service.isPaired(fingerprint),
     resetAllData: () => service.resetAll(),
     turnCredentials: () => service.turnCredentials(),
     onChange: (listener) => changes.listen(() => listener()),

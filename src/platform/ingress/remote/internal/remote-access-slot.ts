@@ -7,6 +7,7 @@ import type { TurnCredentials } from './host/control-client.ts';
 export interface InstalledRemoteAccess {
   status(): RemoteAccessStatus;
   ready(): boolean;
+  isPaired(fingerprint: string): boolean;
   /** Throws when a secret survives; then nothing else may be deleted. */
   resetAllData(): void;
   onChange(listener: () => void): () => void;
@@ -42,7 +43,7 @@ export class RemoteAccessSlot {
   }
 
   isPaired(fingerprint: string): boolean {
-    return this.#installed?.status().phones.some((it) => it.id === fingerprint && it.status === 'active') ?? false;
+    return this.#installed?.isPaired(fingerprint) ?? false;
   }
 
   fileTargets(): FileTargets {

@@ -170,6 +170,10 @@ export class RemoteAccessService {
     return this.#policy.ready();
   }
 
+  isPaired(fingerprint: string): boolean {
+    return this.#policy.peerActive(fingerprint);
+  }
+
   startIfReady(): void {
     this.#startOrExplain();
     this.#publish();
