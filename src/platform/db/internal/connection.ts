@@ -90,6 +90,7 @@ export function openConnection(path: string, keyHex: string | null, options?: Op
     connection.prepare('SELECT count(*) FROM sqlite_master').get();
     connection.pragma('foreign_keys = ON');
     connection.pragma('secure_delete = ON'); // the engine overwrites what is deleted by itself only with a key
+    connection.pragma('wal_autocheckpoint = 250'); // the usual 1,000 pages hold main for over 10 ms at a time
     connection.pragma('temp_store = MEMORY'); // its temporary files are not encrypted, and hold rows that it sorts
     return connection;
   } catch (error) {
