@@ -2,7 +2,8 @@ import type { PhoneEntryTypes } from '../../platform/ingress/remote/index.ts';
 import type { AccessState } from '../../shared/access-state.ts';
 import { DATA_BYTES, fitList, fitting, isId, jsonBytes, shorten, withShorterTexts } from './fit.ts';
 
-const TEXT_CHARS = [160, 40];
+const TEXT_CHARS = [2_000, 160, 40];
+const NAME_CHARS = 200;
 /** Of each kind of thing that a connector or an app has. */
 const MAX_ROWS = 64;
 const MAX_APPS = 256;
@@ -46,7 +47,7 @@ function connectorsWire(
       .map(({ id: connectionId, name: label, owner, isDefault, builtIn }) => {
         const problem = problems?.get(connectionId);
         return {
-          ...{ id: connectionId, name: shorten(label, chars), owner, isDefault, builtIn },
+          ...{ id: connectionId, name: shortName(label, chars), owner, isDefault, builtIn },
           ...(problem && { problem }),
         };
       }),
@@ -55,12 +56,16 @@ function connectorsWire(
 
 function appsWire(apps: AccessState['apps'], chars: number, connectionIds: ReadonlySet<string>): Wire['apps'] {
   return apps.slice(0, MAX_APPS).map(({ id, name, description, connectors }) => ({
-    ...{ id, name: shorten(name, chars), description: shorten(description, chars) },
+    ...{ id, name: shortName(name, chars), description: shorten(description, chars) },
     connectors: connectors.map(({ connectorId, rows }) => ({
       connectorId,
       rows: rows.filter(({ connectionId }) => connectionIds.has(connectionId)),
     })),
   }));
+}
+
+function shortName(name: string, chars: number): string {
+  return shorten(name, Math.min(chars, NAME_CHARS));
 }
 
 /** Without what an app may do with data of its own, which nobody can change. */

@@ -3,7 +3,7 @@ import { EntryError } from '../../platform/registry/index.ts';
 import type { InteractionView } from '../../shared/sdk/index.ts';
 import { fitList, shorten, withShorterTexts } from './fit.ts';
 
-const TEXT_CHARS = [1_000, 500, 250, 125, 60];
+const TEXT_CHARS = [Number.POSITIVE_INFINITY, 1_000, 500, 250, 125, 60];
 
 type Wire = PhoneEntryTypes['interactions.pending']['result'];
 

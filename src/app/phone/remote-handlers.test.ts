@@ -209,6 +209,12 @@ test('every question reaches the phone, however long its options, and the whole 
   const run = interactions.forRun(APP, runId);
   const options = Array.from({ length: 20 }, (_, index) => `${index} ${'選'.repeat(200)}`);
   const stream = await phone.watch('interactions.pending', {});
+  const question = 'どれ'.repeat(900);
+  const first = new AbortController();
+  void run.ask({ question, fieldLabel: '', pii: false }, first.signal);
+  phone.clock.pass(SECOND);
+  assert.equal(stream.values.at(-1)!.interactions[1]!.title, question, 'shortened only where it must be');
+  first.abort();
   const outcomes = Array.from({ length: 10 }, () =>
     run.ask({ question: `${EMOJI[0]}${'どれ'.repeat(900)}`, fieldLabel: '', pii: false, options }),
   );
@@ -230,6 +236,12 @@ test('Access fits a message with forty apps, and a level can be set from it', as
   await using desktop = await open();
   const { phone, access } = desktop;
   const connectors = ['ai', 'browser', 'database'];
+  const stream = await phone.watch('access.state', {});
+  const only = { id: 'only', name: 'Only', description: '説明'.repeat(900), connectors, uses: [] };
+  access.register({ apps: [only] });
+  phone.clock.pass(SECOND);
+  const described = stream.values.at(-1)!.apps.find(({ id }) => id === only.id)!;
+  assert.equal(described.description, only.description, 'shortened only where it must be');
   for (let index = 0; index < 40; index++) {
     const id = `app-${index}`;
     access.register({
@@ -241,8 +253,8 @@ test('Access fits a message with forty apps, and a level can be set from it', as
       [...'abc'].map((ref) => ({ ...data, id: `database:${id}:${ref}`, ref })),
     );
   }
-  const stream = await phone.watch('access.state', {});
-  const [state] = stream.values;
+  phone.clock.pass(SECOND);
+  const state = stream.values.at(-1);
   const idOf = ({ id }: { id: string }) => id;
   assert.ok(state!.apps.length > 20, `${state!.apps.length} apps`);
   const connections = state!.connectors.flatMap((it) => it.connections.map(idOf));
