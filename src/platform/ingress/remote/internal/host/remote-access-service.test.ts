@@ -242,6 +242,28 @@ test('the cloud hears of what was removed here, unless it never knew the phone',
   assert.deepEqual(desktop.calls, ['pair?', 'revoke']);
 });
 
+test('a phone that pairs again with another key leaves nothing of its old one in the list', async (t) => {
+  const desktop = new PlayedDesktop(t);
+  await desktop.turnOn();
+  const old = await desktop.pair();
+  old.confirm();
+  await settled();
+  const renewed = await desktop.pair(old.id);
+  assert.deepEqual(
+    desktop.status.phones.map(({ status, cloudRemoval }) => [status, cloudRemoval]),
+    [
+      ['removed', 'pending'],
+      ['active', 'none'],
+    ],
+  );
+  renewed.confirm();
+  await settled();
+  assert.deepEqual(
+    desktop.status.phones.map(({ id }) => id),
+    [renewed.fingerprint],
+  );
+});
+
 test('a desktop that was left on connects at the next start, or says what is missing', async (t) => {
   const desktop = new PlayedDesktop(t);
   desktop.service.startIfReady();

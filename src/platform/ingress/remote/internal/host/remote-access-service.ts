@@ -448,7 +448,7 @@ export class RemoteAccessService {
     }
     const credential = this.#stored.credential();
     if (!phone && credential) control.revokeGrant(credential, grant.grantId).catch(() => {});
-    if (phone?.active === false) this.#revocations.run();
+    this.#revocations.run(); // also of the key that the phone had before
     this.#publish();
   }
 

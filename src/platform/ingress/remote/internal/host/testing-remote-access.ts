@@ -115,9 +115,9 @@ export class PlayedDesktop {
   }
 
   /** Shows a code, and a phone that reads it is approved. */
-  async pair(): Promise<PlayedPhone> {
+  async pair(phoneId?: string): Promise<PlayedPhone> {
     await this.service.startPairing();
-    const phone = new PlayedPhone(this, JSON.parse(this.status.pairing!.code!) as PairingQr);
+    const phone = new PlayedPhone(this, JSON.parse(this.status.pairing!.code!) as PairingQr, phoneId);
     await settled();
     return phone;
   }
@@ -176,13 +176,14 @@ export class PlayedDesktop {
 
 /** A phone behind the connector. */
 export class PlayedPhone {
-  readonly id = randomUUID();
+  readonly id: string;
   readonly #desktop: PlayedDesktop;
   readonly #key = randomX25519KeyPair().publicKey;
   #route = newRoute();
 
-  constructor(desktop: PlayedDesktop, { invitationId, secret }: PairingQr) {
+  constructor(desktop: PlayedDesktop, { invitationId, secret }: PairingQr, id: string = randomUUID()) {
     this.#desktop = desktop;
+    this.id = id;
     this.#say({
       ...{ t: 'pair.candidate', generation: desktop.service.generation, ...this.#route },
       ...{ routeInstallationId: this.id, claimedInstallationId: this.id },
