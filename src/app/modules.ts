@@ -30,7 +30,6 @@ import { installWorkspaceWithTabs } from './workspace/install-workspace.ts';
 
 /**
  * Installs every module after the databases, in the order of `INSTALL_ORDER`, and hands each what it needs of the others.
- * A module that is not built yet registers its entries, which refuse with `unavailable`.
  */
 export async function installModules(program: Program): Promise<void> {
   const { shell, composition, databases, entries } = program;

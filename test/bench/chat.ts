@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
 const { chatEntries } = await import('../../src/app/chat/chat-entries.ts');
 const { installChat } = await import('../../src/app/chat/install-chat.ts');
-const { openExecution } = await import('../../src/app/agents/testing-execution.ts');
+const { CHAT_WITHOUT_TOOLS, openExecution } = await import('../../src/app/agents/testing-execution.ts');
 const { answer, scriptedModel } = await import('../../src/capabilities/harness/testing.ts');
 const { testRedactor } = await import('../../src/capabilities/profile/testing.ts');
 const { ChatStore } = await import('../../src/platform/chat/internal/chat-store.ts');
@@ -44,7 +44,7 @@ async function wordsPerSecond(turns: number, others: number): Promise<number> {
     await using opened = await openExecution(userData, model, { redactor: testRedactor() });
     const { service: execution, databases, entries, access } = opened;
     const store = new ChatStore(databases.chat.get());
-    const chat = installChat({ execution, db: databases.chat.get(), tools: () => new Map() });
+    const chat = installChat({ execution, db: databases.chat.get(), definition: CHAT_WITHOUT_TOOLS });
     const send = async (conversationId: string | null, text: string) => {
       model.answers(answer(text));
       const sent = await chat.send({ conversationId, text: 'And the roof?', requestKey: randomUUID() });

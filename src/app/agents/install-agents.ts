@@ -107,7 +107,7 @@ export function installAgents(
     runs,
   });
   const { service: imageCheck, forMessage: imagesOf } = installImageCheck(files, redactor, entries.platform);
-  const chat = installChat({ execution, db: databases.chat, tools, imagesOf });
+  const chat = installChat({ execution, db: databases.chat, imagesOf });
   lateChat.current = chat;
   entries.platform.register([
     ...interactionEntries(interactions),

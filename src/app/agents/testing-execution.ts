@@ -1,5 +1,6 @@
 import Type from 'typebox';
 import { AppExecutionService, executionEntries, loadWorkloadImageKey } from '../../capabilities/harness/index.ts';
+import { CHAT_DEFINITION } from '../../platform/chat/index.ts';
 import { InteractionService } from '../../platform/interactions/index.ts';
 import type { ModelTool, ToolContext } from '../../platform/tool-base/index.ts';
 import type { AppDefinition, RunSnapshot } from '../../shared/sdk/index.ts';
@@ -91,6 +92,12 @@ export const ASK_TOOL: ModelTool = {
     const outcome = await interactions!.ask({ question: 'Which one?', fieldLabel: '', pii: false }, abortSignal);
     return { content: [{ type: 'text', text: outcome.state === 'answered' ? outcome.answer : outcome.state }] };
   },
+};
+
+/** The chat as it is registered where only its words matter. */
+export const CHAT_WITHOUT_TOOLS: AppDefinition = {
+  ...CHAT_DEFINITION,
+  profiles: CHAT_DEFINITION.profiles.map((profile) => ({ ...profile, tools: [] })),
 };
 
 function appDefinition(tools: string[]): AppDefinition {

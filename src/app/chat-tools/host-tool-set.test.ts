@@ -6,7 +6,6 @@ import type { ApprovalOutcome, ApprovalRequest, QuestionRequest } from '../../pl
 import { type Entry, type EntryCaller, EntryError, EntryRegistry } from '../../platform/registry/index.ts';
 import type { ToolContext } from '../../platform/tool-base/index.ts';
 import { matchesSchema } from '../../shared/sdk/index.ts';
-import { placeholderEntries } from '../start/placeholder-entries.ts';
 import { appTools } from './host-tool-set.ts';
 
 const ARGS = Type.Object(
@@ -75,7 +74,6 @@ test('the set holds the usable entries in its own order, then the question and t
   register('fs.stat', {});
   register('fs.list', { ...FILES_READ, kind: 'subscribe' });
   register('harness.start', { appScoped: true });
-  cap.register(placeholderEntries('later', 'cap', ['clock.now']));
   const set = tools();
   assert.deepEqual(
     [...set].map(([name, { appId, actions }]) => [name, appId, ...actions]),

@@ -1,7 +1,6 @@
 import type { HostTool } from '../../capabilities/harness/index.ts';
 import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import type { EntryRegistry } from '../../platform/registry/index.ts';
-import { isPlaceholder } from '../start/placeholder-entries.ts';
 import { askUserTool } from './ask-user-tool.ts';
 import { chatRead } from './chat-read.ts';
 import { entryTool } from './entry-tool.ts';
@@ -66,10 +65,7 @@ const ENTRY_NAMES = [
   'fs.remove',
 ];
 
-/**
- * The tools that the profiles of apps select by name, the chat's included. An entry whose module is missing gives no
- * tool.
- */
+/** The tools that the profiles of apps select by name, the chat's included. */
 export function appTools(
   registry: Pick<EntryRegistry, 'get'>,
   dispatcher: Pick<DesktopDispatcher, 'call'>,
@@ -100,7 +96,7 @@ function entryTools(
 ) {
   return ENTRY_NAMES.flatMap((name): HostTool[] => {
     const entry = registry.get(name);
-    if (!entry || isPlaceholder(entry) || entry.kind === 'subscribe') return [];
+    if (!entry || entry.kind === 'subscribe') return [];
     if (!entry.access && !entry.appScoped) return [];
     return [
       { actions: entry.access ? [entry.access.action] : [], tool: entryTool(entry, dispatcher, allowLocalPages) },

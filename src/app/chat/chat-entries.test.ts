@@ -9,7 +9,7 @@ import type { ChatService } from '../../platform/chat/index.ts';
 import type { Entry, EntryCaller } from '../../platform/registry/index.ts';
 import { Listeners } from '../../shared/listeners.ts';
 import type { ConversationView } from '../../shared/sdk/index.ts';
-import { openExecution } from '../agents/testing-execution.ts';
+import { CHAT_WITHOUT_TOOLS, openExecution } from '../agents/testing-execution.ts';
 import { chatEntries } from './chat-entries.ts';
 import { installChat } from './install-chat.ts';
 
@@ -38,7 +38,7 @@ test('a message from the screen becomes one run, whose answer stays in the chat 
     const model = scriptedModel();
     await using opened = await openExecution(userData, model);
     const { service: execution, databases } = opened;
-    const chat = installChat({ execution, db: databases.chat.get(), tools: () => new Map() });
+    const chat = installChat({ execution, db: databases.chat.get(), definition: CHAT_WITHOUT_TOOLS });
     const deleted: string[] = [];
     const entries = chatEntries(chat, { delete: (key) => void deleted.push(key) });
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import type { ChatService } from '../../platform/chat/index.ts';
-import { openExecution } from '../agents/testing-execution.ts';
+import { CHAT_WITHOUT_TOOLS, openExecution } from '../agents/testing-execution.ts';
 import { installChat } from './install-chat.ts';
 
 const AS_A_KILL_LEAVES_IT = `
@@ -24,14 +24,14 @@ for (const isKilled of [false, true]) {
       {
         await using opened = await openExecution(userData, model, {}, expired);
         const db = opened.databases.chat.get();
-        const chat = installChat({ execution: opened.service, db, tools: () => new Map() });
+        const chat = installChat({ execution: opened.service, db, definition: CHAT_WITHOUT_TOOLS });
         assert.equal((await answerInMain(chat)).state, 'error');
         chat.close();
         if (isKilled) db.exec(AS_A_KILL_LEAVES_IT);
       }
       await using opened = await openExecution(userData, model);
       const db = opened.databases.chat.get();
-      const chat = installChat({ execution: opened.service, db, tools: () => new Map() });
+      const chat = installChat({ execution: opened.service, db, definition: CHAT_WITHOUT_TOOLS });
       for (const text of ['I am back.', 'Still here.']) {
         model.answers(answer(text));
         const { state, messages } = await answerInMain(chat);

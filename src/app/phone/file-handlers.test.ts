@@ -7,7 +7,7 @@ import { after, test } from 'node:test';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import { ChatFileTransfers } from '../../platform/chat/index.ts';
 import { PlayedPhone } from '../../platform/ingress/remote/internal/policy/testing-phone.ts';
-import { openExecution } from '../agents/testing-execution.ts';
+import { CHAT_WITHOUT_TOOLS, openExecution } from '../agents/testing-execution.ts';
 import { installChat } from '../chat/install-chat.ts';
 import { fileHandlers } from './file-handlers.ts';
 import type { RemoteHandlerSources } from './sources.ts';
@@ -22,7 +22,7 @@ test('a phone sees the files that a chat sent to it, gets them and tells so', as
   const model = scriptedModel();
   await using desktop = await openExecution(root, model);
   const db = desktop.databases.chat.get();
-  const chat = installChat({ execution: desktop.service, db, tools: () => new Map() });
+  const chat = installChat({ execution: desktop.service, db, definition: CHAT_WITHOUT_TOOLS });
   const files = new ChatFileTransfers(db);
   const handlers = fileHandlers({ chat, files } as RemoteHandlerSources);
   const phone = new PlayedPhone(handlers, { fingerprint: PHONE });

@@ -9,7 +9,7 @@ import { PlayedClock } from '../../platform/ingress/remote/internal/connector/te
 import { PlayedPhone } from '../../platform/ingress/remote/internal/policy/testing-phone.ts';
 import { SCRIPT_APP, scriptRequest, startScripts } from '../../platform/scripts/testing.ts';
 import { Listeners } from '../../shared/listeners.ts';
-import { ASK_TOOL, hasEnded, openExecution, until } from '../agents/testing-execution.ts';
+import { ASK_TOOL, CHAT_WITHOUT_TOOLS, hasEnded, openExecution, until } from '../agents/testing-execution.ts';
 import { installChat } from '../chat/install-chat.ts';
 import { activityHandlers } from './activity-handlers.ts';
 import { chatHandlers } from './chat-handlers.ts';
@@ -27,7 +27,7 @@ async function open(model: ScriptedModel = scriptedModel(), minor?: number) {
   const opened = await openExecution(mkdtempSync(join(root, 'f-')), model, { tools: [ASK_TOOL] });
   const { access, service: harness, interactions, databases } = opened;
   const db = databases.chat.get();
-  const chat = installChat({ execution: harness, db, tools: () => new Map() });
+  const chat = installChat({ execution: harness, db, definition: CHAT_WITHOUT_TOOLS });
   const scripts = startScripts(({ result }) => result?.({ total: 12.5, count: 3 }), { interactions }, db);
   const schedules = {
     rows: [] as ReturnType<RemoteHandlerSources['schedules']['shellList']>,

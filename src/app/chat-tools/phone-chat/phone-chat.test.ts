@@ -99,11 +99,11 @@ test('the chat selects every tool that it has, under actions that it declares', 
   }
 });
 
-test('the chat has every tool that a connector names and that is built, under its action', () => {
-  const built = [...APP_CONTROL_TOOLS, ...FILL_TOOLS].map(({ name }) => name);
+test('the chat has every tool of pages and of the program that a connector names, under its action', () => {
+  const names = [...APP_CONTROL_TOOLS, ...FILL_TOOLS].map(({ name }) => name);
   const offered = phoneChat.tools();
   for (const { id, tools } of [...ZIVRA_CONNECTOR.actions, ...BROWSER_CONNECTOR.actions]) {
-    for (const name of tools.filter((it) => built.includes(it)))
+    for (const name of tools.filter((it) => names.includes(it)))
       assert.deepEqual(offered.get(name)?.actions, [id], name);
   }
 });
