@@ -38,9 +38,15 @@ export const REMOTE_ERROR_TEXTS: Record<RemoteStatusError, string> = {
   pairing_offline: 'Zivra is not connected to the relay yet. Wait a moment, then pair.',
   pairing_failed: 'Zivra could not make a pairing code. Try again.',
   forget_failed: 'Some remote-access data could not be deleted. Try again.',
+  not_saved: 'Zivra could not save this change, so no phone can connect now. Free some disk space, then try again.',
 };
 
-export const REMOTE_RETRY_ERRORS: RemoteStatusError[] = ['replaced', 'connector_failed', 'credential_rejected'];
+export const REMOTE_RETRY_ERRORS: RemoteStatusError[] = [
+  'replaced',
+  'connector_failed',
+  'credential_rejected',
+  'not_saved',
+];
 
 export const PHONE_FEATURES: { title: string; text: string }[] = [
   { title: 'Live chats', text: 'Read and reply. The iPhone keeps chats in memory only.' },

@@ -16,6 +16,7 @@ export type RemoteStatusError =
   | 'pairing_offline'
   | 'pairing_failed'
   | 'forget_failed'
+  | 'not_saved'
   | 'connector_failed'
   | 'replaced'
   | 'credential_rejected';

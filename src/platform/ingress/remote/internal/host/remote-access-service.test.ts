@@ -169,6 +169,30 @@ const endings: {
 }[] = [
   { name: 'removed', end: (it, phone) => it.service.removePhone(phone), state: 'connected' },
   { name: 'turned off', end: (it) => it.service.turnOff(), state: 'disabled' },
+  {
+    name: 'removed while the disk is full',
+    end(it, phone) {
+      it.db.pragma('query_only = 1');
+      assert.throws(() => it.service.removePhone(phone));
+    },
+    ...{ state: 'error', error: 'not_saved' },
+  },
+  {
+    name: 'turned off while the disk is full',
+    end(it) {
+      it.db.pragma('query_only = 1');
+      assert.throws(() => it.service.turnOff());
+    },
+    ...{ state: 'error', error: 'not_saved' },
+  },
+  {
+    name: 'forgotten while the disk is full',
+    end(it) {
+      it.db.pragma('query_only = 1');
+      it.service.forget();
+    },
+    ...{ state: 'error', error: 'forget_failed' },
+  },
   { name: 'forgotten with everything', end: (it) => it.service.resetAll(), state: 'off' },
   {
     name: 'cut off by a locked keyring',
@@ -202,6 +226,7 @@ for (const { name, end, state, error = null } of endings) {
 
     end(desktop, phone.fingerprint);
     const heard = desktop.statuses.length;
+    assert.equal(desktop.service.ready(), ['removed', 'cut off by sleep'].includes(name));
     desktop.reads[0]!.resolve({ text: 'late' });
     desktop.streams[0]!.emit({ text: 'late' });
     await settled();

@@ -167,7 +167,7 @@ export class RemoteAccessService {
 
   /** Whether phones are served. */
   ready(): boolean {
-    return this.#policy.ready();
+    return this.#supervisor.state !== 'stopped' && this.#policy.ready();
   }
 
   isPaired(fingerprint: string): boolean {
@@ -224,7 +224,7 @@ export class RemoteAccessService {
 
   turnOff(): void {
     this.#pairing.stop();
-    this.#policy.disable();
+    this.#shutOut(() => this.#policy.disable());
     this.#error = null;
     this.#publish();
   }
@@ -268,7 +268,7 @@ export class RemoteAccessService {
 
   /** Nothing of this phone gets through from here on. */
   removePhone(fingerprint: string): void {
-    this.#policy.revokePeer(fingerprint);
+    this.#shutOut(() => this.#policy.revokePeer(fingerprint));
     this.#dispatcher.policyChanged(fingerprint);
     this.#sendPins();
     this.#revocations.run();
@@ -328,6 +328,17 @@ export class RemoteAccessService {
     }
   }
 
+  /** Where that cannot be stored, as on a full disk, no phone is served at all until the user tries again. */
+  #shutOut(change: () => void): void {
+    try {
+      change();
+    } catch (error) {
+      this.stopConnector();
+      this.#fail('not_saved');
+      throw error;
+    }
+  }
+
   /** Asks once, also after a double click. */
   #confirmEnable(): Promise<boolean> {
     this.#question ??= this.#deps
@@ -363,7 +374,7 @@ export class RemoteAccessService {
   /** Where the user has turned it on. */
   #startOrExplain(): void {
     if (!this.#stored.binding()?.enabled) return;
-    if (this.ready()) this.#startConnector();
+    if (this.#policy.ready()) this.#startConnector();
     else this.#error = this.#missing();
   }
 
