@@ -8,8 +8,8 @@ import { TurnCredentialCache } from './turn-credentials.ts';
 interface WiringDeps {
   liveView: LiveView;
   listenToWorkspaces(listener: (event: WorkspaceEvent) => void): () => void;
-  chat: ChatService;
-  remoteAccess: RemoteAccessSlot;
+  chat: Pick<ChatService, 'onBeforeSend'>;
+  remoteAccess: Pick<RemoteAccessSlot, 'ready' | 'isPaired' | 'onChange' | 'turnCredentials'>;
   /** Of a free server that tells a computer its own address. */
   stunUrl: string | null;
 }

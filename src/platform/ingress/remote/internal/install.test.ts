@@ -75,6 +75,21 @@ test('a program that is quit while it starts does not start to serve phones', as
   assert.equal(slot.ready(), false);
 });
 
+test('a phone that is removed is no longer paired when others hear of it', async (t) => {
+  const { slot, start, ctx, db } = prepare(t);
+  const phone = 'f'.repeat(64);
+  const row = [phone, 'a', 'p', 'key', '[]', 'active', 1, 'now'];
+  db.prepare(`INSERT INTO remote_paired_phones VALUES ('production', ${row.map(() => '?')}, NULL)`).run(...row);
+  await start();
+  assert.ok(slot.isPaired(phone));
+  const heard: boolean[] = [];
+  slot.onChange(() => heard.push(slot.isPaired(phone)));
+  const entry = ctx.entries.platform.get('remote.removePhone');
+  assert.ok(entry?.kind === 'mutate');
+  await entry.run({ id: phone }, UI, '');
+  assert.ok(heard.length > 0 && !heard.includes(true));
+});
+
 test('a command that fails says no more than that', async (t) => {
   const { ctx, db, start } = prepare(t);
   await start();

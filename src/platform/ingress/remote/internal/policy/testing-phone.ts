@@ -17,6 +17,8 @@ interface Stream<Value> {
   readonly resyncs: number;
   /** The code with which the stream has ended. */
   readonly end: string | undefined;
+  /** The phone no longer wants it. */
+  stop(): Promise<void>;
 }
 
 /** A phone in a session of its own. It gets what passes the schemas and the link, as a real one does. */
@@ -29,13 +31,18 @@ export class PlayedPhone {
 
   constructor(
     handlers: Partial<RemoteHandlers>,
-    { minor = PROTOCOL_VERSION.minor as number, clock = new PlayedClock(), fingerprint = 'f' } = {},
+    {
+      minor = PROTOCOL_VERSION.minor as number,
+      clock = new PlayedClock(),
+      fingerprint = 'f',
+      phoneInstallationId = randomUUID() as string,
+    } = {},
   ) {
     this.clock = clock;
     this.#session = new PhoneSession({
       peer: {
         fingerprint,
-        phoneInstallationId: randomUUID(),
+        phoneInstallationId,
         routeId: 'r',
         sessionId: this.#sessionId,
         generation: 1,
@@ -95,6 +102,7 @@ export class PlayedPhone {
         const last = received.findLast((it) => it.type === 'result' && it.requestId === id);
         return last?.type === 'result' && last.outcome === 'error' ? last.error.code : undefined;
       },
+      stop: () => this.#session.handle({ v: 1, type: 'unsubscribe', subscriptionId: id } as never),
     };
   }
 
