@@ -80,7 +80,8 @@ test('a phone that is removed is no longer paired when others hear of it', async
   const phone = 'f'.repeat(64);
   const row = [phone, 'a', 'p', 'key', '[]', 'active', 1, 'now'];
   db.prepare(`INSERT INTO remote_paired_phones VALUES ('production', ${row.map(() => '?')}, NULL)`).run(...row);
-  await start();
+  const { close } = await start();
+  t.after(close);
   assert.ok(slot.isPaired(phone));
   const heard: boolean[] = [];
   slot.onChange(() => heard.push(slot.isPaired(phone)));
