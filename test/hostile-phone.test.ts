@@ -4,7 +4,6 @@ import { readdirSync, readlinkSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import { Desktop, type DesktopSession } from './phone-link/desktop.ts';
 import { Phone } from './phone-link/phone.ts';
-import { KeyPair } from './phone-link/phone-noise.ts';
 import { type RemotePhone, startPhone } from './phone-link/phone-process.ts';
 import { Relay } from './phone-link/relay.ts';
 
@@ -151,10 +150,9 @@ test('nobody answers a phone with an old invitation', async () => {
   assert.deepEqual(await nextEnd(), { routeId, reason: 'closed_by_main' });
 });
 
-test('a phone loses 64 routes at once, on which it acknowledges nothing', async () => {
-  const [installationId, keyPair] = [randomUUID(), new KeyPair()];
-  const phones = Array.from({ length: 64 }, () => new Phone(installationId, keyPair));
-  desktop.pin(installationId, phones[0]!.publicKey);
+test('62 phones that acknowledge nothing lose their routes at once', async () => {
+  const phones = Array.from({ length: 62 }, () => new Phone());
+  for (const { installationId, publicKey } of phones) desktop.pin(installationId, publicKey);
   const sessions = await Promise.all(
     phones.map(async (phone) => {
       await phone.know(desktop.address);

@@ -199,11 +199,11 @@ for (const { name, reason, end } of commonEnds) {
   });
 }
 
-test('a phone that opens more than 64 routes loses the oldest ones, and the others keep theirs', () => {
+test('a phone that opens more than eight routes loses the oldest ones, and the others keep theirs', () => {
   const desk = Desk.connected();
   const [phone, other] = desk.openPhones(2) as [PlayedPhone, PlayedPhone];
   const open = { type: 'relay.route.open', installationId: phone.installationId, mode: 'paired' } as const;
-  const more = Array.from({ length: 65 }, () => randomUUID());
+  const more = Array.from({ length: 9 }, () => randomUUID());
   for (const routeId of more) desk.link.events.routeOpen(routeId, open);
   assert.deepEqual(endsOf(desk.posted()), [
     [phone.routeId, 'replaced'],

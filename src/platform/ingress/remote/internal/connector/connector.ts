@@ -7,8 +7,8 @@ import { type ConnectorToMain, type MainToConnector, parseMainToConnector } from
 import { RelayLink, type RelayLinkEvents } from './relay-link.ts';
 import { type RouteOptions, RouteSession, type RouteSink } from './route-session.ts';
 
-/** A phone needs one. With many more, it would slow the others down. */
-const MAX_ROUTES_PER_PHONE = 64;
+/** A phone needs one. With many more, and their streams, it would slow the whole program down. */
+const MAX_ROUTES_PER_PHONE = 8;
 
 type Config = Extract<MainToConnector, { t: 'config' }> & { identity: KeyPair };
 type Link = Pick<RelayLink, 'send' | 'ack' | 'renew' | 'close'>;
