@@ -46,6 +46,7 @@ export function RemoteAccessPanel({ status }: { status: RemoteAccessStatus }) {
       >
         {(error || state === 'off' || state === 'signing_in') && (
           <>
+            {error === 'no_service' && <p className="line">{REMOTE_ERROR_TEXTS[error]}</p>}
             {state === 'off' && error !== 'no_service' && <SignInForm email={email} onEmail={setEmail} />}
             {state === 'signing_in' && (
               <div className="line">
@@ -59,7 +60,7 @@ export function RemoteAccessPanel({ status }: { status: RemoteAccessStatus }) {
                 </Button>
               </div>
             )}
-            {error && (
+            {error && error !== 'no_service' && (
               <div className="failure" role="alert">
                 <span>{REMOTE_ERROR_TEXTS[error]}</span>
                 {REMOTE_RETRY_ERRORS.includes(error) && (
