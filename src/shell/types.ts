@@ -368,6 +368,8 @@ export interface Page extends Events<PageEvents> {
    * pressed keys there. What the user does press there by mistake is then lost instead of handed on to the right page.
    */
   distrustKeys(): void;
+  /** Until undone, its user is not at this computer: what the page asks is answered as if nobody saw it. */
+  askNobody(): Undo;
   toggleDeveloperTools(): void;
   readonly debugger: PageDebugger;
   /** Throws when the values cannot be carried. */

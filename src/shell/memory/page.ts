@@ -141,6 +141,9 @@ export class MemoryPage implements Page {
     this.isThrottled = on;
   }
   distrustKeys(): void {}
+  askNobody(): Undo {
+    return () => {};
+  }
   toggleDeveloperTools(): void {
     this.hasDeveloperTools = !this.hasDeveloperTools;
   }

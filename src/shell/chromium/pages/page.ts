@@ -69,6 +69,7 @@ export class ChromiumPage implements Page {
   #zoom = 1;
   #isSeen = false;
   #isCovered = false;
+  readonly #awayUsers = new Set<object>();
   #isThrottled = true;
   #isDestroyed = false;
   #toolsId: string | null = null;
@@ -213,6 +214,16 @@ export class ChromiumPage implements Page {
     this.#place.distrustKeys();
   }
 
+  askNobody(): Undo {
+    const user = {};
+    this.#awayUsers.add(user);
+    this.#mayAsk();
+    return () => {
+      this.#awayUsers.delete(user);
+      if (!this.isDestroyed) this.#mayAsk();
+    };
+  }
+
   toggleDeveloperTools(): void {
     const { protocol } = this.#parts;
     this.#do(async ({ targetId }) => {
@@ -253,7 +264,7 @@ export class ChromiumPage implements Page {
   }
 
   #mayAsk(): void {
-    this.#questions.setSeen(this.#isSeen && !this.#isCovered);
+    this.#questions.setSeen(this.#isSeen && !this.#isCovered && this.#awayUsers.size === 0);
     this.#open?.frames.applySeen();
     this.#do(() => this.#loadMissed()); // not at once: a view on its way below others is on top for a moment
   }

@@ -235,6 +235,19 @@ test('a form is not sent again without the user, who only wants to load its answ
   }
 });
 
+test('a page that is used from afar asks nobody here, until it no longer is', { skip }, async () => {
+  const { page } = await open();
+  const asked = evaluate(page, `confirm('Sure?')`);
+  await boxSays('Sure?');
+  const undo = page.askNobody();
+  assert.equal(await asked, false);
+  assert.equal(await evaluate(page, `confirm('Sure?')`), false);
+  undo();
+  const askedAgain = evaluate(page, `confirm('Sure?')`);
+  await answerWith('Sure?', 'Return');
+  assert.equal(await askedAgain, true);
+});
+
 test('a login that came while the page was not seen is asked for once it is', { skip }, async () => {
   const view = await open({ isSeen: false });
   const { page } = view;

@@ -101,6 +101,7 @@ export function toCdp(event: LiveEvent, { width, height }: Size): LiveEvent | nu
 export async function debuggerLiveInput(page: Page): Promise<LiveInputPort> {
   const transport = await acquireDebugger(page);
   const input = new DebuggerInput(transport);
+  const undo = page.askNobody();
   return {
     async apply(event) {
       if (event.type === 'tap') await input.mouseClick(event.x, event.y);
@@ -108,6 +109,9 @@ export async function debuggerLiveInput(page: Page): Promise<LiveInputPort> {
       else if (event.type === 'text') await input.insertText(event.text);
       else await input.press(event.key);
     },
-    release: () => transport.release(),
+    release() {
+      undo();
+      transport.release();
+    },
   };
 }
