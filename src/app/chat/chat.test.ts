@@ -70,7 +70,8 @@ test('chats answer side by side, at most four at once, and go on after a restart
     assert.deepEqual([conversation.title, texts(conversation)], ['hello', ['hello', 'Echo: hello']]);
 
     const replies = await Promise.all(['a', 'b', 'c', 'd', 'e'].map((text) => program.send(text)));
-    const refused = { ok: false, code: 'rate_limited' };
+    const message = 'Zivra is busy with too much at once. Wait, or stop something first.';
+    const refused = { ok: false, code: 'rate_limited', message };
     assert.deepEqual(
       replies.filter(({ ok }) => !ok),
       [refused],

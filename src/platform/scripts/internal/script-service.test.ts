@@ -59,7 +59,10 @@ test('a repeated request gives its first run, and each app that asks has its own
   const { service, until } = started(({ result }) => result?.({}));
   const first = request({ requestKey: randomUUID().toUpperCase() });
   const { runId } = service.start(APP, first);
-  assert.throws(() => service.start(APP, request({ script: 'other' })), { code: 'rate_limited' });
+  assert.throws(() => service.start(APP, request({ script: 'other' })), {
+    code: 'rate_limited',
+    userMessage: 'This app is still running a script. Wait, or cancel it first.',
+  });
   await until(runId);
   const other = service.start(APP, first, 'tasks');
   assert.notEqual(other.runId, runId);

@@ -138,7 +138,9 @@ export class ScriptService implements AppHostService {
     const earlier = this.#store.retry(appId, receiptKey, fingerprint);
     if (earlier) return earlier;
 
-    if (this.#runsOf(appId).length > 0) throw new EntryError('rate_limited');
+    if (this.#runsOf(appId).length > 0) {
+      throw new EntryError('rate_limited', 'This app is still running a script. Wait, or cancel it first.');
+    }
     const scripts = definition.formatVersion === 2 ? definition.scripts : [];
     const script = scripts.find((it) => it.name === name);
     if (!script) throw new EntryError('not_found');

@@ -91,12 +91,13 @@ test('active runs and the children of a script run are limited', () => {
   assert.deepEqual(store.children('a', 'script'), children);
   assert.throws(() => admit({ parent: live('script') }), refusal('rate_limited'));
 
+  const busy = refusal('rate_limited', 'Zivra is busy with too much at once. Wait, or stop something first.');
   for (let i = 0; i < 32; i++) admit({ appId: `app-${i % 8}` });
-  assert.throws(() => admit(), refusal('rate_limited'));
+  assert.throws(() => admit(), busy);
   store.deleteApp('app-0');
   for (let i = 0; i < 4; i++) admit();
   store.deleteApp('app-1');
-  assert.throws(() => admit(), refusal('rate_limited'));
+  assert.throws(() => admit(), busy);
 });
 
 test('a run changes until it has ended', () => {

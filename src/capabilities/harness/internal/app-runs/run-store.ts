@@ -275,11 +275,12 @@ export class RunStore {
   }
 
   #checkLimits(appId: string, parentRunId: ParentRunId | undefined): void {
-    const isFull =
-      (parentRunId !== undefined && this.children(appId, parentRunId).length >= MAX_CHILDREN) ||
-      this.#activeRuns() >= MAX_ACTIVE_RUNS ||
-      this.#activeRuns(appId) >= MAX_ACTIVE_RUNS_OF_APP;
-    if (isFull) throw new EntryError('rate_limited');
+    if (parentRunId !== undefined && this.children(appId, parentRunId).length >= MAX_CHILDREN) {
+      throw new EntryError('rate_limited');
+    }
+    if (this.#activeRuns() >= MAX_ACTIVE_RUNS || this.#activeRuns(appId) >= MAX_ACTIVE_RUNS_OF_APP) {
+      throw new EntryError('rate_limited', 'Zivra is busy with too much at once. Wait, or stop something first.');
+    }
   }
 
   #activeRuns(appId: string | null = null): number {
