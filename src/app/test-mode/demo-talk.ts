@@ -20,7 +20,10 @@ export function demoTalk(context: Context): StepAnswer {
 
 const REPLIES: [subject: RegExp, reply: string][] = [
   [/profile/i, 'Nothing is missing: the made-up profile of this demo is complete.'],
-  [/schedule|runs today|digest/i, 'Schedules are not part of this version yet, so nothing runs, pauses or fails.'],
+  [
+    /schedule|runs today|digest/i,
+    'The page **Schedules** shows what runs next, what is paused and why a run failed. Once an app has scripts, you can let me manage its schedules on the page **Access**.',
+  ],
 ];
 
 const explanation = (text: string) =>

@@ -501,6 +501,8 @@ test('in test mode an account is connected from the start, and the driver script
   await reset();
   access.reset();
   assert.deepEqual(await labels(), ['Codex · Account 1']);
+  models.clearCredentials(); // as "Delete everything" does
+  assert.deepEqual(await labels(), ['Codex · Account 1']);
   script();
   assert.equal(await signIn('xai'), null);
   assert.deepEqual(files(), []);

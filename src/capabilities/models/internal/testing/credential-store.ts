@@ -2,23 +2,21 @@ import type { Credential, OAuthCredential } from '@earendil-works/pi-ai';
 import { aiConnectionId } from '../connection-id.ts';
 import type { CredentialStore } from '../credential-store.ts';
 
-/** Connected from the start, so that a run finds a model without anybody signing in. */
+/** Connected from the start and again once all data is deleted, so that a run finds a model without a sign-in. */
 export const BASELINE_CONNECTION = aiConnectionId('openai-codex', 1);
 
 export interface TestModeCredentialStore extends CredentialStore {
   /** Always empty: nothing in memory can be damaged. */
   unavailable(): string[];
-  /** Back to the baseline connection's credential. */
-  reset(): void;
 }
 
 export function createTestModeCredentialStore(): TestModeCredentialStore {
   const credentials = new Map<string, Credential>();
-  const reset = () => {
+  const clearAll = () => {
     credentials.clear();
     credentials.set(BASELINE_CONNECTION, lastingCredential('test access', 'test refresh'));
   };
-  reset();
+  clearAll();
   return {
     async read(connectionId) {
       return credentials.get(connectionId);
@@ -39,11 +37,10 @@ export function createTestModeCredentialStore(): TestModeCredentialStore {
       credentials.delete(connectionId);
     },
     unavailable: () => [],
-    clearAll: () => credentials.clear(),
+    clearAll,
     deleteUnlisted(keep) {
       for (const id of credentials.keys()) if (!keep.includes(id)) credentials.delete(id);
     },
-    reset,
   };
 }
 

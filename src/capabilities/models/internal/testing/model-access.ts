@@ -25,7 +25,6 @@ export function testModeModelAccess(
   );
   registrar.onReset(() => {
     modelAccess.clear();
-    store.reset();
     login.setScript();
   });
   return modelAccess;
