@@ -50,6 +50,7 @@ test('an app is installed from a ZIP without one of its resources, updated, turn
     await ui.click('.app a', 'Field notes');
     await ui.click('button', 'Turn off');
     await shows('Disabled');
+    await shows('Shown while the app is on.');
     await hasFocus('Turn on');
     await ui.press('Enter');
     await shows('Ready');

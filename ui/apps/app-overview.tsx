@@ -99,7 +99,9 @@ function Belongings({
             </Badge>
           ))}
         </p>
-        {access && uses.length === 0 && <p className="muted">Nothing outside the app.</p>}
+        {access && uses.length === 0 && (
+          <p className="muted">{isKnown ? 'Nothing outside the app.' : 'Shown while the app is on.'}</p>
+        )}
         {!access && hasEnded && <p className="failure">Access could not be read.</p>}
       </Panel>
       <Panel title="Inside this app">
