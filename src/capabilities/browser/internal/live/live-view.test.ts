@@ -114,6 +114,19 @@ const lives: {
     becomes: 'grace',
     uses: SEEN,
   },
+  {
+    name: 'that leaves a direct way for a relayed one has 15 seconds from then on',
+    play(phone, { clock }) {
+      phone.connected('host');
+      phone.leave();
+      clock.pass(HOUR);
+      phone.connected('relay');
+      clock.pass(14 * SECOND);
+      assert.equal(phone.last.phase, 'grace');
+      clock.pass(SECOND);
+    },
+    becomes: 'ended: stopped',
+  },
   { name: 'that stays away lets go of everything', play: stayAway, becomes: 'grace' },
   {
     name: 'that stayed away and comes back begins anew',

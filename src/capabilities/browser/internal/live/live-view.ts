@@ -105,7 +105,7 @@ export class LiveView {
     const watch = this.#watches.get(watchId);
     if (!watch || watch.isAway) return;
     watch.isAway = true;
-    if (!isDirect(watch)) watch.cancelGrace = this.#deps.setTimer(GRACE_MS, () => this.#end(watch, 'stopped'));
+    this.#limitAbsence(watch);
     this.#publish(watch);
   }
 
@@ -351,6 +351,7 @@ export class LiveView {
     const watch = this.#watches.get(peerId);
     if (!watch || watch.isIdle) return;
     watch.path = path ?? watch.path;
+    if (watch.isAway) this.#limitAbsence(watch);
     if (state === 'connected') {
       watch.cancelNoPeer?.();
       watch.cancelNoPeer = null;
@@ -366,6 +367,11 @@ export class LiveView {
   }
 
   // ---- A phone that goes and comes back
+
+  /** What is relayed costs, and nobody may be looking. */
+  #limitAbsence(watch: LiveWatch): void {
+    if (!isDirect(watch)) watch.cancelGrace ??= this.#deps.setTimer(GRACE_MS, () => this.#end(watch, 'stopped'));
+  }
 
   #comeBack(watch: LiveWatch): void {
     watch.cancelGrace?.();
