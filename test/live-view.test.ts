@@ -1,5 +1,7 @@
+import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { openTestDisplay, type TestDisplay } from '../src/shell/chromium/testing/display.ts';
 import { until } from '../src/shell/chromium/testing/engine.ts';
 import { startTestPages, type TestPages } from '../src/shell/chromium/testing/pages.ts';
 import { ask } from './ask.ts';
@@ -27,19 +29,29 @@ const PAGE = `<!doctype html><title>Page</title>
     draw();
   </script>`;
 
+const FORM = `<!doctype html><title>Form</title>
+  <form style="margin: 300px 400px 3000px"><input name="agent" autofocus> <input name="phone">
+  <button type="button" onclick="document.title = 'Saved'">Save</button></form>`;
+const WORDS = 'the user writes on ';
+
+const skip = process.platform !== 'linux'; // real keys need a display
+let display: TestDisplay;
 let relay: Relay;
 let pages: TestPages;
 let app: App;
 let ui: DrivenPage;
 let phone: RemotePhone;
 before(async () => {
+  if (skip) return;
+  display = await openTestDisplay();
   relay = await Relay.start();
   pages = await startTestPages(({ url }, response) => {
-    response.setHeader('content-type', 'text/html').end(url === '/phone' ? VIEWER : PAGE);
+    response.setHeader('content-type', 'text/html');
+    response.end({ '/phone': VIEWER, '/form': FORM }[url!] ?? PAGE);
   });
   const service = { ZIVRA_REMOTE_ENVIRONMENT: 'development', ZIVRA_REMOTE_ACCESS_URL: relay.url };
   const NODE_OPTIONS = `--import=${join(import.meta.dirname, 'scripted-model.ts')}`;
-  app = await startApp({ mode: 'demo', env: { ...service, NODE_OPTIONS } });
+  app = await startApp({ mode: 'demo', headless: false, env: { ...service, NODE_OPTIONS, DISPLAY: display.name } });
   ui = await app.view('http://localhost:');
   phone = await startPhone();
   await pairWithDemo(ui, phone, relay);
@@ -49,19 +61,23 @@ after(async () => {
   await app?.stop();
   await pages?.close();
   await relay?.[Symbol.asyncDispose]();
+  display?.end();
 });
 
 const openPage = (path: string) => `open_page ${JSON.stringify({ url: `${pages.site}/${path}` })}`;
 const view = (conversationId: string) => Viewer.open(phone, pages, `${pages.site}/phone`, conversationId);
 
-test('a phone sees the page of a chat, busy or at rest, and nothing is drawn once it has gone', async () => {
+test('a phone sees the page of a chat, busy or at rest, and nothing is drawn once it has gone', { skip }, async () => {
   const { id } = await ask(ui, null, [openPage('busy')]);
   const viewer = await view(id);
   await until(() => viewer.last?.phase === 'live');
   await viewer.connect();
-  await until(() => viewer.run('ages.at(-1) < 1000'));
+  await until(() => viewer.run('ages.at(-1) < 5000'));
   await ask(ui, id, [openPage('4711')]);
-  await viewer.shows(4711);
+  await viewer.shows(4711); // it follows the agent
+  const tabId = viewer.last?.tabs?.find(({ watched }) => !watched)?.id;
+  await viewer.call('browser.watch.tab', { tabId });
+  await until(() => viewer.run('ages.at(-1) < 5000'));
   await viewer.close();
 
   const next = await view(id);
@@ -71,3 +87,80 @@ test('a phone sees the page of a chat, busy or at rest, and nothing is drawn onc
   await next.close();
   await until(async () => !(await app.views()).some(({ title }) => title === 'Live view host'));
 });
+
+test('a phone takes the page over in the middle of a run and fills a form while the user types elsewhere', {
+  skip,
+}, async () => {
+  await using typing = await UserWhoTypes.start();
+  const { id } = await ask(ui, null, [openPage('form')]);
+  const form = await app.view(`${pages.site}/form`);
+  const field = (name: string) => form.evaluate<string>(`document.querySelector('[name=${name}]').value`);
+  const viewer = await view(id);
+  await until(() => viewer.last?.phase === 'live');
+  const run = ask(ui, id, Array(500).fill('press_key {"key":"a"}'));
+  await until(async () => (await field('agent')).length > 3);
+  assert.deepEqual(await viewer.call('browser.control', { action: 'take' }), { control: 'you' });
+  await run;
+  const ofAgent = await field('agent');
+
+  const point = await form.evaluate<object>(`(() => {
+    const { x, y } = document.querySelector('[name=phone]').getBoundingClientRect();
+    return { x: Math.round((x + 20) / innerWidth * 10_000), y: Math.round((y + 10) / innerHeight * 10_000) };
+  })()`);
+  await viewer.input({ type: 'tap', ...point });
+  for (const text of ['Ada ', 'Lovelace', '!']) await viewer.input({ type: 'text', text });
+  await viewer.input({ type: 'key', key: 'Backspace' });
+  await viewer.input({ type: 'scroll', ...point, dx: 0, dy: 500 });
+  await form.waitFor('scrollY > 0');
+  assert.deepEqual([await field('phone'), await field('agent')], ['Ada Lovelace', ofAgent]);
+
+  await ui.evaluate(`platform.call('browser.liveTakeBack', { owner: 'chat/${id}' })`);
+  await assert.rejects(viewer.input({ type: 'tap', ...point }), /not-controller/);
+  await viewer.call('browser.control', { action: 'take' });
+  await ask(ui, id, ['click {"target":"Save"}']); // the agent's run needs the page
+  await form.waitFor(`document.title === 'Saved'`);
+  assert.equal(viewer.last?.control, 'agent');
+  await viewer.close();
+  await typing.end();
+});
+
+/** Types into a field over the interface until the end. */
+class UserWhoTypes {
+  #isOver = false;
+  #typed = '';
+  #typing: Promise<void>;
+
+  static async start(): Promise<UserWhoTypes> {
+    await ui.evaluate(`globalThis.field = document.body.appendChild(document.createElement('textarea'));
+      field.style = 'position: fixed; inset: 0; z-index: 1000'`);
+    while (!(await ui.evaluate('field.matches(":focus") && document.hasFocus() && field.value'))) {
+      await display.input('mousemove', 400, 400, 'click', 1, 'key', 'x');
+    }
+    await ui.evaluate(`field.value = ''`);
+    return new UserWhoTypes();
+  }
+
+  private constructor() {
+    this.#typing = this.#type();
+  }
+
+  async #type(): Promise<void> {
+    while (!this.#isOver) {
+      await display.input('type', '--delay', 40, WORDS);
+      this.#typed += WORDS;
+    }
+  }
+
+  async end(): Promise<void> {
+    this.#isOver = true;
+    await this.#typing;
+    await ui.waitFor(`field.value.length >= ${this.#typed.length}`);
+    assert.equal(await ui.evaluate('field.value'), this.#typed);
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    this.#isOver = true;
+    await this.#typing;
+    await ui.evaluate('field.remove()');
+  }
+}

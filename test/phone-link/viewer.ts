@@ -60,6 +60,7 @@ export class Viewer {
   readonly #page: ReturnType<TestPages['openPage']>;
   #last: WatchSnapshot | null = null;
   #subscription = '';
+  #lastSeq = 0;
 
   /** `address`: where the page `VIEWER` is served. */
   static async open(phone: RemotePhone, pages: TestPages, address: string, conversationId: string): Promise<Viewer> {
@@ -93,6 +94,16 @@ export class Viewer {
     const answer: Result = await this.#phone.request(name, { watchId: this.watchId, ...args });
     if (answer.outcome === 'ok') return answer.data;
     throw new Error(`${name}: ${answer.error.code} ${answer.error.message ?? ''}`);
+  }
+
+  /** Goes to the page that the phone shows. */
+  async input(event: Record<string, unknown>): Promise<void> {
+    const { outcome } = await this.call('browser.input', {
+      epoch: this.#last?.tab?.epoch,
+      seq: ++this.#lastSeq,
+      event,
+    });
+    if (outcome !== 'ok') throw new Error(`input: ${outcome}`);
   }
 
   run(script: string): Promise<unknown> {

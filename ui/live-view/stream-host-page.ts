@@ -12,13 +12,15 @@ import {
 
 /** A page at rest is drawn once, but who joins later needs a picture too. */
 const REPEAT_MS = 1_000;
+/** As much as a relayed way is good for. */
+const START_KBIT = 1_000;
 const PATHS: readonly string[] = ['host', 'srflx', 'prflx', 'relay'] satisfies PeerPath[];
 
 /** Turns pictures into a track. */
 interface Capture {
   track: MediaStreamTrack;
   writer: WritableStreamDefaultWriter<VideoFrame>;
-  last: ImageBitmap | null;
+  last: VideoFrame | null;
   /** Settles when the pictures that have come are shown. */
   showing: Promise<void>;
   repeating: number;
@@ -93,12 +95,13 @@ export class StreamHostPage {
   #show(captureId: string, picture: string): Promise<void> {
     const capture = this.#captures.get(captureId);
     if (!capture) return Promise.resolve();
-    const reading = createImageBitmap(new Blob([Uint8Array.fromBase64(picture)], { type: 'image/jpeg' }));
+    const reading = read(Uint8Array.fromBase64(picture));
     const shown = capture.showing.then(async () => {
       const image = await reading;
-      await write(capture, image);
       capture.last?.close();
       capture.last = image;
+      if (this.#captures.get(captureId) === capture) await write(capture, image);
+      else image.close();
     });
     capture.showing = shown.catch(() => {}); // the next one may do better
     return capture.showing;
@@ -121,7 +124,7 @@ export class StreamHostPage {
     const peer = known ?? this.#connect(peerId, iceServers);
     const { connection } = peer;
     if (known) connection.setConfiguration({ ...connection.getConfiguration(), iceServers });
-    await connection.setRemoteDescription({ type: 'offer', sdp: offerSdp });
+    await connection.setRemoteDescription({ type: 'offer', sdp: withStartRate(offerSdp) });
     if (!peer.transceiver) {
       const video = connection.getTransceivers().find((it) => it.receiver.track.kind === 'video');
       if (!video) throw new Error('no video transceiver');
@@ -211,8 +214,29 @@ export class StreamHostPage {
   }
 }
 
-async function write({ writer }: Capture, image: ImageBitmap): Promise<void> {
+/** Without the detour over a bitmap, which takes several times as long. */
+async function read(data: Uint8Array<ArrayBuffer>): Promise<VideoFrame> {
+  const decoder = new ImageDecoder({ data, type: 'image/jpeg' });
+  try {
+    return (await decoder.decode()).image;
+  } finally {
+    decoder.close();
+  }
+}
+
+async function write({ writer }: Capture, image: VideoFrame): Promise<void> {
   await writer.write(new VideoFrame(image, { timestamp: performance.now() * 1000 }));
+}
+
+/**
+ * The engine begins with 300 kbit a second, at which the first picture of a large page takes seconds, and those after it
+ * are left out. The codec's settings in the offer are the one place where it can be told of another start.
+ */
+function withStartRate(offerSdp: string): string {
+  return offerSdp.replaceAll(
+    /^(a=fmtp:\d+ .*profile-level-id=.*?)(\r?)$/gm,
+    `$1;x-google-start-bitrate=${START_KBIT}$2`,
+  );
 }
 
 /** With the addresses that were found in time: none follow later. */

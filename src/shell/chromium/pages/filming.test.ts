@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import sharp from 'sharp';
+import { until } from '../testing/engine.ts';
+import { startTestPages, type TestPages } from '../testing/pages.ts';
+
+const SIZE = { width: 640, height: 480 };
+
+let pages: TestPages;
+before(async () => {
+  pages = await startTestPages(({ url }, response) => {
+    response.setHeader('content-type', 'text/html').end(`<body style="background: ${url!.slice(1)}">`);
+  });
+});
+after(() => pages.close());
+
+test('the pictures of an unseen page go on when it goes to another site, and when it has crashed', async () => {
+  const view = pages.openView();
+  const { page } = view;
+  view.setBounds({ x: 0, y: 0, ...SIZE });
+  view.setVisible(false);
+  page.setThrottling(false);
+  await page.load(`${pages.site}/red`);
+  let last = '';
+  const take = (picture: string) => {
+    last = picture;
+  };
+  const stop = page.film(take, { ...SIZE, maxFrameRate: 30 });
+  const shows = (color: string) => until(async () => (await colorOf(last)) === color);
+  await shows('255 0 0');
+  await page.load(`${pages.site.replace('127.0.0.1', 'localhost')}/blue`);
+  await shows('0 0 255');
+  await page.debugger.attach();
+  const gone = new Promise((resolve) => page.on('rendererGone', resolve));
+  page.debugger.send('Page.crash').catch(() => {});
+  await gone;
+  await page.load(`${pages.site}/lime`);
+  await shows('0 255 0');
+  stop();
+  await page.load(`${pages.site}/red`);
+  assert.equal(await colorOf(last), '0 255 0');
+});
+
+async function colorOf(picture: string): Promise<string> {
+  if (!picture) return '';
+  const { channels } = await sharp(Buffer.from(picture, 'base64')).stats();
+  return channels.map(({ mean }) => (mean > 250 ? 255 : mean < 5 ? 0 : Math.round(mean))).join(' ');
+}
