@@ -84,6 +84,11 @@ test('the agent and the user try an app beside the chat, as long as the chat may
     }`);
     await window.waitFor(`${count} === ${others}`); // half out of the page it would lie over the rest
     await ui.waitFor(`document.querySelector('.source-preview-hint')`);
+
+    await setFileAccess('allow');
+    const broken = await writeApp(ui, 'broken', `export const mount = () => { throw new Error('no root'); }`);
+    const failing = await ask(ui, id, [`apps_open_preview ${JSON.stringify({ ...broken, view: 'main' })}`]);
+    assert.match(failing.messages.at(-1)!.text, /The app could not start: Error: no root/);
   } finally {
     display.end();
   }

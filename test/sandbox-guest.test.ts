@@ -105,10 +105,34 @@ test('a script gets its input and its run, also when the app has changed the bui
   page.close();
 });
 
-const failures: { name: string; kind: string; source: string; said: string[] }[] = [
-  { name: 'a module that cannot be loaded', kind: 'view', source: 'import "/none.js"; nonsense(', said: ['failed'] },
-  { name: 'a view without mount', kind: 'view', source: 'export default () => {}', said: ['failed'] },
-  { name: 'a view that cannot clean up', kind: 'view', source: 'export async function mount() {}', said: ['failed'] },
+const failures: { name: string; kind: string; source: string; said: string[]; reason?: string }[] = [
+  {
+    name: 'a module that cannot be loaded',
+    kind: 'view',
+    source: 'import "/none.js"; nonsense(',
+    said: ['failed'],
+    reason: 'SyntaxError: Unexpected end of input',
+  },
+  {
+    name: 'a view without mount',
+    kind: 'view',
+    source: 'export default () => {}',
+    said: ['failed'],
+    reason: 'TypeError: A view exports the function `mount`.',
+  },
+  {
+    name: 'a view that throws what has no text',
+    kind: 'view',
+    source: 'export function mount() { throw Symbol(); }',
+    said: ['failed'],
+  },
+  {
+    name: 'a view that cannot clean up',
+    kind: 'view',
+    source: 'export async function mount() {}',
+    said: ['failed'],
+    reason: 'TypeError: `mount` returns a function that cleans up.',
+  },
   { name: 'a script without a function', kind: 'script', source: 'export default {}', said: ['failed'] },
   {
     name: 'a script that throws',
@@ -124,13 +148,13 @@ const failures: { name: string; kind: string; source: string; said: string[] }[]
   },
 ];
 
-test('main hears that an app has failed, and nothing else', async () => {
-  const check = async ({ name, kind, source, said: expected }: (typeof failures)[number]) => {
+test('main hears that an app has failed, and why only of a view that does not start', async () => {
+  const check = async ({ name, kind, source, said: expected, reason }: (typeof failures)[number]) => {
     const { page, said, hears } = await openGuest(source, { kind });
     await hears('failed');
     assert.deepEqual(
       said,
-      expected.map((it) => ({ kind: it })),
+      expected.map((it) => ({ kind: it, ...(reason && { reason }) })),
       name,
     );
     page.close();

@@ -1,5 +1,6 @@
 import type { HostTool } from '../../capabilities/harness/index.ts';
 import { CHAT_APP_ID } from '../../platform/chat/index.ts';
+import { EntryError } from '../../platform/registry/index.ts';
 import type { Late } from '../../shared/late.ts';
 import type { AppSourceReview } from '../../shared/sdk/index.ts';
 import { closed, IdText, text } from '../../shared/sdk/schemas.ts';
@@ -34,7 +35,13 @@ function openPreviewTool(review: HostTool, previews: Late<ChatAppPreviews>): Hos
         const answer = content.find((part) => part.type === 'text');
         if (!answer) throw new Error('App review is unavailable.');
         const reviewed: AppSourceReview = JSON.parse(answer.text);
-        const { id, title } = await previews.current.open(run.workspaceKey, reviewed, view, options.abortSignal);
+        const opening = previews.current.open(run.workspaceKey, reviewed, view, options.abortSignal);
+        const { id, title } = await opening.catch((error) => {
+          // Whoever writes the app has to hear why it does not start.
+          throw error instanceof EntryError && error.userMessage
+            ? new Error(error.userMessage, { cause: error })
+            : error;
+        });
         return jsonResult({ resourceId: id, title, expiresAt: reviewed.expiresAt });
       },
     },

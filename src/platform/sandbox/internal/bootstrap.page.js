@@ -3,8 +3,8 @@
   const host = __zivraBootstrap(); // works once, and no code of the app has run yet
   const { createAppClient, createScriptClient } = __zivraSdk;
   const port = { cap: zivra.cap, platform: zivra.platform };
+  const { kind, entry, input, runId } = await host.initialization();
   try {
-    const { kind, entry, input, runId } = await host.initialization();
     const app = await import(entry);
     const abortion = new AbortController();
     let client;
@@ -30,7 +30,16 @@
       host.finish(await app.default(input, createScriptClient(port, context)));
     }
   } catch (error) {
-    reportError(error); // for who writes the app: main hears only that it failed
-    host.failed();
+    reportError(error);
+    // A view fails here before it has read anything. What a script says may hold what it has read.
+    host.failed(kind === 'view' ? reasonOf(error) : undefined);
+  }
+
+  function reasonOf(error) {
+    try {
+      return `${error}`.slice(0, 300);
+    } catch {
+      return undefined; // not everything that can be thrown has a text
+    }
   }
 }

@@ -155,6 +155,6 @@ shell.expose('__zivraBootstrap', () => {
     ready: () => send({ __proto__: null, kind: 'ready' }),
     finish: (result) => send({ __proto__: null, kind: 'finish', result }),
     progress: (progress) => send({ __proto__: null, kind: 'progress', progress }),
-    failed: () => send({ __proto__: null, kind: 'failed' }),
+    failed: (reason) => send({ __proto__: null, kind: 'failed', reason }),
   };
 });

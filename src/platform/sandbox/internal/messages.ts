@@ -33,7 +33,7 @@ export const messageSchema = Type.Union([
   closed({ ...binding, kind: Type.Literal('unwatch'), watchId: Id }),
   closed({ ...binding, kind: Type.Literal('ack'), watchId: Id, sequence: integer(1), generation: integer(0) }),
   closed({ ...binding, kind: Type.Literal('ready') }),
-  closed({ ...binding, kind: Type.Literal('failed') }),
+  closed({ ...binding, kind: Type.Literal('failed'), reason: Type.Optional(shortText(0, 300)) }),
   closed({ ...binding, kind: Type.Literal('finish'), result: Type.Unknown() }),
   closed({ ...binding, kind: Type.Literal('progress'), progress: scriptProgressSchema }),
 ]);

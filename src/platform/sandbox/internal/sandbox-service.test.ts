@@ -380,8 +380,9 @@ function gone(page: MemoryPage): void {
 }
 
 test('a view that fails before it is ready leaves nothing in the window', async () => {
-  const refused = assert.rejects(service.open('one', 'main'), { code: 'unavailable' });
-  await (await guestIn()).say({ kind: 'failed' });
+  const userMessage = 'The app could not start: Error: no root';
+  const refused = assert.rejects(service.open('one', 'main'), { code: 'unavailable', userMessage });
+  await (await guestIn()).say({ kind: 'failed', reason: 'Error: no root' });
   await refused;
   assert.deepEqual(window.views, []);
 });

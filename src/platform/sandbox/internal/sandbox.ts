@@ -190,7 +190,7 @@ export class Sandbox implements SandboxHandle {
     }
     if (!this.#isAccepting) return true;
     if (message.kind === 'ready') this.#becomeReady();
-    if (message.kind === 'failed') this.#fail(this.#isReady ? 'runtime_failed' : 'load_failed');
+    if (message.kind === 'failed') this.#fail(this.#isReady ? 'runtime_failed' : 'load_failed', message.reason);
     if (message.kind !== 'finish' && message.kind !== 'progress') return true;
 
     if (options.kind !== 'script' || !this.#isReady) return false;
@@ -222,12 +222,13 @@ export class Sandbox implements SandboxHandle {
 
   // ---- Its end
 
-  #fail(code: SandboxFailure): void {
+  /** The reason is the app's own, for who writes it. */
+  #fail(code: SandboxFailure, reason?: string): void {
     if (this.#hasFailed || !this.#isAlive) return;
     this.#hasFailed = true;
     this.abort();
     this.#closePort();
-    this.#ready.reject(new EntryError('unavailable'));
+    this.#ready.reject(new EntryError('unavailable', reason && `The app could not start: ${reason}`));
     const { options } = this.#parts;
     options.failed?.(code);
     if (options.kind === 'view') void this.close();
