@@ -3,7 +3,7 @@ import type { ScheduleCalls } from './run-outcomes.ts';
 
 const PAGE = 100;
 
-/** Follows the schedules of one app or of all. Every value is the whole list, put together from its pages. */
+/** Follows the schedules of one app or of all. Every value is the whole list, by the names of the apps and their own. */
 export function watchSchedules(
   calls: ScheduleCalls,
   query: { appId?: string; includeRemoved?: boolean },
@@ -23,7 +23,7 @@ export function watchSchedules(
           for (const schedule of page.schedules) byId.set(schedule.id, schedule);
           cursor = page.nextCursor;
         }
-        if (value === latest) onSchedules([...byId.values()]);
+        if (value === latest) onSchedules([...byId.values()].sort(byName));
       } catch {
         if (value === latest) onEnd('failed');
       }
@@ -34,4 +34,9 @@ export function watchSchedules(
     latest++;
     stop();
   };
+}
+
+/** Main lists them by their ids, which say nothing to the user. */
+function byName(a: ScheduleView, b: ScheduleView): number {
+  return a.appName.localeCompare(b.appName) || a.name.localeCompare(b.name);
 }
