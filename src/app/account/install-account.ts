@@ -10,6 +10,7 @@ export async function installAccount(
   { composition, shell, resolveDbKeyHex, openExternal }: Program,
   { zivraAccount, remoteAccount }: AppConfig,
 ): Promise<{ issuer(): Promise<IssuerConfig>; deleteData(): Promise<void> }> {
+  const print = (line: string) => void process.stderr.write(`${line}\n`);
   const service = new OwnAccountService({
     shell,
     file: dataFile(shell.app.folders.userData, 'account-service.db'),
@@ -17,12 +18,20 @@ export async function installAccount(
     codeMinutes: zivraAccount.codeMinutes,
     smtp: ACCOUNT_SMTP,
     openExternal,
-    print: (line) => void process.stderr.write(`${line}\n`),
+    print,
   });
   const issuer = async () => remoteAccount ?? service.issuer();
   const account = await composition.install(
     'zivra-account',
-    (ctx) => installZivraAccount(ctx, { secrets: shell.secrets }),
+    (ctx) =>
+      installZivraAccount(ctx, {
+        secrets: shell.secrets,
+        showTestCode(code) {
+          const title = `Your Zivra code is ${code}`;
+          shell.notify({ title, body: 'The demo sends no e-mail.' });
+          print(title);
+        },
+      }),
     {
       config: { issuer, onboarding: zivraAccount },
       close: (installed) => installed.close(),

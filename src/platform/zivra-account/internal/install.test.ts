@@ -6,7 +6,7 @@ import type { ScopedSettings } from '../../db/index.ts';
 import { createTestSettings } from '../../db/testing.ts';
 import type { EntryCaller } from '../../registry/index.ts';
 import { install, type ZivraAccountConfig } from './install.ts';
-import { TEST_CODE, TEST_SESSION } from './testing/test-mode.ts';
+import { TEST_SESSION } from './testing/test-mode.ts';
 
 const UI: EntryCaller = { kind: 'ui', appId: null };
 const onboarding = { codeMinutes: 60, supportEmail: 's@a.test', termsUrl: 'terms', privacyUrl: 'privacy' };
@@ -15,11 +15,12 @@ const SIGNED_OUT = { signedIn: false, email: null, done: false };
 
 let settings: ScopedSettings;
 let ctx: TestContext<ZivraAccountConfig>;
+let shownCode: string | null;
 
 function installModule(isTestMode: boolean) {
   const config = { issuer: () => Promise.reject(new Error('unreachable')), onboarding };
   ctx = createTestContext('zivra-account', { config, settings, isTestMode });
-  return install(ctx, { secrets: createMemoryShell().secrets });
+  return install(ctx, { secrets: createMemoryShell().secrets, showTestCode: (code) => (shownCode = code) });
 }
 
 async function call(name: string, args: object = {}, caller = UI): Promise<unknown> {
@@ -33,6 +34,7 @@ async function call(name: string, args: object = {}, caller = UI): Promise<unkno
 
 beforeEach(() => {
   settings = createTestSettings('zivra-account');
+  shownCode = null;
 });
 
 test('the entries serve the user interface alone, and say no more than that they failed', async () => {
@@ -61,7 +63,7 @@ test('every change reaches both streams', async () => {
   assert.deepEqual(seen, [SIGNED_OUT, { pending: null, email: null, error: null }]);
 });
 
-test('test mode starts signed in, knows one code, and comes back to that with every reset', async () => {
+test('test mode starts signed in, shows the one code that it knows, and comes back to that with every reset', async () => {
   installModule(true);
   assert.deepEqual(await call('onboarding.status'), SEEDED);
 
@@ -70,7 +72,7 @@ test('test mode starts signed in, knows one code, and comes back to that with ev
   const waiting = { pending: 'email', email: 'a@b.test', error: null };
   assert.deepEqual(await call('zivraAccount.startEmailSignIn', { email: 'a@b.test' }), waiting);
   assert.deepEqual(await call('zivraAccount.verifyCode', { code: '000000' }), { ...waiting, error: 'invalid_code' });
-  await call('zivraAccount.verifyCode', { code: TEST_CODE });
+  await call('zivraAccount.verifyCode', { code: shownCode });
   assert.deepEqual(await call('onboarding.status'), { ...SIGNED_OUT, signedIn: true, email: 'a@b.test' });
 
   await ctx.reset();

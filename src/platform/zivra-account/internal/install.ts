@@ -22,11 +22,17 @@ export interface ZivraAccountConfig {
   onboarding: OnboardingConfig;
 }
 
-export function install(ctx: ModuleContext<ZivraAccountConfig>, deps: { secrets: SecretStore }) {
+export interface ZivraAccountDeps {
+  secrets: SecretStore;
+  /** Tells the user of the demo the code that no e-mail brings. */
+  showTestCode(code: string): void;
+}
+
+export function install(ctx: ModuleContext<ZivraAccountConfig>, deps: ZivraAccountDeps) {
   const { issuer, onboarding } = ctx.config;
   const { testMode } = ctx;
   const store = new AccountStore(ctx.db.settings, testMode ? TEST_STORAGE : deps.secrets);
-  const port = testMode ? createTestModeAuth() : issuerPort(issuer, onboarding.codeMinutes);
+  const port = testMode ? createTestModeAuth(deps.showTestCode) : issuerPort(issuer, onboarding.codeMinutes);
   const service = new ZivraAccountService(port, store, ctx.log);
   ctx.entries.platform.register(zivraAccountEntries(service, onboarding));
   if (testMode) registerZivraAccountTestMode(testMode, { service, store });

@@ -3,7 +3,7 @@ import type { IssuerPort, ZivraAccountService } from '../account-service.ts';
 import type { AccountSession, AccountStore } from '../account-store.ts';
 import { AccountError, type AccountTokens } from '../issuer-client.ts';
 
-export const TEST_CODE = '123456';
+const TEST_CODE = '123456';
 
 export const TEST_SESSION = {
   accountId: '00000000-0000-4000-8000-000000000001',
@@ -11,10 +11,11 @@ export const TEST_SESSION = {
   refreshToken: 'test-refresh-token',
 } as const satisfies AccountSession;
 
-/** An account service without a network: it sends no mail and knows one code. */
-export function createTestModeAuth(): IssuerPort {
+/** An account service without a network: it knows one code, and sends no mail with it. */
+export function createTestModeAuth(showCode: (code: string) => void): IssuerPort {
   return {
     async startEmail() {
+      showCode(TEST_CODE);
       const { promise, reject } = Promise.withResolvers<never>();
       promise.catch(() => {}); // it may be left unheard
       return { session: promise, cancel: () => reject(new AccountError('cancelled')) };
