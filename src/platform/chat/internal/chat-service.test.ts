@@ -187,22 +187,19 @@ test('a conversation says when it leaves out older messages', async () => {
   assert.equal(chat.get(conversationId, 3).hasMore, true);
 });
 
-test('Main goes on in a new session when its first run never reached an agent; other chats do not', async () => {
+test('a chat goes on in a new session when its first run never reached an agent', async () => {
   for (const isMain of [true, false]) {
     const { conversationId } = await send({ conversationId: isMain ? chat.mainId() : null });
     const { sessionId } = runs.run(runs.last);
     runs.set(runs.last, { state: 'failed' });
     assert.equal(chat.get(conversationId).messages[1]?.error, 'The chat could not finish this answer.');
     runs.deadSessions.add(sessionId);
-    const next = send({ conversationId });
-    if (isMain) {
-      await next;
-      assert.equal(chat.sessionTitle(runs.run(runs.last).sessionId), 'Main');
-      assert.equal(chat.sessionTitle(sessionId), null);
-    } else {
-      await assert.rejects(next, NoRuntimeError);
-    }
-    assert.equal(chat.get(conversationId).messages.length, isMain ? 4 : 2);
+    await send({ conversationId });
+    const { title, messages } = chat.get(conversationId);
+    assert.equal(title === 'Main', isMain);
+    assert.equal(chat.sessionTitle(runs.run(runs.last).sessionId), title);
+    assert.equal(chat.sessionTitle(sessionId), null);
+    assert.equal(messages.length, 4);
   }
 });
 

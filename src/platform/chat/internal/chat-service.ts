@@ -242,8 +242,8 @@ export class ChatService {
     try {
       return await this.#runs.continue({ ...turn, sessionId: conversation.session_id });
     } catch (error) {
-      // Main cannot be removed, so it would stay unusable for good.
-      if (error instanceof NoRuntimeError && this.#store.isMain(conversation.id)) return this.#runs.start(turn);
+      // No answer of this chat ever began, as with an expired sign-in, so a new session loses nothing.
+      if (error instanceof NoRuntimeError) return this.#runs.start(turn);
       throw error;
     }
   }
