@@ -6,7 +6,7 @@
  */
 import { appendFileSync } from 'node:fs';
 import { registerHooks } from 'node:module';
-import type { AssistantMessage, Context } from '@earendil-works/pi-ai';
+import type { AssistantMessage, Context, SimpleStreamOptions } from '@earendil-works/pi-ai';
 import type { ModelSource } from '../src/capabilities/harness/index.ts';
 import { answer, scriptedModel, toolCall } from '../src/capabilities/harness/testing.ts';
 
@@ -26,10 +26,10 @@ export function createEchoModelSource(inner: ModelSource): ModelSource {
     async resolve(ref) {
       const selection = await inner.resolve(ref);
       const { model, models, answers } = scriptedModel({ tokensPerSecond });
-      const streamSimple = (_model: unknown, context: Context) => {
+      const streamSimple = (_model: unknown, context: Context, options?: SimpleStreamOptions) => {
         if (logFile) appendFileSync(logFile, `${JSON.stringify(context)}\n`);
         answers(reply(context));
-        return models.streamSimple(model, context);
+        return models.streamSimple(model, context, options);
       };
       return { ...selection, models: Object.assign(Object.create(selection.models), { streamSimple }) };
     },
