@@ -66,6 +66,8 @@ after(async () => {
 
 const openPage = (path: string) => `open_page ${JSON.stringify({ url: `${pages.site}/${path}` })}`;
 const view = (conversationId: string) => Viewer.open(phone, pages, `${pages.site}/phone`, conversationId);
+/** Nothing is left that draws or sends. */
+const isUnseen = async () => !(await app.views()).some(({ title }) => title === 'Live view host');
 
 test('a phone sees the page of a chat, busy or at rest, and nothing is drawn once it has gone', { skip }, async () => {
   const { id } = await ask(ui, null, [openPage('busy')]);
@@ -85,7 +87,7 @@ test('a phone sees the page of a chat, busy or at rest, and nothing is drawn onc
   await next.connect();
   await next.shows(4711);
   await next.close();
-  await until(async () => !(await app.views()).some(({ title }) => title === 'Live view host'));
+  await until(isUnseen);
 });
 
 test('a phone takes the page over in the middle of a run and fills a form while the user types elsewhere', {
@@ -122,6 +124,34 @@ test('a phone takes the page over in the middle of a run and fills a form while 
   assert.equal(viewer.last?.control, 'agent');
   await viewer.close();
   await typing.end();
+});
+
+test('a phone that comes back finds its picture, which ends with the page that sends it, or with the pairing', {
+  skip,
+}, async () => {
+  const { id } = await ask(ui, null, [openPage('4712')]);
+  const first = await view(id);
+  await until(() => first.last?.phase === 'live');
+  await first.connect();
+  await first.shows(4712);
+  await phone.close();
+  await phone.open();
+  await first.watch(id);
+  await until(() => first.last?.phase === 'live');
+  assert.equal(await first.run('peer.connectionState'), 'connected');
+
+  const host = await app.view('Live view host');
+  host.send('Page.crash').catch(() => {});
+  await until(() => first.last?.endReason === 'error');
+  const next = await view(id);
+  await until(() => next.last?.phase === 'live');
+  await next.connect();
+  await next.shows(4712);
+
+  const { result } = await ui.evaluate<{ result: { phones: { id: string }[] } }>(`new Promise((resolve) =>
+    platform.watch('remote.status', {}, (result) => resolve({ result })))`);
+  await ui.evaluate(`platform.call('remote.removePhone', { id: '${result.phones[0]!.id}' })`);
+  await until(isUnseen);
 });
 
 /** Types into a field over the interface until the end. */

@@ -66,9 +66,7 @@ export class Viewer {
   static async open(phone: RemotePhone, pages: TestPages, address: string, conversationId: string): Promise<Viewer> {
     const viewer = new Viewer(phone, pages);
     await viewer.#page.load(address);
-    viewer.#subscription = await watch(phone, 'browser.watch', { conversationId, watchId: viewer.watchId }, (value) => {
-      viewer.#last = value;
-    });
+    await viewer.watch(conversationId);
     return viewer;
   }
 
@@ -79,6 +77,15 @@ export class Viewer {
 
   get last(): WatchSnapshot | null {
     return this.#last;
+  }
+
+  /** Again after the phone's session was renewed. */
+  async watch(conversationId: string): Promise<void> {
+    this.#last = null;
+    const args = { conversationId, watchId: this.watchId };
+    this.#subscription = await watch(this.#phone, 'browser.watch', args, (value) => {
+      this.#last = value;
+    });
   }
 
   async connect(): Promise<void> {
