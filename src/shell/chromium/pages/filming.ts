@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Undo } from '../../types.ts';
 import type { Protocol } from '../contract.ts';
 
@@ -29,6 +30,8 @@ export function film(
         if (method !== 'Page.screencastFrame') return;
         const { data, sessionId: frame } = params;
         next = Math.max(performance.now(), next + 1000 / maxFrameRate);
+        await nextTurn(); // to read it has held main for as long as to hand it on will
+        if (isOver) return;
         await Promise.resolve(take(data)).catch(() => {});
         const answer = () => {
           if (!isOver) protocol.send('Page.screencastFrameAck', { sessionId: frame }, sessionId).catch(() => {});
@@ -38,7 +41,7 @@ export function film(
     );
     await protocol.send('Page.enable', {}, sessionId);
     // Every frame: with every second one, a page at rest gives none at all.
-    const format = { format: 'jpeg', quality: 80, everyNthFrame: 1 } as const;
+    const format = { format: 'jpeg', quality: 70, everyNthFrame: 1 } as const;
     await protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
   };
   const end = () => {
