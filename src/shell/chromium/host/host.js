@@ -108,8 +108,11 @@ globalThis.host = {
   /** The window's edge and buttons are the engine's. A box that dims the page has to dim them as well. */
   colorEdge() {
     if (!titleBar?.color) return; // the page has no body yet
+    const parts = titleBar.color.match(/[\d.]+/g); // it is opaque
+    // The user may have chosen another theme than the system's. Boxes and menus follow the page.
+    document.documentElement.style.setProperty('--page-scheme', Math.max(...parts) < 128 ? 'dark' : 'light');
     const light = titleBar.light * (floating.hasBox ? 0.6 : 1);
-    const color = titleBar.color.match(/[\d.]+/g).map((part) => Math.round(part * light)); // it is opaque
+    const color = parts.map((part) => Math.round(part * light));
     for (const meta of document.querySelectorAll('[name="theme-color"]')) meta.content = `rgb(${color})`;
   },
 

@@ -82,12 +82,12 @@ test('the window is moved by the title bar of its page, but not by what lies in 
   await roomForButtons(96);
 
   const { protocol, host, engine } = shell;
+  const inHost = async (expression: string) =>
+    (await protocol.send('Runtime.evaluate', { expression }, engine.hostTarget.sessionId)).result.value;
   const edgeIs = (color: string) =>
-    until(async () => {
-      const command = { expression: `document.querySelector('[name="theme-color"]').content` };
-      return (await protocol.send('Runtime.evaluate', command, engine.hostTarget.sessionId)).result.value === color;
-    });
+    until(async () => (await inHost(`document.querySelector('[name="theme-color"]').content`)) === color);
   await edgeIs('rgb(200,100,50)');
+  assert.equal(await inHost('getComputedStyle(floating.layer).colorScheme'), 'light'); // whatever the system's is
   const layer = '<div style="position: fixed; inset: 0; background: rgb(0 0 0 / 50%)">';
   await evaluate(view.page, `document.body.insertAdjacentHTML('beforeend', '${layer}')`);
   await edgeIs('rgb(100,50,25)');
