@@ -68,6 +68,7 @@ test('the phone page leads from the sign-in to a paired phone, and back to a new
 
   await tell(ON);
   await ui.waitFor(`document.querySelector('.remote-state').title === 'Remote access: 2 iPhones connected'`);
+  for (const code of ['aaaaaaaa', 'bbbbbbbb']) await shows(code); // which one to remove
   await ui.click('button', 'Remove');
   await ui.click('button', 'Remove phone');
   await asked('remote.removePhone', { id: PHONE.id });

@@ -28,7 +28,12 @@ export function PairedPhonesList({ phones, canPair }: { phones: PhoneView[]; can
       ) : (
         <ul className="list" aria-label="Paired phones">
           {phones.map((phone) => (
-            <PhoneRow key={phone.id} phone={phone} onRemove={() => setRemoving(phone.id)} />
+            <PhoneRow
+              key={phone.id}
+              phone={phone}
+              isOnly={phones.length === 1}
+              onRemove={() => setRemoving(phone.id)}
+            />
           ))}
         </ul>
       )}
@@ -51,7 +56,7 @@ export function PairedPhonesList({ phones, canPair }: { phones: PhoneView[]; can
   );
 }
 
-function PhoneRow({ phone, onRemove }: { phone: PhoneView; onRemove(): void }) {
+function PhoneRow({ phone, isOnly, onRemove }: { phone: PhoneView; isOnly: boolean; onRemove(): void }) {
   const note = phoneStatusNote(phone);
   const isActive = phone.status === 'active';
   return (
@@ -61,7 +66,10 @@ function PhoneRow({ phone, onRemove }: { phone: PhoneView; onRemove(): void }) {
       </span>
       <span className="row-text">
         <b className="row-title">iPhone</b>
-        <span className="row-line">Paired {formatShortDate(phone.approvedAt)}</span>
+        <span className="row-line">
+          Paired {formatShortDate(phone.approvedAt)}
+          {!isOnly && ` · ${phone.id.slice(0, 8)}`}
+        </span>
         {note && <span className="row-line warning">{note}</span>}
       </span>
       <Badge tone={isActive && phone.connected ? 'green' : 'neutral'}>{phoneStateLabel(phone)}</Badge>
