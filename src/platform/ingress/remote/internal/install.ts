@@ -70,7 +70,9 @@ export async function install(
         info('pairing: approved automatically (development build)');
         return true;
       }
-      return nativeUi.confirmRemoteAccessPairing(window(), { fingerprint: formatFingerprint(fingerprint) }, signal);
+      // Four groups a line, as the eye compares them with the phone.
+      const lines = formatFingerprint(fingerprint).replace(/(.{19}) /g, '$1\n');
+      return nativeUi.confirmRemoteAccessPairing(window(), { fingerprint: lines }, signal);
     },
     renderQr: renderQrSvgDataUrl,
     displayName: desktopName(hostname()),
