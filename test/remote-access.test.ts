@@ -33,7 +33,6 @@ test('the owner signs in by a link, turns remote access on and pairs a phone', {
   await call('zivraAccount.startEmailSignIn', { email: 'ada@example.com' });
   await call('zivraAccount.verifyCode', { code: await signInCode(app) });
   await call('onboarding.complete');
-  await ui.send('Page.reload');
 
   await turnOn(ui);
   await fetch(await signInLink(app));
@@ -53,7 +52,7 @@ test('a paired phone chats, decides, sends a file and opens an app, and nothing 
   await using phone = await startPhone();
   await pair(ui, phone);
 
-  const path = await upload(phone, 'notes.txt', 'Bring an umbrella.');
+  const { path, revision: expectedRevision } = await upload(phone, 'notes.txt', 'Bring an umbrella.');
   const reading = chat(phone, `fs_read ${JSON.stringify({ path })}`);
   await decide(phone, 'approved');
   assert.match(await reading, /Bring an umbrella/);
@@ -61,6 +60,21 @@ test('a paired phone chats, decides, sends a file and opens an app, and nothing 
   const writing = chat(phone, `fs_write ${JSON.stringify(file)}`);
   await decide(phone, 'denied');
   assert.equal(await writing, 'denied');
+
+  const sending = chat(
+    phone,
+    `send_file_to_phone ${JSON.stringify({ path, expectedRevision, requestKey: randomUUID() })}`,
+  );
+  await decide(phone, 'approved');
+  await sending;
+  await ui.click('nav a', 'Chat');
+  await ui.click('.chat-item .chat-row'); // the newest
+  await ui.click('.tool summary');
+  await ui.waitFor(`document.querySelector('.tool-card [role=status]')?.innerText === 'Queued'`);
+  const conversationId = (await ui.evaluate<string>('location.pathname')).replace('/chat/', '');
+  assert.equal(await receiveFile(phone, conversationId), 'Bring an umbrella.');
+  await ui.waitFor(`document.querySelector('.tool-card [role=status]').innerText === 'Received'`);
+  await ui.click('nav a', 'Phone');
 
   await installApp(ui, 'greeter', `document.body.append('Good day')`);
   const { apps } = await call(phone, 'app.list', {});
@@ -153,11 +167,21 @@ async function decide(phone: RemotePhone, decision: 'approved' | 'denied'): Prom
   await call(phone, 'interactions.resolve', { interactionId, decision, requestKey: randomUUID() });
 }
 
-/** Gives the path of the file on the desktop. */
-async function upload(phone: RemotePhone, name: string, text: string): Promise<string> {
-  const { path } = await call(phone, 'chat.upload', {
+/** Gives the place of the file on the desktop. */
+async function upload(phone: RemotePhone, name: string, text: string) {
+  const { path, revision } = await call(phone, 'chat.upload', {
     ...{ uploadId: randomUUID(), name, content: Buffer.from(text).toString('base64'), offset: 0 },
     ...{ size: text.length, sha256: createHash('sha256').update(text).digest('hex'), expectedRevision: null },
   });
-  return path!;
+  return { path, revision };
+}
+
+/** Gives the text of the file that a chat has sent. */
+async function receiveFile(phone: RemotePhone, conversationId: string): Promise<string> {
+  const file = await new Promise<{ id: string; sha256: string }>((resolve) => {
+    void watch(phone, 'chat.files', { conversationId }, ({ files: [first] }) => first && resolve(first));
+  });
+  const { bytes } = await call(phone, 'chat.file', { conversationId, fileId: file.id, offset: 0 });
+  await call(phone, 'chat.fileReceived', { conversationId, fileId: file.id, sha256: file.sha256 }, randomUUID());
+  return Buffer.from(bytes, 'base64').toString();
 }

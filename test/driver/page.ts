@@ -3,7 +3,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol, Send } from '../../src/shell/chromium/contract.ts';
 import { sessionSender } from '../../src/shell/chromium/engine/protocol.ts';
 
-const WAIT_LIMIT_MS = 10_000;
+/** A busy machine can take long to show a first page; only a test that fails waits to the end. */
+const WAIT_LIMIT_MS = 60_000;
 const ANSWER_LIMIT_MS = 1_000;
 
 const KEY_CODES: Record<string, number> = {
