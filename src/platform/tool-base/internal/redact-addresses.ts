@@ -1,4 +1,5 @@
 import { PII_TOKENS } from '../../../shared/pii-token.ts';
+import type { Steps } from './steps.ts';
 
 /** A part of an address in which characters are encoded, behind what sets it off from the part before it. */
 const ENCODED_PART = /[/?&=#:][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
@@ -14,20 +15,28 @@ interface Reading {
 }
 
 /** Redacts a text and also what a form has written into an address, where a value does not look like itself. */
-export function redactWithAddresses(text: string, redact: (text: string) => string): string {
+export function* redactWithAddresses(text: string, redact: (text: string) => string): Steps<string> {
   const written = text.match(ENCODED_PART)?.join(END);
   if (!written) return redact(text);
-  const read = (reading: string): Reading[] => {
-    const redacted = redact(reading);
-    if (redacted === reading) return [];
-    return [{ parts: reading.split(END), redacted: redacted.split(END), isDecoded: reading !== written }];
-  };
+  const readings: Reading[] = [];
   // A "+" stands for itself or for a space.
-  const decoded = [...new Set([decode(written), decode(written.replaceAll('+', ' '))])].flatMap(read);
-  if (decoded.length === 0) return redact(text);
-  const readings = [...read(written), ...decoded]; // what looks like an address may be code, which stays as it is
+  for (const reading of new Set([decode(written), decode(written.replaceAll('+', ' '))])) {
+    yield;
+    readings.push(...redactedReading(reading, reading !== written, redact));
+  }
+  yield;
+  if (readings.length === 0) return redact(text);
+  readings.unshift(...redactedReading(written, false, redact)); // what looks like an address may be code, which stays
+  yield;
   let index = 0;
-  return redact(text.replace(ENCODED_PART, (part) => redactedPart(part, index++, readings)));
+  const hidden = text.replace(ENCODED_PART, (part) => redactedPart(part, index++, readings));
+  yield;
+  return redact(hidden);
+}
+
+function redactedReading(reading: string, isDecoded: boolean, redact: (text: string) => string): Reading[] {
+  const redacted = redact(reading);
+  return redacted === reading ? [] : [{ parts: reading.split(END), redacted: redacted.split(END), isDecoded }];
 }
 
 /** Puts the values back that stand behind the host of an address, encoded so that none changes the address. */

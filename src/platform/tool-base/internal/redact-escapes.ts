@@ -1,4 +1,5 @@
 import { PII_TOKENS } from '../../../shared/pii-token.ts';
+import type { Steps } from './steps.ts';
 
 /** Of HTML and of JSON. All backslashes in a row are taken at once, or a million of them would be read over and over. */
 const ESCAPE = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,6}));|\\+(?:u([\da-f]{4})|\/)?/gi;
@@ -30,13 +31,16 @@ interface Piece {
 }
 
 /** Redacts only the values that are written with escapes, as "O&#39;Neill" or "M\u00fcller" in half a JSON text. */
-export function redactEscapes(text: string, redact: (text: string) => string): string {
+export function* redactEscapes(text: string, redact: (text: string) => string): Steps<string> {
   const pieces = escapedPieces(text);
   const plain = pieces.map((it) => it.plain).join(END);
+  yield;
   const redacted = redact(plain);
+  yield;
   if (redacted === plain) return text;
   const written = pieces.map(({ start, end }) => text.slice(start, end).replaceAll(END, ' '));
   const asWritten = redact(written.join(END)).split(END);
+  yield;
   let result = '';
   let copied = 0;
   for (const [index, piece] of redacted.split(END).entries()) {

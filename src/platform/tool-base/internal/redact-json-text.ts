@@ -3,6 +3,7 @@ import { isFixedName } from './fixed-names.ts';
 import { redactWithAddresses, restoreInAddresses } from './redact-addresses.ts';
 import { redactEscapes } from './redact-escapes.ts';
 import { redactWithSnapshots } from './redact-snapshots.ts';
+import { allSteps, type Steps } from './steps.ts';
 
 /** Shorter numbers are counts and versions, longer ones may be a phone number or a postal code. */
 const MIN_PRIVATE_DIGITS = 6;
@@ -19,30 +20,46 @@ const QUOTED = /".*?(?<!\\)(?:\\\\)*"/gs;
  * meaning it had. Any other text is redacted as a whole.
  */
 export function redactJsonText(text: string, redact: (text: string) => string): string {
-  if (!isJson(text)) return redactPlain(text, redact);
-  let isChanged = false;
-  const hide = (value: string) => {
-    const hidden = redactPlain(isJson(value) ? redactEscaped(value, redact) : value, redact);
-    isChanged ||= hidden !== value;
-    return hidden;
-  };
-  // The tokens change where they stand: a parsed value would lose the digits of long numbers, and would not show what
-  // a second member of the same name hides.
-  const compact = text.replace(TOKEN, (token: string, colon: string | undefined) => {
-    if (token.startsWith('"')) {
-      const value: string = JSON.parse(colon ? token.slice(0, -colon.length) : token);
-      if (!colon) return JSON.stringify(hide(value));
-      return `${JSON.stringify(isFixedName(value) ? value : hide(value))}:`;
-    }
-    if (token.replace(/\D/g, '').length < MIN_PRIVATE_DIGITS) return token.trim();
-    const hidden = hide(token);
-    return hidden === token ? token : JSON.stringify(hidden);
-  });
-  return isChanged ? compact : text;
+  return allSteps(redactJsonTextInSteps(text, redact));
 }
 
-function redactPlain(text: string, redact: (text: string) => string): string {
-  return redactWithSnapshots(text, (it) => redactWithAddresses(redactEscapes(it, redact), redact));
+/** The same for long texts, of which no step takes longer than `redact` does for the whole text. */
+export function* redactJsonTextInSteps(text: string, redact: (text: string) => string): Steps<string> {
+  if (!isJson(text)) return yield* redactPlain(text, redact);
+  yield;
+  let isChanged = false;
+  function* hide(value: string): Steps<string> {
+    const hidden = yield* redactPlain(isJson(value) ? redactEscaped(value, redact) : value, redact);
+    isChanged ||= hidden !== value;
+    return hidden;
+  }
+  // The tokens change where they stand: a parsed value would lose the digits of long numbers, and would not show what
+  // a second member of the same name hides.
+  let compact = '';
+  let copied = 0;
+  for (const { 0: token, 1: colon, index } of text.matchAll(TOKEN)) {
+    yield;
+    compact += text.slice(copied, index) + (yield* redactToken(token, colon, hide));
+    copied = index + token.length;
+  }
+  return isChanged ? compact + text.slice(copied) : text;
+}
+
+function* redactToken(token: string, colon: string | undefined, hide: (value: string) => Steps<string>): Steps<string> {
+  if (token.startsWith('"')) {
+    const value: string = JSON.parse(colon ? token.slice(0, -colon.length) : token);
+    if (!colon) return JSON.stringify(yield* hide(value));
+    return `${JSON.stringify(isFixedName(value) ? value : yield* hide(value))}:`;
+  }
+  if (token.replace(/\D/g, '').length < MIN_PRIVATE_DIGITS) return token.trim();
+  const hidden = yield* hide(token);
+  return hidden === token ? token : JSON.stringify(hidden);
+}
+
+function redactPlain(text: string, redact: (text: string) => string): Steps<string> {
+  return redactWithSnapshots(text, function* (it) {
+    return yield* redactWithAddresses(yield* redactEscapes(it, redact), redact);
+  });
 }
 
 /** Of the content of a JSON file, or its beginning: the texts in which a value may not look like itself. */

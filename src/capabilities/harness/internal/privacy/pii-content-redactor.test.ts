@@ -180,3 +180,23 @@ test('a value that stood against a letter is an ordinary word again once the use
   current = testRedactor({ 'Last Name': 'Hamburg' });
   assert.equal(await fresh.restoreValue(await fresh.text('Berliner')), 'Berliner');
 });
+
+test('others have their turn while a long text is redacted', async () => {
+  let turn = 0;
+  const others = setInterval(() => turn++, 0);
+  const busy: number[] = [];
+  const slow = new ProfilePiiContentRedactor({
+    redact(text) {
+      const end = performance.now() + 10;
+      while (performance.now() < end);
+      busy.push(turn);
+      return pii.redact(text);
+    },
+    restore: (text) => text,
+  });
+  const page = '<a href="/?who=Avery%20Page">Avery &amp; others</a>'.repeat(1_000);
+  const hidden = await slow.value(JSON.stringify({ content: page }));
+  clearInterval(others);
+  assert.ok(JSON.parse(hidden).content === page.replaceAll('Avery%20Page', BOTH).replaceAll('Avery', AVERY));
+  assert.equal(new Set(busy).size, busy.length);
+});

@@ -1,5 +1,10 @@
 import { setImmediate } from 'node:timers/promises';
-import { MaskedImagePolicy, redactJsonText, restoreJsonText } from '../../../../platform/tool-base/index.ts';
+import {
+  MaskedImagePolicy,
+  redactJsonText,
+  redactJsonTextInSteps,
+  restoreJsonText,
+} from '../../../../platform/tool-base/index.ts';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { ToolkitMessage } from '../toolkit/toolkit.ts';
 import type { ContentRedactor } from './content-redactor.ts';
@@ -15,6 +20,8 @@ export interface PiiRedactor {
 
 /** How long redaction may hold up the program before others have their turn. */
 const TURN_MS = 5;
+/** A text that may take longer than a turn. */
+const LONG_TEXT = 2 ** 15;
 
 /** Lets the model see the user's own values only as placeholders, and of images only masked ones. */
 export class ProfilePiiContentRedactor implements ContentRedactor {
@@ -39,11 +46,11 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   }
 
   message(value: ToolkitMessage): Promise<ToolkitMessage> {
-    return this.#inTurn(() => redactedMessage(value, this.#copier(), redactedCopier({ text: this.#redact })));
+    return this.#inTurn((text) => redactedMessage(value, this.#copier(text), redactedCopier({ text })));
   }
 
   value<T>(value: T): Promise<T> {
-    return this.#inTurn(() => this.#copier()(value));
+    return this.#inTurn((text) => this.#copier(text)(value));
   }
 
   async restoreValue<T>(value: T): Promise<T> {
@@ -53,21 +60,41 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
     }) as T;
   }
 
-  #copier() {
-    return redactedCopier({ text: this.#redact, image: (image) => this.#images.verify(image) });
+  #copier(text: (text: string) => string) {
+    return redactedCopier({ text, image: (image) => this.#images.verify(image) });
   }
 
   /** A whole history comes at once, before every request to the model. */
-  #inTurn<T>(work: () => T): Promise<T> {
+  #inTurn<T>(work: (redact: (text: string) => string) => T): Promise<T> {
     const done = this.#previous.then(async () => {
-      if (performance.now() > this.#turnEnds) {
-        await setImmediate();
-        this.#turnEnds = performance.now() + TURN_MS;
-      }
-      return work();
+      await this.#nextTurn();
+      const long = new Map<string, string>();
+      const result = work((text) => {
+        if (text.length < LONG_TEXT) return this.#redact(text);
+        long.set(text, '');
+        return '';
+      });
+      if (long.size === 0) return result;
+      for (const text of long.keys()) long.set(text, await this.#redactLong(text));
+      return work((text) => long.get(text) ?? this.#redact(text));
     });
     this.#previous = done.catch(() => {});
     return done;
+  }
+
+  async #redactLong(text: string): Promise<string> {
+    const steps = redactJsonTextInSteps(text, (it) => this.name(it));
+    for (;;) {
+      const { done, value } = steps.next();
+      if (done) return value;
+      await this.#nextTurn();
+    }
+  }
+
+  async #nextTurn(): Promise<void> {
+    if (performance.now() <= this.#turnEnds) return;
+    await setImmediate();
+    this.#turnEnds = performance.now() + TURN_MS;
   }
 }
 
