@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { deleteProfileData, exportProfileData } from '../../capabilities/profile/index.ts';
 import { deleteWorkspaceData } from '../../capabilities/workspace/index.ts';
 import {
@@ -57,12 +58,17 @@ async function deleteLocalData(steps: DeleteAllSteps): Promise<void> {
   const { databases } = steps;
   try {
     await steps.closeWorkspaces?.();
+    await setImmediate(); // each step is short, but all in one turn would hold up the program
     wipeUserData(databases);
     await steps.resetAccess?.();
+    await setImmediate();
     await steps.clearLocalSecrets?.();
   } finally {
     // Last, since every step deletes something, and also for what a failed one has left done.
-    const purges = Object.values(databases).map((database) => () => purgeDeleted(database));
+    const purges = Object.values(databases).map((database) => async () => {
+      await setImmediate();
+      purgeDeleted(database);
+    });
     await runAll([() => steps.restartApps?.(), ...purges]);
   }
 }

@@ -91,10 +91,8 @@ export class PiSqliteSessionStore {
 }
 
 async function openRepo({ databasePath, sqlite }: StoreOptions): Promise<Toolkit> {
-  const [{ BACKGROUND_CONTEXT }, { SqliteSessionRepo }] = await Promise.all([
-    loadToolkit(),
-    import('@earendil-works/pi-session-backend-sqlite-node'),
-  ]);
+  const { BACKGROUND_CONTEXT } = await loadToolkit();
+  const { SqliteSessionRepo } = await import('@earendil-works/pi-session-backend-sqlite-node');
   const repo = new SqliteSessionRepo({ directory: dirname(databasePath), databasePath, databaseFactory: sqlite });
   return { repo, context: BACKGROUND_CONTEXT };
 }

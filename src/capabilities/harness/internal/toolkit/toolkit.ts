@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type {
   AgentMessage,
   BranchScan,
@@ -40,10 +41,29 @@ export type LaneOutcome = OperationResultRecord | SuspendedRun;
 /** How an operation of the lane ended, or why it did not begin. */
 export type LaneResult<T = LaneOutcome> = { ok: true; value: T } | { ok: false; error: Error };
 
+/** Each before those that need it. */
+const LARGE_PARTS = [
+  'harness/session/index.js',
+  'harness/skills.js',
+  'harness/tools/index.js',
+  'harness/agent-harness.js',
+];
+
 let loaded: Promise<typeof import('@earendil-works/pi-agent-core')> | undefined;
 
 /** Loads the toolkit with the first run, so that the start of the program does not wait for it. */
 export function loadToolkit() {
-  loaded ??= import('@earendil-works/pi-agent-core');
+  loaded ??= loadInParts();
   return loaded;
+}
+
+/** An import loads all that it needs in one go, which would hold up the program. */
+async function loadInParts() {
+  const entry = import.meta.resolve('@earendil-works/pi-agent-core');
+  for (const part of LARGE_PARTS) {
+    await setImmediate();
+    await import(new URL(part, entry).href);
+  }
+  await setImmediate();
+  return import('@earendil-works/pi-agent-core');
 }
