@@ -38,22 +38,19 @@ export function* redactJsonTextInSteps(text: string, redact: (text: string) => s
   let compact = '';
   let copied = 0;
   for (const { 0: token, 1: colon, index } of text.matchAll(TOKEN)) {
-    yield;
-    compact += text.slice(copied, index) + (yield* redactToken(token, colon, hide));
+    compact += text.slice(copied, index);
     copied = index + token.length;
+    if (token.startsWith('"')) {
+      const value: string = JSON.parse(colon ? token.slice(0, -colon.length) : token);
+      compact += JSON.stringify(colon && isFixedName(value) ? value : yield* hide(value)) + (colon ? ':' : '');
+    } else if (token.replace(/\D/g, '').length < MIN_PRIVATE_DIGITS) {
+      compact += token.trim();
+    } else {
+      const hidden = yield* hide(token);
+      compact += hidden === token ? token : JSON.stringify(hidden);
+    }
   }
   return isChanged ? compact + text.slice(copied) : text;
-}
-
-function* redactToken(token: string, colon: string | undefined, hide: (value: string) => Steps<string>): Steps<string> {
-  if (token.startsWith('"')) {
-    const value: string = JSON.parse(colon ? token.slice(0, -colon.length) : token);
-    if (!colon) return JSON.stringify(yield* hide(value));
-    return `${JSON.stringify(isFixedName(value) ? value : yield* hide(value))}:`;
-  }
-  if (token.replace(/\D/g, '').length < MIN_PRIVATE_DIGITS) return token.trim();
-  const hidden = yield* hide(token);
-  return hidden === token ? token : JSON.stringify(hidden);
 }
 
 function redactPlain(text: string, redact: (text: string) => string): Steps<string> {

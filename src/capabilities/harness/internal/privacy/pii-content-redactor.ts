@@ -67,7 +67,7 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
   /** A whole history comes at once, before every request to the model. */
   #inTurn<T>(work: (redact: (text: string) => string) => T): Promise<T> {
     const done = this.#previous.then(async () => {
-      await this.#nextTurn();
+      if (performance.now() > this.#turnEnds) await this.#nextTurn();
       const long = new Map<string, string>();
       const result = work((text) => {
         if (text.length < LONG_TEXT) return this.#redact(text);
@@ -87,12 +87,11 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
     for (;;) {
       const { done, value } = steps.next();
       if (done) return value;
-      await this.#nextTurn();
+      if (performance.now() > this.#turnEnds) await this.#nextTurn();
     }
   }
 
   async #nextTurn(): Promise<void> {
-    if (performance.now() <= this.#turnEnds) return;
     await setImmediate();
     this.#turnEnds = performance.now() + TURN_MS;
   }
