@@ -13,6 +13,8 @@ const MIN_PRIVATE_DIGITS = 6;
  * at the first quote behind an even number of backslashes; a loop over its escapes would run out of stack in long texts.
  */
 const TOKEN = /".*?(?<!\\)(?:\\\\)*"(\s*:)?|-?\d[\d.eE+-]*|\s+/gs;
+/** What escapes, encoded addresses and snapshots of pages have in them. Most texts in JSON have none of it. */
+const NEEDS_READING = /[&\\%+]|ref=e/;
 const QUOTED = /".*?(?<!\\)(?:\\\\)*"/gs;
 
 /**
@@ -53,8 +55,9 @@ export function* redactJsonTextInSteps(text: string, redact: (text: string) => s
   return isChanged ? compact + text.slice(copied) : text;
 }
 
-function redactPlain(text: string, redact: (text: string) => string): Steps<string> {
-  return redactWithSnapshots(text, function* (it) {
+function* redactPlain(text: string, redact: (text: string) => string): Steps<string> {
+  if (!NEEDS_READING.test(text)) return redact(text);
+  return yield* redactWithSnapshots(text, function* (it) {
     return yield* redactWithAddresses(yield* redactEscapes(it, redact), redact);
   });
 }
