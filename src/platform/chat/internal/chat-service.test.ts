@@ -312,6 +312,21 @@ test('an answer whose end could not be stored ends when the user stops it, or wi
   assert.equal(chat.get(conversationId).messages[3]?.text, 'Done');
 });
 
+test('an answer that ends on a full disk is over by itself once there is space', async () => {
+  const { conversationId } = await send();
+  db.exec('CREATE TABLE filler (bytes); PRAGMA max_page_count = 1'); // as many as there are
+  db.exec(
+    `CREATE TRIGGER full BEFORE UPDATE ON chat_messages BEGIN INSERT INTO filler VALUES (zeroblob(${1024 * 1024})); END`,
+  );
+  runs.set(runs.last, { state: 'completed', output: 'Done' });
+  assert.equal(chat.get(conversationId).state, 'running');
+  const changed = new Promise<void>((resolve) => chat.onChange(resolve));
+  db.exec('DROP TRIGGER full');
+  await changed;
+  const { state, messages } = chat.get(conversationId);
+  assert.deepEqual([state, messages[1]?.text], ['idle', 'Done']);
+});
+
 test('an answer has 50 tool rows, and images only for them', async () => {
   const { conversationId } = await send();
   const runId = runs.last;

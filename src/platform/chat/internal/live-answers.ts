@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { RunSnapshot } from '../../../shared/sdk/index.ts';
 import { truncated } from '../../../shared/truncated.ts';
+import { whenDiskHasSpace } from '../../db/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import type { ChatStore } from './chat-store.ts';
@@ -42,6 +43,8 @@ interface LiveAnswersDeps {
 export class LiveAnswers {
   readonly #deps: LiveAnswersDeps;
   readonly #answers = new Map<string, LiveAnswer>();
+  /** Those whose end could not be stored and is tried again. */
+  readonly #unstored = new Set<Answer>();
   readonly #subscriptions: (() => void)[];
 
   constructor(deps: LiveAnswersDeps) {
@@ -107,12 +110,29 @@ export class LiveAnswers {
   #finishEnded(): void {
     for (const answer of [...this.#answers.values()]) {
       try {
-        const run = this.run(answer.runId);
-        if (!isActive(run)) this.#finish(answer, run);
+        this.#finishIfEnded(answer);
       } catch (error) {
-        log.warn(`chat run read failed (run=${answer.runId}): ${errorMessage(error)}`); // the next change tries again
+        log.warn(`chat run read failed (run=${answer.runId}): ${errorMessage(error)}`);
+        void this.#finishLater(answer, error);
       }
     }
+  }
+
+  #finishIfEnded(answer: Answer): void {
+    const run = this.run(answer.runId);
+    if (!isActive(run)) this.#finish(answer, run);
+  }
+
+  /** No change may follow that would try it again, and the chat would seem to answer for ever. */
+  async #finishLater(answer: Answer, failure: unknown): Promise<void> {
+    if (this.#unstored.has(answer)) return;
+    this.#unstored.add(answer);
+    await whenDiskHasSpace(failure, () => {
+      if (this.#answers.get(answer.runId) !== answer) return;
+      this.#finishIfEnded(answer);
+      this.#deps.changed();
+    });
+    this.#unstored.delete(answer);
   }
 
   #finish({ runId, conversationId, messageId, calls }: Answer, run: RunSnapshot | undefined): void {
