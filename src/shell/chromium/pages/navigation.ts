@@ -1,10 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol as Devtools } from 'devtools-protocol';
+import { endsWithin } from '../../../shared/ends-within.ts';
 import type { Emitter } from '../../emitter.ts';
 import { LoadError, type PageEvents } from '../../types.ts';
 import type { PagePlace, Protocol, ProtocolEvent, Send, Target } from '../contract.ts';
 import { sessionSender } from '../engine/protocol.ts';
 import { fromEngine, toEngine } from './schemes.ts';
+
+/** A page that gives no answer for so long hangs. One that is only busy must get to it. */
+const HANG_LIMIT_MS = 3_000;
+const END_TIMERS = 'for (let id = setTimeout(() => {}); id > 0; id--) clearTimeout(id)';
 
 interface Load {
   url: string;
@@ -48,6 +53,8 @@ export class Navigation {
   #earlierLoaders: string[] = [];
   #hasArrived = false;
   #isClosed = false;
+  /** It has crashed or waits for the answer to a dialog, and does not hang. */
+  #isMute = false;
   /** Why loads of the program have failed whose error page is still to come. */
   readonly #failures = new Map<string, string>();
   /** Events are told one after the other, though some need an answer of the engine first. */
@@ -62,7 +69,7 @@ export class Navigation {
   }
 
   async load(url: string): Promise<void> {
-    await this.#taken;
+    await this.#command(() => this.#makeWay(url));
     const goal = { url: toEngine(url) };
     this.#ownGoal = goal;
     const { loaderId, errorText } = await this.#send('Page.navigate', goal).catch((error: Error) => {
@@ -90,15 +97,17 @@ export class Navigation {
       const { currentIndex, entries } = await this.#send('Page.getNavigationHistory');
       const entry = entries[currentIndex + steps];
       if (!entry) return;
+      await this.#makeWay(fromEngine(entry.url));
       this.#ownGoal = { url: entry.url };
       await this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
   }
 
   reload(): Promise<void> {
-    return this.#command(() => {
+    return this.#command(async () => {
+      await this.#makeWay(this.url);
       this.#ownGoal = { url: toEngine(this.url), isReload: true };
-      return this.#place.reload();
+      await this.#place.reload();
     });
   }
 
@@ -164,6 +173,8 @@ export class Navigation {
     if (method === 'Page.frameStartedNavigating') void this.#inOrder(() => this.#prepare(params));
     if (method === 'Page.frameNavigated') void this.#inOrder(() => this.#commit(params.frame));
     if (method === 'Page.navigatedWithinDocument') void this.#inOrder(() => this.#moveWithin(params));
+    if (method === 'Page.javascriptDialogOpening') this.#isMute = params.type !== 'beforeunload';
+    if (method === 'Page.javascriptDialogClosed') this.#isMute = false;
     if (method === 'Page.frameDetached') this.#going.delete(params.frameId);
     if (method === 'Page.frameStartedLoading' || method === 'Page.frameStoppedLoading') {
       const isLoading = method === 'Page.frameStartedLoading';
@@ -186,10 +197,29 @@ export class Navigation {
   /** What ran in the page is gone, and with `isClosed` the page too. */
   fail(reason: string, isClosed = false): void {
     this.#isClosed ||= isClosed;
+    this.#isMute = true;
     void this.#inOrder(() => {
       this.#rejectLoads(() => true, reason, isClosed);
       this.#setLoading(false);
     });
+  }
+
+  /**
+   * The next document of a site comes to the process of the page, and would wait there for ever if that hangs. Once the
+   * engine has turned to the next one, nothing reaches the page any more.
+   */
+  async #makeWay(url: string): Promise<void> {
+    // While the next document is on its way, the engine asks the page nothing.
+    const isLeaving = this.#ownGoal !== null || (this.isLoading && this.#going.has(this.#target.targetId));
+    if (this.#isMute || isLeaving || siteOf(url) !== siteOf(this.url)) return;
+    const run = (expression: string) => this.#send('Runtime.evaluate', { expression }).catch(() => {}); // it is gone
+    if (await endsWithin(HANG_LIMIT_MS, run('0'))) return;
+    const allowScripts = (isAllowed: boolean) =>
+      this.#send('Emulation.setScriptExecutionDisabled', { value: !isAllowed }).catch(() => {}); // as above
+    void allowScripts(false); // or the next timer hangs before it can be ended
+    this.#send('Runtime.terminateExecution').catch(() => {}); // as above
+    await endsWithin(HANG_LIMIT_MS, run(END_TIMERS));
+    void allowScripts(true);
   }
 
   #prepare({ frameId, url, loaderId, navigationType }: Devtools.Page.FrameStartedNavigatingEvent): void {
@@ -237,6 +267,7 @@ export class Navigation {
     for (const load of this.#loads) load.hasCommitted = load.loaderId === loaderId;
     this.#earlierLoaders = [this.#loader.id, ...this.#earlierLoaders.slice(0, 20)];
     this.#loader = { id: loaderId, hasEnded: false };
+    this.#isMute = false;
     this.url = url;
     this.title = '';
     await this.#readHistory();
@@ -314,4 +345,9 @@ export class Navigation {
 
 function withoutFragment(url: string): string {
   return URL.canParse(url) ? new URL(url).href.replace(/#.*/s, '') : url;
+}
+
+/** As far as an address tells: some that are the same here are two to the engine. */
+function siteOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).hostname.split('.').slice(-2).join('.') : '';
 }

@@ -374,6 +374,24 @@ test('a page that hangs holds up no other and can still be left', async () => {
   neighbour.close();
 });
 
+test('a page that hangs can be sent on within its site', async () => {
+  const ways: { name: string; go: (page: ChromiumPage) => unknown; title: string }[] = [
+    { name: 'to another address', go: (page) => page.load(`${shell.site}/c`), title: '/c' },
+    { name: 'back', go: (page) => page.goBack(), title: '/a' },
+    { name: 'to itself', go: (page) => page.reload(), title: '/b' },
+  ];
+  const goOn = async ({ name, go, title }: (typeof ways)[number]) => {
+    const page = shell.openPage({ partition: name }); // in a process of its own
+    for (const path of ['/a', '/b']) await page.load(shell.site + path);
+    await page.runScript(`document.title = 'hangs'; setInterval(() => { for (;;); })`);
+    await until(() => page.title === 'hangs');
+    await go(page);
+    await until(() => page.title === title);
+    page.close();
+  };
+  await Promise.all(ways.map(goOn));
+});
+
 test('input for a page that hangs does not reach the next one', async () => {
   const [page, neighbour] = [shell.openPage(), shell.openPage({ partition: 'other' })];
   await Promise.all([page.load(`${shell.site}/a`), neighbour.load(`${other}/b`)]);
