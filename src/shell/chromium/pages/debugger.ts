@@ -3,6 +3,7 @@ import { Emitter } from '../../emitter.ts';
 import type { PageDebugger, Undo } from '../../types.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { ProtocolError } from '../engine/protocol.ts';
+import type { Navigation } from './navigation.ts';
 import { PRINT_QUESTION } from './printing.ts';
 
 /** Commands that reach past the page: to other pages, the engine itself, the system. */
@@ -14,11 +15,13 @@ const KEY_INSERT = 45;
 
 type Events = { message: { method: string; params: Record<string, unknown>; sessionId?: string }; detached: string };
 
+type DebuggedPage = Target & { navigation: Pick<Navigation, 'makeWay'> };
+
 /** One outside client of a page, with a protocol session of its own: what it switches off, the layer still has. */
 export class ChromiumDebugger implements PageDebugger {
   readonly #protocol: Protocol;
   readonly #place: PagePlace;
-  readonly #target: Promise<Target>;
+  readonly #target: Promise<DebuggedPage>;
   readonly #events = new Emitter<Events>();
   readonly on = this.#events.on.bind(this.#events);
   /** The page's session and those of its frames, with what listens to each. */
@@ -28,7 +31,7 @@ export class ChromiumDebugger implements PageDebugger {
   /** Whether the client hears of the page's dialogs, and so may answer them. */
   hearsDialogs = false;
 
-  constructor(protocol: Protocol, place: PagePlace, target: Promise<Target>) {
+  constructor(protocol: Protocol, place: PagePlace, target: Promise<DebuggedPage>) {
     this.#protocol = protocol;
     this.#place = place;
     this.#target = target;
@@ -82,6 +85,7 @@ export class ChromiumDebugger implements PageDebugger {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
     if (method.startsWith('Input.') && isPaste(params)) throw new Error('only the user may paste');
     if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
+    if (method === 'Page.navigate') await (await this.#target).navigation.makeWay(String(params.url));
     const answer = this.#passToPlace(method, params, session);
     if (!answer) return this.#protocol.relay(method, params, session, asText);
     return asText ? answerText(await answer) : answer;

@@ -69,7 +69,7 @@ export class Navigation {
   }
 
   async load(url: string): Promise<void> {
-    await this.#command(() => this.#makeWay(url));
+    await this.#command(() => this.makeWay(url));
     const goal = { url: toEngine(url) };
     this.#ownGoal = goal;
     const { loaderId, errorText } = await this.#send('Page.navigate', goal).catch((error: Error) => {
@@ -97,7 +97,7 @@ export class Navigation {
       const { currentIndex, entries } = await this.#send('Page.getNavigationHistory');
       const entry = entries[currentIndex + steps];
       if (!entry) return;
-      await this.#makeWay(fromEngine(entry.url));
+      await this.makeWay(fromEngine(entry.url));
       this.#ownGoal = { url: entry.url };
       await this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
@@ -105,7 +105,7 @@ export class Navigation {
 
   reload(): Promise<void> {
     return this.#command(async () => {
-      await this.#makeWay(this.url);
+      await this.makeWay(this.url);
       this.#ownGoal = { url: toEngine(this.url), isReload: true };
       await this.#place.reload();
     });
@@ -208,7 +208,7 @@ export class Navigation {
    * The next document of a site comes to the process of the page, and would wait there for ever if that hangs. Once the
    * engine has turned to the next one, nothing reaches the page any more.
    */
-  async #makeWay(url: string): Promise<void> {
+  async makeWay(url: string): Promise<void> {
     // While the next document is on its way, the engine asks the page nothing.
     const isLeaving = this.#ownGoal !== null || (this.isLoading && this.#going.has(this.#target.targetId));
     if (this.#isMute || isLeaving || siteOf(url) !== siteOf(this.url)) return;

@@ -377,6 +377,14 @@ test('a page that hangs holds up no other and can still be left', async () => {
 test('a page that hangs can be sent on within its site', async () => {
   const ways: { name: string; go: (page: ChromiumPage) => unknown; title: string }[] = [
     { name: 'to another address', go: (page) => page.load(`${shell.site}/c`), title: '/c' },
+    {
+      name: 'to where a client of its debugger sends it',
+      go: async (page) => {
+        await page.debugger.attach();
+        await page.debugger.send('Page.navigate', { url: `${shell.site}/d` });
+      },
+      title: '/d',
+    },
     { name: 'back', go: (page) => page.goBack(), title: '/a' },
     { name: 'to itself', go: (page) => page.reload(), title: '/b' },
   ];
