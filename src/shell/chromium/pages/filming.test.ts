@@ -34,9 +34,15 @@ test('the pictures of an unseen page go on when it goes to another site, and whe
   const gone = new Promise((resolve) => page.on('rendererGone', resolve));
   page.debugger.send('Page.crash').catch(() => {});
   await gone;
+  const ofCrashed: string[] = [];
+  const stopOther = page.film((picture) => void ofCrashed.push(picture), { ...SIZE, maxFrameRate: 30 });
+  // The engine answers in order: by then it has been asked for pictures of the crashed page.
+  for (let round = 0; round < 3; round++) await pages.protocol.send('Target.getTargets');
   await page.load(`${pages.site}/lime`);
   await shows('0 255 0');
+  await until(() => ofCrashed.length > 0);
   stop();
+  stopOther();
   await page.load(`${pages.site}/red`);
   assert.equal(await colorOf(last), '0 255 0');
 });

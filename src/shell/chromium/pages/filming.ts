@@ -39,7 +39,8 @@ export function film(
         setTimeout(answer, Math.max(0, next - performance.now()));
       }),
     );
-    await protocol.send('Page.enable', {}, sessionId);
+    // Not waited for: a crashed page refuses it once it is loaded again, and is drawn from then on all the same.
+    protocol.send('Page.enable', {}, sessionId).catch(() => {});
     // Every frame: with every second one, a page at rest gives none at all.
     const format = { format: 'jpeg', quality: 70, everyNthFrame: 1 } as const;
     await protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
