@@ -79,7 +79,7 @@ export function listPhones(db: Connection, environment: string): PhoneRecord[] {
        LEFT JOIN remote_pairing_commits pairing
          ON pairing.environment = cloud.environment AND pairing.invitation_id = cloud.invitation_id
        WHERE phone.environment = ? AND (phone.status = 'active' OR cloud.cloud_revoke_state = 'pending')
-       ORDER BY phone.approved_at`,
+       ORDER BY phone.approved_at, phone.rowid`,
     )
     .all(environment) as PhoneRecord[];
 }
