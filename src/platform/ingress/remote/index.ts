@@ -1,7 +1,7 @@
 export { isConnectorSelftest, runConnectorSelftest } from './connector-selftest.ts';
 export { RemoteApps, type RemoteAppsPorts } from './internal/apps/remote-apps.ts';
-export { type ClockPort, systemClock } from './internal/clock.ts';
 export type { CompanionAuthority, CompanionLease, RemoteSessionRegistry } from './internal/companion-lease.ts';
+export { type ClockPort, systemClock } from './internal/connector/clock.ts';
 export { install } from './internal/install.ts';
 export type { AppCard } from './internal/phone-entries/apps.ts';
 export { assertBundleOnly, type PhoneEntryTypes } from './internal/phone-entries/bundle.ts';

@@ -8,7 +8,7 @@ import type { ModuleContext } from '../../../context/index.ts';
 import { createLogger } from '../../../logging/index.ts';
 import type { NativeUi } from '../../../window/index.ts';
 import { type IssuerConfig, signOutAccount, startEmailSignIn } from '../../../zivra-account/index.ts';
-import { systemClock } from './clock.ts';
+import { systemClock } from './connector/clock.ts';
 import { forkConnector } from './fork-connector.ts';
 import { ControlClient } from './host/control-client.ts';
 import { remotePlatformEntries } from './host/platform-entries.ts';

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { EntryError } from '../../../../registry/index.ts';
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import type { AppValue } from '../phone-entries/apps.ts';
 import { MOBILE_LIMITS } from '../phone-entries/fields.ts';
 import { type Chunk, chunk, fitsInline } from './wire.ts';

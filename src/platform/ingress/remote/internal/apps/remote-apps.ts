@@ -5,7 +5,7 @@ import type { AppSummary } from '../../../../../shared/platform-contracts/apps.t
 import { CONTRACT_VERSION, lookupContract } from '../../../../../shared/sdk/index.ts';
 import { type EntryCaller, EntryError } from '../../../../registry/index.ts';
 import type { Confirm, DesktopDispatcher } from '../../../ipc/index.ts';
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import { type AppCard, type AppValue, MOBILE_APP_ENTRIES } from '../phone-entries/apps.ts';
 import type { PhoneEntryTypes } from '../phone-entries/bundle.ts';
 import { MOBILE_LIMITS } from '../phone-entries/fields.ts';

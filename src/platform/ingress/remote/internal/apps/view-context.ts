@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EntryError } from '../../../../registry/index.ts';
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import { MOBILE_LIMITS } from '../phone-entries/fields.ts';
 import type { PhonePeer } from '../policy/handlers.ts';
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { TObject } from 'typebox';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
-import type { ClockPort } from '../clock.ts';
 import type { CompanionAnswer, CompanionAuthority } from '../companion-lease.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import { EntryName } from '../protocol/fields.ts';
 import type { CompanionOperation } from '../protocol/health-operations.ts';
 import { type ApplicationMessage, COMPANION_LIMITS } from '../protocol/messages.ts';

@@ -2,7 +2,7 @@ import { fromBase64Url } from '../protocol/bytes.ts';
 import type { RouteOpen } from '../protocol/frames.ts';
 import { type ApplicationMessage, decodeMessage } from '../protocol/messages.ts';
 import { type KeyPair, x25519KeyPair } from '../secure-session/noise-crypto.ts';
-import { type ConnectorClock, systemClock } from './clock.ts';
+import { type ClockPort, systemClock } from './clock.ts';
 import { type ConnectorToMain, type MainToConnector, parseMainToConnector } from './port-contract.ts';
 import { RelayLink, type RelayLinkEvents } from './relay-link.ts';
 import { type RouteOptions, RouteSession, type RouteSink } from './route-session.ts';
@@ -17,14 +17,14 @@ interface ConnectorOptions {
   post(message: ConnectorToMain): void;
   /** While main has not taken what was posted: settles when it has. */
   backlog?(): Promise<void> | null;
-  clock?: ConnectorClock;
+  clock?: ClockPort;
   openLink?(url: string, ticket: string, events: RelayLinkEvents): Link;
 }
 
 /** Holds the connection to the relay and a session for each phone. Main decides everything, and hears only codes. */
 export class Connector {
   readonly #post: (message: ConnectorToMain) => void;
-  readonly #clock: ConnectorClock;
+  readonly #clock: ClockPort;
   readonly #openLink: NonNullable<ConnectorOptions['openLink']>;
   #config: Config | null = null;
   /** The keys of paired phones, by their installation. */

@@ -19,7 +19,8 @@ const CLOSE_REASONS = [
 ] as const;
 export type CloseReason = (typeof CLOSE_REASONS)[number];
 
-const MAX_PINS = 64;
+/** As many phones can be paired. */
+export const MAX_PINS = 64;
 const Generation = integer(1);
 const Ticket = shortText(1, 2_048);
 /** An origin, on this computer also without encryption. */

@@ -10,7 +10,7 @@ import {
   type RelayControl,
   type RouteOpen,
 } from '../protocol/frames.ts';
-import { type ConnectorClock, systemClock } from './clock.ts';
+import { type ClockPort, systemClock } from './clock.ts';
 import type { Totals } from './route-flow.ts';
 
 const KEEPALIVE_MS = 30_000;
@@ -37,7 +37,7 @@ export interface RelayLinkEvents {
 
 interface RelayLinkOptions {
   keepaliveMs?: number;
-  clock?: ConnectorClock;
+  clock?: ClockPort;
   /** While the owner is behind with what the relay sent: settles when it can take more. */
   backlog?: (() => Promise<void> | null) | undefined;
 }
@@ -46,7 +46,7 @@ interface RelayLinkOptions {
 export class RelayLink {
   readonly #socket: WebSocket;
   readonly #events: RelayLinkEvents;
-  readonly #clock: ConnectorClock;
+  readonly #clock: ClockPort;
   readonly #keepaliveMs: number;
   #socketId: string | null = null;
   #isDone = false;

@@ -4,7 +4,7 @@ import { type ApplicationMessage, COMPANION_LIMITS, decodeMessage, type MessageT
 import { type KeyPair, TAG_BYTES } from '../secure-session/noise-crypto.ts';
 import { buildPrologue } from '../secure-session/prologue.ts';
 import { type EstablishedSession, ResponderHandshake, SessionError } from '../secure-session/secure-session.ts';
-import type { ConnectorClock } from './clock.ts';
+import type { ClockPort } from './clock.ts';
 import type { CloseReason, ConnectorToMain } from './port-contract.ts';
 import { isCrowded, RouteFlow, type Totals } from './route-flow.ts';
 
@@ -49,7 +49,7 @@ export interface RouteSink {
   report(message: ConnectorToMain): void;
   /** Lets every route send what waits. */
   creditChanged(): void;
-  clock: ConnectorClock;
+  clock: ClockPort;
 }
 
 /** The way to one phone: its handshake, its secure session and the order of what is sent. Any violation ends it. */

@@ -1,4 +1,4 @@
-import type { ConnectorClock } from './clock.ts';
+import type { ClockPort } from './clock.ts';
 
 interface Timer {
   at: number;
@@ -6,7 +6,7 @@ interface Timer {
 }
 
 /** Time that passes only when a test lets it. */
-export class PlayedClock implements ConnectorClock {
+export class PlayedClock implements ClockPort {
   #wallMs = Date.UTC(2030, 0, 1);
   #steadyMs = 0;
   #timers: Timer[] = [];

@@ -1,4 +1,4 @@
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import type { CloudGrant, PendingActivation } from '../sqlite/pairing-commits.ts';
 import { ControlError } from './control-client.ts';
 import { guarded } from './guarded.ts';

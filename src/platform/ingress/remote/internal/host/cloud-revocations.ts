@@ -1,4 +1,4 @@
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import type { GrantToRemove } from '../sqlite/cloud-grants.ts';
 import { ControlError } from './control-client.ts';
 import type { InstallationCredential } from './vault.ts';

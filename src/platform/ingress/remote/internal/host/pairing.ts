@@ -1,6 +1,6 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import type { PairingView } from '../../../../../shared/platform-contracts/remote-access.ts';
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import type { ConnectorToMain, MainToConnector } from '../connector/port-contract.ts';
 import { fromBase64Url, toBase64Url } from '../protocol/bytes.ts';
 import type { ApplicationMessage } from '../protocol/messages.ts';

@@ -1,8 +1,8 @@
 import type { RemoteAccessStatus, RemoteStatusError } from '../../../../../shared/platform-contracts/remote-access.ts';
 import type { Connection } from '../../../../db/index.ts';
 import type { AccountTokens, EmailSignInHandle } from '../../../../zivra-account/index.ts';
-import type { ClockPort } from '../clock.ts';
 import type { SessionLeases } from '../companion/session-leases.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import type { ConnectorChild } from '../fork-connector.ts';
 import { Dispatcher } from '../policy/dispatcher.ts';
 import type { PhoneRegistry } from '../policy/phone-registry.ts';

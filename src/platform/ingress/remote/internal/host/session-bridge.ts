@@ -1,6 +1,6 @@
 import { CONTRACT_VERSION } from '../../../../../shared/sdk/index.ts';
-import type { ClockPort } from '../clock.ts';
 import type { SessionLeases } from '../companion/session-leases.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import type { ConnectorToMain, MainToConnector } from '../connector/port-contract.ts';
 import type { Dispatcher } from '../policy/dispatcher.ts';
 import type { PhoneSession } from '../policy/phone-session.ts';

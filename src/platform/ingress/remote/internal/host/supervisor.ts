@@ -1,4 +1,4 @@
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import { type ConnectorToMain, type MainToConnector, parseConnectorToMain } from '../connector/port-contract.ts';
 import type { ConnectorChild } from '../fork-connector.ts';
 import type { PhonePin } from '../sqlite/paired-phones.ts';

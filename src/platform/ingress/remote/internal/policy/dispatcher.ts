@@ -1,4 +1,4 @@
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import { PROTOCOL_VERSION } from '../protocol/messages.ts';
 import type { PhoneRegistry } from './phone-registry.ts';
 import { PhoneSession, type VerifiedPeer } from './phone-session.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import { EntryError } from '../../../../registry/index.ts';
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import { kindOf } from '../host/kind-of.ts';
 import { type ApplicationMessage, ERROR_CODES, type ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, PhonePeer, SessionScope } from './handlers.ts';

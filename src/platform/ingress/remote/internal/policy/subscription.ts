@@ -1,5 +1,5 @@
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
-import type { ClockPort } from '../clock.ts';
+import type { ClockPort } from '../connector/clock.ts';
 import { kindOf } from '../host/kind-of.ts';
 import type { ApplicationMessage, ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, StreamSource } from './handlers.ts';

@@ -2,9 +2,6 @@ import { type Connection, keptStatement, transaction } from '../../../../db/inde
 
 // The keys of phones that were ever approved. A removed one stays, revoked, so that it is never taken for a new phone.
 
-/** What the link takes at once. */
-export const MAX_PINS = 64;
-
 export interface PhonePin {
   phoneInstallationId: string;
   publicKey: string;

@@ -1,5 +1,6 @@
 import { type Connection, transaction } from '../../../../db/index.ts';
-import { activePhonePins, MAX_PINS, revokePairedPhone } from './paired-phones.ts';
+import { MAX_PINS } from '../connector/port-contract.ts';
+import { activePhonePins, revokePairedPhone } from './paired-phones.ts';
 
 // An approved phone is trusted here first. The grant with which the cloud lets it reach this desktop follows.
 

@@ -1,1 +1,0 @@
-export { type ConnectorClock as ClockPort, systemClock } from './connector/clock.ts';
