@@ -7,3 +7,8 @@ export function errorMessage(error: unknown): string {
     return typeof error; // an object without a text form, such as one without a prototype
   }
 }
+
+/** All that a log may tell of an error whose message can quote something private. */
+export function errorKind(error: unknown): string {
+  return error instanceof Error ? error.name : typeof error;
+}

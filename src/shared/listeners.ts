@@ -16,3 +16,15 @@ export class Listeners<Event = void> {
     this.#listeners.clear();
   }
 }
+
+/** Hears of every change of these services. */
+export function anyChange(
+  ...services: readonly { onChange(listener: () => void): () => void }[]
+): (listener: () => void) => () => void {
+  return (listener) => {
+    const stops = services.map((service) => service.onChange(listener));
+    return () => {
+      for (const stop of stops) stop();
+    };
+  };
+}

@@ -1,8 +1,8 @@
 import type { ChatService } from '../../platform/chat/index.ts';
 import { type Entry, EntryError, entryFactory, requireUserInterface } from '../../platform/registry/index.ts';
 import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
+import { anyChange } from '../../shared/listeners.ts';
 import { chatFileContracts as contracts } from '../../shared/platform-contracts/chat-files.ts';
-import { anyChange } from '../phone/snapshots.ts';
 import type { ChatFileSender } from './file-sender.ts';
 
 const entry = entryFactory<PlatformEntries>();

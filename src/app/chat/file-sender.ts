@@ -9,9 +9,10 @@ import { createLogger } from '../../platform/logging/index.ts';
 import { type EntryCaller, EntryError, isLiveCaller } from '../../platform/registry/index.ts';
 import { mountForPath, type VirtualFileSystem } from '../../platform/vfs/index.ts';
 import type { FileSendProblem, FileSendView, fileSendArgs } from '../../shared/chat/file-send.ts';
+import { cut, cutStart } from '../../shared/cut.ts';
+import { errorKind } from '../../shared/error-message.ts';
+import { anyChange } from '../../shared/listeners.ts';
 import { CHAT_FILE_LIMITS, type VfsEntry } from '../../shared/sdk/index.ts';
-import { cut } from '../phone/fit.ts';
-import { anyChange } from '../phone/snapshots.ts';
 
 const log = createLogger('chat-files');
 
@@ -156,7 +157,7 @@ export class ChatFileSender {
     } catch (error) {
       this.#requests.get(conversationId, id); // with its answer gone, there is nobody to tell
       if (error instanceof EntryError) return PROBLEMS[error.code] ?? 'unavailable';
-      log.warn(`file not queued (${error instanceof Error ? error.constructor.name : typeof error})`);
+      log.warn(`file not queued (${errorKind(error)})`);
       return 'unavailable';
     }
   }
@@ -207,7 +208,7 @@ export class ChatFileSender {
 /** A phone takes shorter names than the virtual disk. The end stays, which tells the kind of the file. */
 function fileName(path: string): string {
   const name = path.split('/').findLast(Boolean)?.normalize('NFC') ?? 'file';
-  return name.slice(-MAX_SENT_NAME).replace(/^[\udc00-\udfff]/, ''); // half a character
+  return cutStart(name, MAX_SENT_NAME);
 }
 
 function mediaType(name: string): string {

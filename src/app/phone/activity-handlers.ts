@@ -1,10 +1,12 @@
 import { CHAT_APP_ID } from '../../platform/chat/index.ts';
 import { MOBILE_LIMITS, type PhoneEntryTypes, type RemoteHandlers } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
+import { cut, cutStart } from '../../shared/cut.ts';
+import { anyChange } from '../../shared/listeners.ts';
 import type { ScalarRecord } from '../../shared/sdk/index.ts';
-import { cut, DATA_BYTES, fitting, jsonBytes, shorten } from './fit.ts';
+import { DATA_BYTES, fitting, jsonBytes, shorten } from './fit.ts';
 import { calls, shortCalls, streams } from './limits.ts';
-import { anyChange, snapshots } from './snapshots.ts';
+import { snapshots } from './snapshots.ts';
 import type { RemoteHandlerSources, RunKind } from './sources.ts';
 
 const ACTIVE = ['queued', 'running', 'finishing', 'cancelling'];
@@ -159,11 +161,6 @@ function agentDetail(sources: RemoteHandlerSources, appId: string, id: string): 
     detail.output = cutStart(detail.output, Math.floor(detail.output.length * 0.8));
   }
   return detail;
-}
-
-function cutStart(text: string, units: number): string {
-  const kept = units === 0 ? '' : text.slice(-units);
-  return (/^[\udc00-\udfff]/.test(kept) ? kept.slice(1) : kept).toWellFormed();
 }
 
 /** The link carries whole numbers and whole characters alone. */

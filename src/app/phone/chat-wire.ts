@@ -1,6 +1,7 @@
 import { CHAT_LIMITS, type PhoneEntryTypes } from '../../platform/ingress/remote/index.ts';
+import { cut } from '../../shared/cut.ts';
 import type { ChatModelList, ConversationSummary, ConversationView, MessageView } from '../../shared/sdk/index.ts';
-import { cut, DATA_BYTES, fitList, fitting, jsonBytes, shorten } from './fit.ts';
+import { DATA_BYTES, fitList, fitting, jsonBytes, shorten } from './fit.ts';
 
 const ERROR_CHARS = 300;
 /** From which minor version a phone knows of images. */

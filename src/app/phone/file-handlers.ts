@@ -1,7 +1,7 @@
 import type { RemoteHandlers } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
+import { anyChange } from '../../shared/listeners.ts';
 import { calls, streams } from './limits.ts';
-import { anyChange } from './snapshots.ts';
 import type { RemoteHandlerSources } from './sources.ts';
 
 type FileEntries = 'chat.files' | 'chat.file' | 'chat.fileReceived' | 'chat.upload';

@@ -1,16 +1,11 @@
 import { MOBILE_LIMITS } from '../../platform/ingress/remote/index.ts';
+import { cut } from '../../shared/cut.ts';
 
 /** What a message holds beside its envelope. */
 export const DATA_BYTES = MOBILE_LIMITS.wireBytes - 1_024;
 
 export function jsonBytes(value: unknown): number {
   return Buffer.byteLength(JSON.stringify(value));
-}
-
-/** Never half a character, also where the text itself has one: the link refuses it. */
-export function cut(text: string, units: number): string {
-  const kept = text.slice(0, units);
-  return (/[\ud800-\udbff]$/.test(kept) ? kept.slice(0, -1) : kept).toWellFormed();
 }
 
 /** Shows that something is missing. */

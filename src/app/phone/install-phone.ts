@@ -7,6 +7,7 @@ import { install, RemoteApps, systemClock } from '../../platform/ingress/remote/
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
 import type { ChromeViewHost } from '../../platform/window/index.ts';
 import type { IssuerConfig } from '../../platform/zivra-account/index.ts';
+import { anyChange } from '../../shared/listeners.ts';
 import { runAll } from '../../shared/run-all.ts';
 import type { installAgents } from '../agents/install-agents.ts';
 import type { installModels } from '../agents/install-models.ts';
@@ -17,7 +18,6 @@ import { ChatUploads } from './chat-uploads.ts';
 import { connectionProblems } from './connection-problems.ts';
 import { fitCards } from './fit-cards.ts';
 import { remoteHandlers } from './remote-handlers.ts';
-import { anyChange } from './snapshots.ts';
 import { wireLiveView } from './wire-live-view.ts';
 
 const CALL_APPROVAL_MS = 60_000;

@@ -33,15 +33,3 @@ export function snapshots<Value>(
     },
   };
 }
-
-/** Hears of every change of these services. */
-export function anyChange(
-  ...services: readonly ({ onChange(listener: () => void): () => void } | undefined)[]
-): (listener: () => void) => () => void {
-  return (listener) => {
-    const stops = services.map((service) => service?.onChange(listener));
-    return () => {
-      for (const stop of stops) stop?.();
-    };
-  };
-}

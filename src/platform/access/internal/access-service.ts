@@ -1,4 +1,5 @@
 import type { AccessState } from '../../../shared/access-state.ts';
+import { errorKind } from '../../../shared/error-message.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import { onOneLine } from '../../../shared/plain-characters.ts';
 import { type Connection, transaction } from '../../db/index.ts';
@@ -225,7 +226,7 @@ export class AccessService {
       bumpPolicyVersion(this.#db());
     } catch (error) {
       // The change itself is stored; the listeners must hear of it all the same.
-      log.warn(`access policy version not saved (${error instanceof Error ? error.constructor.name : 'error'})`);
+      log.warn(`access policy version not saved (${errorKind(error)})`);
     }
     this.#changeListeners.emit();
   }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { AccountSummary, AccountsState } from '../../../shared/platform-contracts/accounts.ts';
 import type { AccessService } from '../../access/index.ts';
@@ -120,13 +121,7 @@ export class Accounts {
 
   onChange(listener: () => void): () => void {
     this.#assertOpen();
-    return this.#listeners.listen(() => {
-      try {
-        listener();
-      } catch {
-        // the change has happened, and the others must hear of it all the same
-      }
-    });
+    return this.#listeners.listen(guarded(listener));
   }
 
   registerProvider(adapter: ProviderAdapter): { http: ProviderHttp; unregister(): void } {

@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { holds } from '../../../shared/guarded.ts';
 import { matchesSchema } from '../../../shared/sdk/index.ts';
 import { closed } from '../../../shared/sdk/schemas.ts';
 import type { ScopedSettings } from '../../db/index.ts';
@@ -35,11 +36,7 @@ export class AccountVault {
   }
 
   available(): boolean {
-    try {
-      return this.#sealer.available();
-    } catch {
-      return false;
-    }
+    return holds(() => this.#sealer.available());
   }
 
   list(): AccountRecord[] {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, globSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { holds } from '../../../shared/guarded.ts';
 import { StartError } from '../../../shared/start-error.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
@@ -31,7 +32,7 @@ export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): str
   const path = join(userData, 'db.key');
   rmSync(unfinished(path), { force: true }); // a start that was killed may have left it behind
   const content = contentOfAll(join(userData, 'data'));
-  if (!isAvailable(secrets)) {
+  if (!holds(() => secrets.isAvailable())) {
     if (content === 'encrypted' && existsSync(path)) {
       throw new StartError(
         'Your data is encrypted, and the OS secure storage that opens it is missing or locked. Unlock it, then start again.',
@@ -52,14 +53,6 @@ export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): str
 function contentOfAll(folder: string): FileContent {
   const contents = globSync('*.db', { cwd: folder }).map((file) => contentOf(join(folder, file)));
   return (['encrypted', 'plain'] as const).find((content) => contents.includes(content)) ?? 'new';
-}
-
-function isAvailable(secrets: SecretStore): boolean {
-  try {
-    return secrets.isAvailable();
-  } catch {
-    return false;
-  }
 }
 
 function readKey(path: string, secrets: SecretStore): string {

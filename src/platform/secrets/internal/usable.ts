@@ -1,3 +1,4 @@
+import { holds } from '../../../shared/guarded.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 
 /** What a Linux desktop without a keyring reports. `basic_text` seals with a fixed password, which protects nothing. */
@@ -8,9 +9,6 @@ export function isSecretStoreUsable(
   store: Pick<SecretStore, 'isAvailable' | 'backend'>,
   platform: NodeJS.Platform = process.platform,
 ): boolean {
-  try {
-    return store.isAvailable() && (platform !== 'linux' || !UNPROTECTED_BACKENDS.includes(store.backend()));
-  } catch {
-    return false; // a store that does not answer protects nothing either
-  }
+  // One that does not answer protects nothing either.
+  return holds(() => store.isAvailable() && (platform !== 'linux' || !UNPROTECTED_BACKENDS.includes(store.backend())));
 }

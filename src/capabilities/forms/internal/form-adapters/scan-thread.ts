@@ -1,7 +1,7 @@
 import type { MessagePort } from 'node:worker_threads';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { doJobs } from '../../../../platform/thread/index.ts';
-import { errorMessage } from '../../../../shared/error-message.ts';
+import { errorKind, errorMessage } from '../../../../shared/error-message.ts';
 import { askOver } from './ask.ts';
 import type { AdapterScanResult, FormAdapter, PageReader } from './form-adapter.ts';
 import { createPageReader, type PageSource } from './page-reader.ts';
@@ -43,8 +43,7 @@ export const scanJobs = {
       signal.throwIfAborted();
       if (!(await accepts(adapter, page))) continue;
       const schema = await schemaOf(adapter).catch((error: unknown) => {
-        const kind = error instanceof Error ? error.name : 'error'; // its message can hold the address
-        log.warn(`${adapter.id} prepare failed: ${kind}`);
+        log.warn(`${adapter.id} prepare failed: ${errorKind(error)}`); // its message can hold the address
       });
       try {
         const result = await adapter.scan(page, schema);

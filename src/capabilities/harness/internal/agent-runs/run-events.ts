@@ -1,4 +1,5 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { errorKind } from '../../../../shared/error-message.ts';
 import type { AgentRunId, AgentSessionId } from '../ids.ts';
 import type { ToolkitEvent } from '../toolkit/toolkit.ts';
 
@@ -43,7 +44,7 @@ export function runEvents(
   let seq = 0;
   // The message of the error could hold what the run is about.
   const failed = (error: unknown) => {
-    log.error(`event listener failed for run '${agentRunId}': ${error instanceof Error ? error.name : typeof error}`);
+    log.error(`event listener failed for run '${agentRunId}': ${errorKind(error)}`);
   };
   return {
     emit(event) {

@@ -3,7 +3,7 @@ import { whenDiskHasSpace } from '../../../../platform/db/index.ts';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { RunResource, ToolContext } from '../../../../platform/tool-base/index.ts';
 import { endsWithin } from '../../../../shared/ends-within.ts';
-import { errorMessage } from '../../../../shared/error-message.ts';
+import { errorKind, errorMessage } from '../../../../shared/error-message.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { ThinkingLevel } from '../../../../shared/models/thinking-levels.ts';
 import type { AgentRunId, AgentSessionId, PiSessionId } from '../ids.ts';
@@ -280,7 +280,7 @@ export class SessionService {
     try {
       return await this.#deps.privacy.redact(piiPolicy, text);
     } catch (error) {
-      log.error('an error text could not be redacted:', error instanceof Error ? error.name : typeof error);
+      log.error('an error text could not be redacted:', errorKind(error));
       return 'Workload failed (error details unavailable)';
     }
   }

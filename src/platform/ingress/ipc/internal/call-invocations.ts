@@ -1,3 +1,4 @@
+import { holds } from '../../../../shared/guarded.ts';
 import { EntryError, type Invocation } from '../../../registry/index.ts';
 
 const INVOCATION_POLL_MS = 25;
@@ -101,14 +102,5 @@ export class InvocationLease {
     const { signal } = this.#revocation;
     if (!signal.aborted && !holds(test)) this.#revoke();
     return !signal.aborted;
-  }
-}
-
-/** A test that fails refuses. */
-export function holds(test: () => boolean): boolean {
-  try {
-    return test();
-  } catch {
-    return false;
   }
 }

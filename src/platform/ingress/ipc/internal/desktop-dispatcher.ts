@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { BridgeRequest, RefusalCode, ResultEnvelope, StreamEvent } from '../../../../shared/bridge/messages.ts';
+import { errorKind } from '../../../../shared/error-message.ts';
+import { holds } from '../../../../shared/guarded.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { AccessService } from '../../../access/index.ts';
 import { type Entry, type EntryCaller, EntryError, type EntryRegistry, isLiveCaller } from '../../../registry/index.ts';
 import { admitCapability, type Confirm } from './admission.ts';
-import { CallInvocations, holds, type InvocationLease } from './call-invocations.ts';
+import { CallInvocations, type InvocationLease } from './call-invocations.ts';
 import {
   type BridgeStream,
   isSandboxed,
@@ -239,7 +241,7 @@ export class DesktopDispatcher {
     if (error instanceof EntryError) {
       return { ok: false, code: error.code, ...(error.userMessage && { message: error.userMessage }) };
     }
-    this.#deps.warn(`${name} failed (${error instanceof Error ? error.constructor.name : typeof error})`);
+    this.#deps.warn(`${name} failed (${errorKind(error)})`);
     return refused('internal');
   }
 }

@@ -1,4 +1,5 @@
 import type { ResultEnvelope, StreamEndReason, StreamEvent } from '../../../../shared/bridge/messages.ts';
+import { errorKind } from '../../../../shared/error-message.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { Entry, EntryCaller, OpenedStream } from '../../../registry/index.ts';
 import { changesBetween, withoutKnownMembers } from './value-changes.ts';
@@ -150,7 +151,7 @@ export class StreamTable {
     try {
       deliver();
     } catch (error) {
-      this.#deps.warn(`${stream.entry.name}: event failed (${className(error)})`);
+      this.#deps.warn(`${stream.entry.name}: event failed (${errorKind(error)})`);
       this.end(stream, 'internal');
     }
   }
@@ -215,7 +216,7 @@ export class StreamTable {
     try {
       source?.close();
     } catch (error) {
-      this.#deps.warn(`${entry.name}: close failed (${className(error)})`);
+      this.#deps.warn(`${entry.name}: close failed (${errorKind(error)})`);
     }
   }
 
@@ -230,10 +231,6 @@ export function streamKey(owner: number, id: string): string {
 
 export function jsonBytes(value: unknown): number {
   return Buffer.byteLength(JSON.stringify(value) ?? '');
-}
-
-function className(error: unknown): string {
-  return error instanceof Error ? error.constructor.name : 'error';
 }
 
 export function isSandboxed(caller: EntryCaller): caller is Extract<EntryCaller, { isLive(): boolean }> {

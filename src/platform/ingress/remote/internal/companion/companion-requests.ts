@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TObject } from 'typebox';
+import { holds } from '../../../../../shared/guarded.ts';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import type { CompanionAnswer, CompanionAuthority } from '../companion-lease.ts';
 import type { ClockPort } from '../connector/clock.ts';
@@ -46,7 +47,7 @@ export class CompanionRequests {
       args &&
       isClosed(operation.result) &&
       matchesSchema(EntryName, operation.action) &&
-      accepts(operation.acceptsArgs, args);
+      holds(() => operation.acceptsArgs?.(args) ?? true);
     if (!isSound) return { ok: false, code: 'invalid_args' };
     if (this.#waiting.size >= MAX_WAITING) return { ok: false, code: 'rate_limited' };
     return this.#ask(operation, args, authority);
@@ -74,8 +75,7 @@ export class CompanionRequests {
       if (tellsPhone && isLive()) send({ v: 1, type: 'source.cancel', sessionId, requestId });
       resolve(answer);
     };
-    /** Whether the request may still wait. */
-    const holds = () => {
+    const mayWait = () => {
       if (!isLive()) finish({ ok: false, code: 'unavailable' });
       else if (!isAllowed(authority)) finish({ ok: false, code: 'denied' }, true);
       else if (clock.steadyMs() - startedAt >= deadlineMs) finish({ ok: false, code: 'deadline_expired' }, true);
@@ -83,17 +83,17 @@ export class CompanionRequests {
     };
     const guard = () => {
       cancelGuard();
-      if (holds()) cancelGuard = clock.setTimer(GUARD_MS, guard);
+      if (mayWait()) cancelGuard = clock.setTimer(GUARD_MS, guard);
     };
     this.#waiting.set(requestId, (message) => {
-      if (!holds()) return;
+      if (!mayWait()) return;
       if (message.outcome === 'error') {
         finish({ ok: false, code: message.code });
         return;
       }
       const data = strictCopy(operation.result, message.data, resultBytes);
-      const isAccepted = data && accepts(operation.acceptsResult, data, args);
-      if (holds()) finish(isAccepted ? { ok: true, data } : { ok: false, code: 'internal' });
+      const isAccepted = data && holds(() => operation.acceptsResult?.(data, args) ?? true);
+      if (mayWait()) finish(isAccepted ? { ok: true, data } : { ok: false, code: 'internal' });
     });
     signal.addEventListener('abort', guard);
     authority.signal.addEventListener('abort', guard);
@@ -108,19 +108,7 @@ export class CompanionRequests {
 }
 
 function isAllowed({ signal, isLive }: CompanionAuthority): boolean {
-  try {
-    return !signal.aborted && isLive();
-  } catch {
-    return false;
-  }
-}
-
-function accepts<Args extends unknown[]>(check: ((...args: Args) => boolean) | undefined, ...args: Args): boolean {
-  try {
-    return check?.(...args) ?? true;
-  } catch {
-    return false;
-  }
+  return holds(() => !signal.aborted && isLive());
 }
 
 function isClosed(schema: TObject & { additionalProperties?: unknown }): boolean {

@@ -1,3 +1,4 @@
+import { holds } from '../../../../../shared/guarded.ts';
 import type { CompanionIdentity, CompanionLease, RemoteSessionRegistry } from '../companion-lease.ts';
 import type { SessionScope } from '../policy/handlers.ts';
 import { CompanionRequests, type CompanionResult, type CompanionTransport } from './companion-requests.ts';
@@ -63,13 +64,5 @@ export class SessionLeases implements RemoteSessionRegistry {
   close(): void {
     this.#isClosed = true;
     for (const record of [...this.#records.values()]) record.end();
-  }
-}
-
-function holds(check: () => boolean): boolean {
-  try {
-    return check();
-  } catch {
-    return false;
   }
 }

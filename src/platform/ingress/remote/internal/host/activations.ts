@@ -1,7 +1,7 @@
 import type { ClockPort } from '../connector/clock.ts';
 import type { CloudGrant, PendingActivation } from '../sqlite/pairing-commits.ts';
 import { ControlError } from './control-client.ts';
-import { guarded } from './guarded.ts';
+import { runStep } from './pairing-step.ts';
 import type { InstallationCredential } from './vault.ts';
 
 const RETRY = { firstMs: 5_000, capMs: 300_000 };
@@ -94,8 +94,8 @@ export class Activations {
     }
     if (!this.#finish(invitationId, attempt)) return;
     deps.info('pairing: grant activated');
-    guarded(() => deps.activated(invitationId, grant), deps.warn);
-    guarded(deps.onChange, deps.warn);
+    runStep(() => deps.activated(invitationId, grant), deps.warn);
+    runStep(deps.onChange, deps.warn);
   }
 
   /** False when all was stopped meanwhile. The activation is then asked for anew once remote access is back. */
@@ -108,8 +108,8 @@ export class Activations {
     const code = error instanceof ControlError ? error.code : 'error';
     const isFinal = FINAL.includes(code);
     info(`pairing: activation failed (code=${code}, attempt=${number}, final=${isFinal})`);
-    if (isFinal) guarded(() => refused(pending.invitationId), warn);
+    if (isFinal) runStep(() => refused(pending.invitationId), warn);
     else this.schedule(pending, number + 1);
-    guarded(onChange, warn);
+    runStep(onChange, warn);
   }
 }

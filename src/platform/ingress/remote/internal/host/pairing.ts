@@ -9,7 +9,7 @@ import { keyFingerprint } from '../secure-session/secure-session.ts';
 import type { PairingCommit, PendingActivation } from '../sqlite/pairing-commits.ts';
 import type { Activations } from './activations.ts';
 import { ControlError } from './control-client.ts';
-import { guarded, warnOfStep } from './guarded.ts';
+import { runStep, warnOfStep } from './pairing-step.ts';
 import type { InstallationCredential } from './vault.ts';
 
 const INVITATION_MS = 300_000;
@@ -264,7 +264,7 @@ export class PairingController {
     current.cancelExpiry();
     current.secret.fill(0);
     current.activation = { invitationId, fingerprint, phoneInstallationId };
-    guarded(pinsChanged, warn);
+    runStep(pinsChanged, warn);
     this.#reply(candidate, { v: 1, type: 'pair.approved' });
     info('pairing: approved and sent to the phone');
     current.cancelClose = clock.setTimer(CONFIRM_GRACE_MS, () => this.#closeRoute(current));
@@ -312,7 +312,7 @@ export class PairingController {
   }
 
   #changed(): void {
-    guarded(this.#deps.onChange, this.#deps.warn);
+    runStep(this.#deps.onChange, this.#deps.warn);
   }
 }
 

@@ -1,3 +1,4 @@
+import { holds } from '../../../../../shared/guarded.ts';
 import type { SecretStore } from '../../../../../shell/types.ts';
 import { isSecretStoreUsable } from '../../../../secrets/index.ts';
 
@@ -12,7 +13,7 @@ export function vaultStatus(
   platform: NodeJS.Platform = process.platform,
 ): ProtectionStatus {
   if (isSecretStoreUsable(store, platform)) return { protected: true };
-  const isPlain = platform === 'linux' && answers(() => store.isAvailable() && store.backend() === 'basic_text');
+  const isPlain = platform === 'linux' && holds(() => store.isAvailable() && store.backend() === 'basic_text');
   return { protected: false, reason: isPlain ? 'vault_basic_text' : 'vault_unavailable' };
 }
 
@@ -27,14 +28,6 @@ export function readProtectionStatus({
   dbEncrypted(): boolean;
 }): ProtectionStatus {
   const status = vaultStatus(storage, platform);
-  if (!status.protected || answers(dbEncrypted)) return status;
+  if (!status.protected || holds(dbEncrypted)) return status;
   return { protected: false, reason: 'db_unencrypted' };
-}
-
-function answers(ask: () => boolean): boolean {
-  try {
-    return ask();
-  } catch {
-    return false;
-  }
 }

@@ -1,3 +1,4 @@
+import { errorKind } from '../../../../../shared/error-message.ts';
 import type { RemoteAccessStatus, RemoteStatusError } from '../../../../../shared/platform-contracts/remote-access.ts';
 import type { Connection } from '../../../../db/index.ts';
 import type { AccountTokens, EmailSignInHandle } from '../../../../zivra-account/index.ts';
@@ -20,7 +21,6 @@ import { setRemoteEnabled } from '../sqlite/remote-state.ts';
 import { Activations } from './activations.ts';
 import { CloudRevocations } from './cloud-revocations.ts';
 import { type ControlClient, ControlError, type TurnCredentials } from './control-client.ts';
-import { kindOf } from './kind-of.ts';
 import { LinkSignIn } from './link-sign-in.ts';
 import { PairingController, PairingError } from './pairing.ts';
 import type { ProtectionStatus } from './protection.ts';
@@ -323,7 +323,7 @@ export class RemoteAccessService {
       try {
         step();
       } catch (error) {
-        this.#deps.warn(`remote access shutdown step failed: ${kindOf(error)}`);
+        this.#deps.warn(`remote access shutdown step failed: ${errorKind(error)}`);
       }
     }
   }
@@ -454,7 +454,7 @@ export class RemoteAccessService {
     try {
       phone = markActivated(db(), environment, invitationId, grant, this.#now());
     } catch (error) {
-      warn(`remote access activation store failed: ${kindOf(error)}`); // the next connection asks for it again
+      warn(`remote access activation store failed: ${errorKind(error)}`); // the next connection asks for it again
       return;
     }
     const credential = this.#stored.credential();
@@ -488,7 +488,7 @@ export class RemoteAccessService {
     try {
       this.#deps.emit(this.status());
     } catch (error) {
-      this.#deps.warn(`remote access status not heard: ${kindOf(error)}`);
+      this.#deps.warn(`remote access status not heard: ${errorKind(error)}`);
     }
   }
 }

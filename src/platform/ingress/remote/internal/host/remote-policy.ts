@@ -1,8 +1,8 @@
+import { errorKind } from '../../../../../shared/error-message.ts';
 import type { Connection } from '../../../../db/index.ts';
 import type { PolicyPort } from '../policy/dispatcher.ts';
 import { isActivePeer, revokePairedPhone } from '../sqlite/paired-phones.ts';
 import { getRemoteState, resetRemoteAccessData, setRemoteEnabled } from '../sqlite/remote-state.ts';
-import { kindOf } from './kind-of.ts';
 import type { ProtectionStatus } from './protection.ts';
 import type { RemoteAccessVault } from './vault.ts';
 
@@ -72,7 +72,7 @@ export class RemotePolicy implements PolicyPort {
     try {
       return ask();
     } catch (error) {
-      this.#deps.warn(`remote access ${what} failed: ${kindOf(error)}`);
+      this.#deps.warn(`remote access ${what} failed: ${errorKind(error)}`);
       return false;
     }
   }

@@ -1,10 +1,10 @@
+import { quietly } from '../../../../../shared/guarded.ts';
 import { CONTRACT_VERSION } from '../../../../../shared/sdk/index.ts';
 import type { SessionLeases } from '../companion/session-leases.ts';
 import type { ClockPort } from '../connector/clock.ts';
 import type { ConnectorToMain, MainToConnector } from '../connector/port-contract.ts';
 import type { Dispatcher } from '../policy/dispatcher.ts';
 import type { PhoneSession } from '../policy/phone-session.ts';
-import { quietly } from '../policy/quietly.ts';
 import type { SessionOutbox } from '../policy/subscription.ts';
 import { fromBase64Url } from '../protocol/bytes.ts';
 import { type ApplicationMessage, COMPANION_LIMITS, decodeMessage, PROTOCOL_VERSION } from '../protocol/messages.ts';

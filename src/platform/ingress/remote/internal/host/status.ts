@@ -1,4 +1,4 @@
-import { Listeners } from '../../../../../shared/listeners.ts';
+import type { Listeners } from '../../../../../shared/listeners.ts';
 import type {
   PairingView,
   PhoneView,
@@ -63,6 +63,3 @@ export function formatFingerprint(hex: string): string {
 }
 
 export type StatusHub = Listeners<RemoteAccessStatus>;
-export function statusHub(): StatusHub {
-  return new Listeners();
-}

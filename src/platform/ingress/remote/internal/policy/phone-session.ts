@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
+import { cut } from '../../../../../shared/cut.ts';
+import { errorKind } from '../../../../../shared/error-message.ts';
+import { quietly } from '../../../../../shared/guarded.ts';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import { EntryError } from '../../../../registry/index.ts';
 import type { ClockPort } from '../connector/clock.ts';
-import { kindOf } from '../host/kind-of.ts';
 import { type ApplicationMessage, ERROR_CODES, type ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, PhonePeer, SessionScope } from './handlers.ts';
 import { asCarried } from './outgoing.ts';
 import type { PhoneEntry, PhoneRegistry } from './phone-registry.ts';
-import { quietly } from './quietly.ts';
 import { type SessionOutbox, Subscription } from './subscription.ts';
 
 const MAX_SUBSCRIPTIONS = 16;
@@ -227,9 +228,9 @@ export class PhoneSession {
       return { ok: true, data: await work() };
     } catch (error) {
       if (error instanceof EntryError && ERROR_CODES.includes(error.code)) {
-        return { ok: false, code: error.code, text: error.userMessage && cut(error.userMessage) };
+        return { ok: false, code: error.code, text: error.userMessage && cut(error.userMessage, MAX_TEXT) };
       }
-      this.#options.warn(`${name} failed for a phone (${kindOf(error)})`);
+      this.#options.warn(`${name} failed for a phone (${errorKind(error)})`);
       return { ok: false, code: 'internal' };
     }
   }
@@ -268,12 +269,4 @@ function refusalOf(entry: PhoneEntry, message: Request, desktopTimes: number[]):
     if (!desktopTimes.some((now) => isSoon(now) && latest >= now - SKEW_MS)) return 'deadline_expired';
   } else if (acceptBy !== undefined || requestKey !== undefined) return 'invalid_args';
   return matchesSchema(entry.args, args) ? null : 'invalid_args';
-}
-
-/** Never half a character. */
-function cut(text: string): string {
-  return text
-    .slice(0, MAX_TEXT)
-    .replace(/[\ud800-\udbff]$/, '')
-    .toWellFormed();
 }

@@ -1,11 +1,11 @@
+import { errorKind } from '../../../../../shared/error-message.ts';
+import { quietly } from '../../../../../shared/guarded.ts';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
 import type { ClockPort } from '../connector/clock.ts';
-import { kindOf } from '../host/kind-of.ts';
 import type { ApplicationMessage, ErrorCode } from '../protocol/messages.ts';
 import type { Emitted, StreamSource } from './handlers.ts';
 import { asCarried } from './outgoing.ts';
 import type { PhoneEntry } from './phone-registry.ts';
-import { quietly } from './quietly.ts';
 
 /** The way of a session's answers to its phone. */
 export interface SessionOutbox {
@@ -134,7 +134,7 @@ export class Subscription {
     try {
       return make();
     } catch (error) {
-      this.#options.warn(`${this.#options.entry.name} failed for a phone (${kindOf(error)})`);
+      this.#options.warn(`${this.#options.entry.name} failed for a phone (${errorKind(error)})`);
       return null;
     } finally {
       this.#isBuilding = false;

@@ -1,7 +1,7 @@
-import { kindOf } from './kind-of.ts';
+import { errorKind } from '../../../../../shared/error-message.ts';
 
 /** Runs a step whose failure must not leave a pairing half done. */
-export function guarded(step: () => void, warn: (text: string) => void): void {
+export function runStep(step: () => void, warn: (text: string) => void): void {
   try {
     step();
   } catch (error) {
@@ -10,5 +10,5 @@ export function guarded(step: () => void, warn: (text: string) => void): void {
 }
 
 export function warnOfStep(error: unknown, warn: (text: string) => void): void {
-  warn(`remote access pairing step failed: ${kindOf(error)}`);
+  warn(`remote access pairing step failed: ${errorKind(error)}`);
 }
