@@ -2,26 +2,19 @@ import type { WorkspaceService } from '../../capabilities/workspace/index.ts';
 import type { ChatService } from '../../platform/chat/index.ts';
 import { scopedRequestKey } from '../../platform/ingress/remote/index.ts';
 import { type Entry, EntryError, entryFactory, requireUserInterface } from '../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
-import { type ConversationView, chatContracts as contracts } from '../../shared/sdk/index.ts';
+import { type ConversationView, chatContracts } from '../../shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../shared/workspace-contracts.ts';
 
 const LIST_LIMIT = 100;
 
-const entry = entryFactory<PlatformEntries>();
-const owner = 'chat';
+const entry = entryFactory(chatContracts, { owner: 'chat', admit: requireUserInterface });
 
 /** The chat screen of the desktop. */
 export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService, 'delete'>): Entry[] {
   return [
     entry('conversations.watch', {
-      ...contracts['conversations.watch'],
-      kind: 'subscribe',
-      delivery: 'latest',
       changesOnly: true,
-      owner,
-      open(_args, caller, emit) {
-        requireUserInterface(caller);
+      open(_args, _caller, emit) {
         const list = chat.listReader(LIST_LIMIT + 1); // the last one only shows that there are more
         return follow(chat, emit, list, (conversations) => ({
           mainId: chat.mainId(),
@@ -31,13 +24,8 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
       },
     }),
     entry('conversations.get', {
-      ...contracts['conversations.get'],
-      kind: 'subscribe',
-      delivery: 'latest',
       changesOnly: true,
-      owner,
-      open({ conversationId }, caller, emit) {
-        requireUserInterface(caller);
+      open({ conversationId }, _caller, emit) {
         const read = chat.reader(conversationId);
         read(); // an unknown one refuses the watch
         return follow(
@@ -49,51 +37,20 @@ export function chatEntries(chat: ChatService, workspace?: Pick<WorkspaceService
       },
     }),
     entry('conversations.remove', {
-      ...contracts['conversations.remove'],
-      kind: 'mutate',
-      owner,
-      run({ conversationId }, caller) {
-        requireUserInterface(caller);
+      run({ conversationId }) {
         chat.remove(conversationId);
         workspace?.delete(chatWorkspaceKey(conversationId));
         return {};
       },
     }),
     entry('chat.send', {
-      ...contracts['chat.send'],
-      kind: 'mutate',
-      owner,
-      run({ requestKey, ...message }, caller) {
-        requireUserInterface(caller);
-        return chat.send({ ...message, requestKey: scopedRequestKey(['ui', 'shell', 'chat.send', requestKey]) });
-      },
+      run: ({ requestKey, ...message }) =>
+        chat.send({ ...message, requestKey: scopedRequestKey(['ui', 'shell', 'chat.send', requestKey]) }),
     }),
-    entry('chat.cancel', {
-      ...contracts['chat.cancel'],
-      kind: 'mutate',
-      owner,
-      run({ conversationId }, caller) {
-        requireUserInterface(caller);
-        return chat.cancel(conversationId);
-      },
-    }),
-    entry('chat.models', {
-      ...contracts['chat.models'],
-      kind: 'read',
-      owner,
-      read(_args, caller) {
-        requireUserInterface(caller);
-        return chat.models();
-      },
-    }),
+    entry('chat.cancel', { run: ({ conversationId }) => chat.cancel(conversationId) }),
+    entry('chat.models', { read: () => chat.models() }),
     entry('chat.image', {
-      ...contracts['chat.image'],
-      kind: 'read',
-      owner,
-      read({ conversationId, imageId }, caller) {
-        requireUserInterface(caller);
-        return { base64: wholeImage(chat, conversationId, imageId) };
-      },
+      read: ({ conversationId, imageId }) => ({ base64: wholeImage(chat, conversationId, imageId) }),
     }),
   ];
 }

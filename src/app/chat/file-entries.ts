@@ -1,23 +1,16 @@
 import type { ChatService } from '../../platform/chat/index.ts';
 import { type Entry, EntryError, entryFactory, requireUserInterface } from '../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
 import { anyChange } from '../../shared/listeners.ts';
-import { chatFileContracts as contracts } from '../../shared/platform-contracts/chat-files.ts';
+import { chatFileContracts } from '../../shared/platform-contracts/chat-files.ts';
 import type { ChatFileSender } from './file-sender.ts';
 
-const entry = entryFactory<PlatformEntries>();
-const owner = 'chat';
+const entry = entryFactory(chatFileContracts, { owner: 'chat', admit: requireUserInterface });
 
 /** The card of a file that a chat sends to a phone. */
 export function chatFileEntries(sender: ChatFileSender, chat: ChatService): Entry[] {
   return [
     entry('chat.fileRequest', {
-      ...contracts['chat.fileRequest'],
-      kind: 'subscribe',
-      delivery: 'latest',
-      owner,
-      open({ conversationId, requestId }, caller, emit) {
-        requireUserInterface(caller);
+      open({ conversationId, requestId }, _caller, emit) {
         chat.get(conversationId, 1); // an unknown chat refuses the watch
         const read = () => {
           try {
@@ -32,11 +25,7 @@ export function chatFileEntries(sender: ChatFileSender, chat: ChatService): Entr
       },
     }),
     entry('chat.retryFile', {
-      ...contracts['chat.retryFile'],
-      kind: 'mutate',
-      owner,
-      run({ conversationId, requestId, phoneId }, caller) {
-        requireUserInterface(caller);
+      run({ conversationId, requestId, phoneId }) {
         chat.get(conversationId, 1);
         return sender.retry(conversationId, requestId, phoneId);
       },

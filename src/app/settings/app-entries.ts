@@ -1,12 +1,11 @@
 import { isDiskFull, onDiskFullChange } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { type Entry, entryFactory } from '../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
 import { settingsContracts } from '../../shared/platform-contracts/settings.ts';
 import { type DeleteAllSteps, deleteAllData } from './delete-all-data.ts';
 import { type SettingsDeps, settingsEntries } from './settings.ts';
 
-const entry = entryFactory<PlatformEntries>();
+const entry = entryFactory(settingsContracts, { owner: 'app' });
 const log = createLogger('settings');
 
 /** What the settings screen does with the application as a whole. */
@@ -14,9 +13,6 @@ export function appPlatformEntries(deps: Pick<SettingsDeps, 'setKeepAwake'> & De
   return [
     ...settingsEntries({ ...deps, zivra: deps.databases.zivra }),
     entry('data.deleteAll', {
-      ...settingsContracts['data.deleteAll'],
-      kind: 'mutate',
-      owner: 'app',
       async run() {
         log.info('delete all data requested');
         await deleteAllData(deps);
@@ -25,9 +21,6 @@ export function appPlatformEntries(deps: Pick<SettingsDeps, 'setKeepAwake'> & De
       },
     }),
     entry('data.diskFull', {
-      ...settingsContracts['data.diskFull'],
-      kind: 'subscribe',
-      owner: 'app',
       open: (_args, _caller, emit) => ({
         initial: { isFull: isDiskFull() },
         close: onDiskFullChange((isFull) => emit({ isFull })),

@@ -1,10 +1,9 @@
 import { type Connection, settingsFor } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { type Entry, entryFactory } from '../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../shared/bridge/platform-entries.ts';
 import type { AppSettings } from '../../shared/interface/app-settings.ts';
 import type { Theme } from '../../shared/interface/ui-commands.ts';
-import { settingsContracts as contracts } from '../../shared/platform-contracts/settings.ts';
+import { settingsContracts } from '../../shared/platform-contracts/settings.ts';
 
 export interface SettingsDeps {
   /** Of `zivra.db`. */
@@ -12,22 +11,14 @@ export interface SettingsDeps {
   setKeepAwake(enabled: boolean): void;
 }
 
-const entry = entryFactory<PlatformEntries>();
+const entry = entryFactory(settingsContracts, { owner: 'app' });
 const log = createLogger('settings');
 const storeLog = createLogger('profile-db');
 
 export function settingsEntries({ zivra, setKeepAwake }: SettingsDeps): Entry[] {
   return [
-    entry('settings.get', {
-      ...contracts['settings.get'],
-      kind: 'read',
-      owner: 'app',
-      read: () => getAllSettings(zivra),
-    }),
+    entry('settings.get', { read: () => getAllSettings(zivra) }),
     entry('settings.update', {
-      ...contracts['settings.update'],
-      kind: 'mutate',
-      owner: 'app',
       run({ settings }) {
         log.info(`update settings (keys=${Object.keys(settings).length})`);
         updateSettings(zivra, settings);

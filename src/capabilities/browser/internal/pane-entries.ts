@@ -1,7 +1,6 @@
 import { createLogger } from '../../../platform/logging/index.ts';
 import { type Entry, EntryError, entryFactory } from '../../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
-import { browserPaneContracts as contracts } from '../../../shared/platform-contracts/browser.ts';
+import { browserPaneContracts } from '../../../shared/platform-contracts/browser.ts';
 import { type AppWindow, LoadError, type Rectangle, type Shell } from '../../../shell/types.ts';
 import { findInPage } from './find-in-page.ts';
 import type { BrowserHostRegistry } from './host-registry.ts';
@@ -10,8 +9,7 @@ import { loggedHost } from './logged-host.ts';
 import type { TabManager } from './tab-manager.ts';
 
 const log = createLogger('main');
-const entry = entryFactory<PlatformEntries>();
-const owner = 'browser';
+const entry = entryFactory(browserPaneContracts, { owner: 'browser' });
 
 export interface PaneEntriesDeps {
   shell: Pick<Shell, 'popupMenu'>;
@@ -35,49 +33,27 @@ export function browserPlatformEntries({
   testMocks,
 }: PaneEntriesDeps): Entry[] {
   return [
-    entry('browser.hostAcquire', {
-      ...contracts['browser.hostAcquire'],
-      kind: 'mutate',
-      owner,
-      run: (pane) => hosts.acquire(pane.owner),
-    }),
-    entry('browser.hostUpdate', {
-      ...contracts['browser.hostUpdate'],
-      kind: 'mutate',
-      owner,
-      run: (report) => hosts.update(report),
-    }),
+    entry('browser.hostAcquire', { run: (pane) => hosts.acquire(pane.owner) }),
+    entry('browser.hostUpdate', { run: (report) => hosts.update(report) }),
     entry('browser.hostRelease', {
-      ...contracts['browser.hostRelease'],
-      kind: 'mutate',
-      owner,
       run({ hostToken }) {
         hosts.release(hostToken);
         return {};
       },
     }),
     entry('browser.viewsHide', {
-      ...contracts['browser.viewsHide'],
-      kind: 'mutate',
-      owner,
       run() {
         hosts.setSuppressed(true);
         return {};
       },
     }),
     entry('browser.viewsShow', {
-      ...contracts['browser.viewsShow'],
-      kind: 'mutate',
-      owner,
       run() {
         hosts.setSuppressed(false);
         return {};
       },
     }),
     entry('browser.navigate', {
-      ...contracts['browser.navigate'],
-      kind: 'mutate',
-      owner,
       async run({ tabId, url }) {
         log.info(`browser navigate (${tabId}, host=${loggedHost(url)})`);
         tabs.getTabPage(tabId)?.focus(); // what the user types next is for the page
@@ -88,36 +64,24 @@ export function browserPlatformEntries({
       },
     }),
     entry('browser.back', {
-      ...contracts['browser.back'],
-      kind: 'mutate',
-      owner,
       run({ tabId }) {
         tabs.goBack(tabId);
         return {};
       },
     }),
     entry('browser.forward', {
-      ...contracts['browser.forward'],
-      kind: 'mutate',
-      owner,
       run({ tabId }) {
         tabs.goForward(tabId);
         return {};
       },
     }),
     entry('browser.reload', {
-      ...contracts['browser.reload'],
-      kind: 'mutate',
-      owner,
       run({ tabId }) {
         tabs.reload(tabId);
         return {};
       },
     }),
     entry('browser.find', {
-      ...contracts['browser.find'],
-      kind: 'mutate',
-      owner,
       run({ tabId, ...request }) {
         const page = tabs.getTabPage(tabId);
         if (!page) throw new EntryError('not_found', 'This tab is closed.');
@@ -125,9 +89,6 @@ export function browserPlatformEntries({
       },
     }),
     entry('browser.recaptureMenu', {
-      ...contracts['browser.recaptureMenu'],
-      kind: 'mutate',
-      owner,
       async run({ x, y }) {
         const mock = testMocks.get('show_recapture_menu');
         if (mock) return mock.response as { action: 'recapture' | null };
@@ -138,9 +99,6 @@ export function browserPlatformEntries({
       },
     }),
     entry('browser.liveState', {
-      ...contracts['browser.liveState'],
-      kind: 'subscribe',
-      owner,
       open(pane, _caller, emit) {
         const read = () => ({ state: liveView.ownerState(pane.owner) });
         const close = liveView.ownerChanged.listen((changed) => changed === pane.owner && emit(read()));
@@ -148,9 +106,6 @@ export function browserPlatformEntries({
       },
     }),
     entry('browser.liveTakeBack', {
-      ...contracts['browser.liveTakeBack'],
-      kind: 'mutate',
-      owner,
       run(pane) {
         liveView.releaseOwner(pane.owner);
         return {};

@@ -13,13 +13,11 @@ export function install(ctx: ModuleContext, native: Pick<NativeSources, 'read'>)
   return { close: () => registered.unregister() };
 }
 
-const entry = entryFactory<CapEntries>();
-const base = {
+const entry = entryFactory(calendarContracts, {
   owner: 'calendar',
   sandbox: ['app-view', 'app-script'],
-  kind: 'read',
   access: { action: 'apple-calendar.read' },
-} as const;
+});
 
 /** What the system's library answers comes from outside the program, so it is checked before anybody gets it. */
 export function calendarEntries(native: Pick<NativeSources, 'read'>): Entry[] {
@@ -27,8 +25,6 @@ export function calendarEntries(native: Pick<NativeSources, 'read'>): Entry[] {
     native.read({ sourceId: 'apple-calendar', operation, input, invocation });
   return [
     entry('calendar.listCalendars', {
-      ...base,
-      ...calendarContracts['calendar.listCalendars'],
       async read({ limit = DEFAULT_LIMIT }, _caller, invocation) {
         const { result: schema } = calendarContracts['calendar.listCalendars'];
         const result = await read('calendars', { limit }, invocation);
@@ -39,8 +35,6 @@ export function calendarEntries(native: Pick<NativeSources, 'read'>): Entry[] {
       },
     }),
     entry('calendar.listEvents', {
-      ...base,
-      ...calendarContracts['calendar.listEvents'],
       async read({ calendarIds, startEpochMs, endEpochMs, limit = DEFAULT_LIMIT }, _caller, invocation) {
         const range = endEpochMs - startEpochMs;
         if (range <= 0 || range > MAX_RANGE_MS) {

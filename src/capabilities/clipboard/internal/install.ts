@@ -1,6 +1,6 @@
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import { type Entry, EntryError, entryFactory } from '../../../platform/registry/index.ts';
-import { type CapEntries, clipboardContracts } from '../../../shared/sdk/index.ts';
+import { clipboardContracts } from '../../../shared/sdk/index.ts';
 import { CLIPBOARD_CONNECTION } from '../connector.ts';
 
 const MAX_BYTES = 64 * 1024;
@@ -31,16 +31,12 @@ class MemoryClipboard implements ClipboardPort {
   }
 }
 
-const entry = entryFactory<CapEntries>();
-const base = { owner: 'clipboard', sandbox: ['app-view', 'app-script'] } as const;
+const entry = entryFactory(clipboardContracts, { owner: 'clipboard', sandbox: ['app-view', 'app-script'] });
 const connection = () => CLIPBOARD_CONNECTION.id;
 
 export function clipboardEntries(clipboard: ClipboardPort): Entry[] {
   return [
     entry('clipboard.readText', {
-      ...base,
-      ...clipboardContracts['clipboard.readText'],
-      kind: 'read',
       access: { action: 'clipboard.read', connection },
       async read() {
         const text = await clipboard.readText(MAX_BYTES + 1).catch(() => {
@@ -52,9 +48,6 @@ export function clipboardEntries(clipboard: ClipboardPort): Entry[] {
       },
     }),
     entry('clipboard.writeText', {
-      ...base,
-      ...clipboardContracts['clipboard.writeText'],
-      kind: 'mutate',
       access: { action: 'clipboard.write', connection },
       async run({ text }) {
         const bytes = Buffer.byteLength(text);

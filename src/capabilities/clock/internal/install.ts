@@ -5,15 +5,11 @@ import { CLOCK_CONNECTION } from '../connector.ts';
 
 const MINUTE_MS = 60_000;
 
-const entry = entryFactory<CapEntries>();
+const entry = entryFactory(clockContracts, { owner: 'clock', sandbox: ['app-view', 'app-script'] });
 
 export function install(ctx: ModuleContext, now: () => Date = () => new Date()): { close(): void } {
   const registered = ctx.entries.cap.register([
     entry('clock.now', {
-      ...clockContracts['clock.now'],
-      owner: 'clock',
-      sandbox: ['app-view', 'app-script'],
-      kind: 'read',
       access: { action: 'clock.read', connection: () => CLOCK_CONNECTION.id },
       read: ({ timeZone }) => timeIn(timeZone, now()),
     }),

@@ -1,6 +1,6 @@
 import { callingApp, type Entry, entryFactory } from '../../../platform/registry/index.ts';
 import type { VfsTree, VirtualFileSystem } from '../../../platform/vfs/index.ts';
-import { type AppSourceReview, appsContracts, type CapEntries, type LoadedApp } from '../../../shared/sdk/index.ts';
+import { type AppSourceReview, appsContracts, type LoadedApp } from '../../../shared/sdk/index.ts';
 import { describeApps } from './describe-apps.ts';
 import { mountAccess } from './mount-access.ts';
 
@@ -19,26 +19,17 @@ export interface SourceAppPort {
   update(appId: string, files: SourceFiles, expectedInstalledRevision: string): Promise<LoadedApp>;
 }
 
-const entry = entryFactory<CapEntries>();
-const base = { owner: 'filesystem', sandbox: ['app-view', 'app-script'] } as const;
+const entry = entryFactory(appsContracts, {
+  owner: 'filesystem',
+  sandbox: ['app-view', 'app-script'],
+  admit: callingApp,
+});
 
 /** Through these an app or the agent learns to write an app, has its source reviewed, and installs it. */
 export function sourceAppEntries(fs: Pick<VirtualFileSystem, 'readTree'>, port: SourceAppPort): Entry[] {
   return [
-    entry('apps.describe', {
-      ...appsContracts['apps.describe'],
-      ...base,
-      kind: 'read',
-      appScoped: true,
-      read(_args, caller) {
-        callingApp(caller);
-        return describeApps();
-      },
-    }),
+    entry('apps.describe', { appScoped: true, read: () => describeApps() }),
     entry('apps.preview', {
-      ...appsContracts['apps.preview'],
-      ...base,
-      kind: 'mutate',
       access: mountAccess('fs.read'),
       run({ path, expectedRevision }, caller) {
         const creator = callingApp(caller);
@@ -47,24 +38,13 @@ export function sourceAppEntries(fs: Pick<VirtualFileSystem, 'readTree'>, port: 
       },
     }),
     entry('apps.load', {
-      ...appsContracts['apps.load'],
-      ...base,
-      kind: 'mutate',
       access: mountAccess('fs.loadApp'),
-      run({ path, expectedRevision }, caller) {
-        callingApp(caller);
-        return port.load(fs.readTree(path, expectedRevision).files);
-      },
+      run: ({ path, expectedRevision }) => port.load(fs.readTree(path, expectedRevision).files),
     }),
     entry('apps.update', {
-      ...appsContracts['apps.update'],
-      ...base,
-      kind: 'mutate',
       access: mountAccess('fs.loadApp'),
-      run({ appId, path, expectedRevision, expectedInstalledRevision }, caller) {
-        callingApp(caller);
-        return port.update(appId, fs.readTree(path, expectedRevision).files, expectedInstalledRevision);
-      },
+      run: ({ appId, path, expectedRevision, expectedInstalledRevision }) =>
+        port.update(appId, fs.readTree(path, expectedRevision).files, expectedInstalledRevision),
     }),
   ];
 }

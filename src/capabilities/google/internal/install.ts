@@ -34,8 +34,7 @@ export function install(
   };
 }
 
-const entry = entryFactory<CapEntries>();
-const base = { owner: 'google', sandbox: ['app-view', 'app-script'], kind: 'read' } as const;
+const entry = entryFactory(googleContracts, { owner: 'google', sandbox: ['app-view', 'app-script'] });
 
 export function googleEntries(accounts: Pick<Accounts, 'request'>): Entry[] {
   /** The accounts service adds the token of the account that the call was admitted for. */
@@ -52,29 +51,9 @@ export function googleEntries(accounts: Pick<Accounts, 'request'>): Entry[] {
       return read.result(response, args);
     };
   return [
-    entry('gmail.listMessages', {
-      ...base,
-      ...googleContracts['gmail.listMessages'],
-      access: { action: 'gmail.read' },
-      read: reading('gmail', listMessages),
-    }),
-    entry('gmail.getMessage', {
-      ...base,
-      ...googleContracts['gmail.getMessage'],
-      access: { action: 'gmail.read' },
-      read: reading('gmail', getMessage),
-    }),
-    entry('drive.listFiles', {
-      ...base,
-      ...googleContracts['drive.listFiles'],
-      access: { action: 'drive.read' },
-      read: reading('drive', listFiles),
-    }),
-    entry('docs.getDocument', {
-      ...base,
-      ...googleContracts['docs.getDocument'],
-      access: { action: 'docs.read' },
-      read: reading('docs', getDocument),
-    }),
+    entry('gmail.listMessages', { access: { action: 'gmail.read' }, read: reading('gmail', listMessages) }),
+    entry('gmail.getMessage', { access: { action: 'gmail.read' }, read: reading('gmail', getMessage) }),
+    entry('drive.listFiles', { access: { action: 'drive.read' }, read: reading('drive', listFiles) }),
+    entry('docs.getDocument', { access: { action: 'docs.read' }, read: reading('docs', getDocument) }),
   ];
 }

@@ -28,26 +28,20 @@ export function install(
   };
 }
 
-const entry = entryFactory<CapEntries>();
-const base = {
+const entry = entryFactory(healthContracts, {
   owner: 'health',
   sandbox: ['app-view', 'app-script'],
-  kind: 'read',
   access: { action: 'apple-health.read' },
-} as const;
+});
 /** The phone's system keeps to itself what may be read. */
 const certainty = { timeZone: 'UTC', readVisibility: 'unknown', historyVisibility: 'unknown' } as const;
 
 export function healthEntries(service: HealthSources): Entry[] {
   return [
     entry('health.status', {
-      ...base,
-      ...healthContracts['health.status'],
       read: (_args, _caller, invocation) => ({ types: service.status(invocation).types, ...certainty }),
     }),
     entry('health.daily', {
-      ...base,
-      ...healthContracts['health.daily'],
       async read({ types, fromUnixMs, toUnixMs }, _caller, invocation) {
         const { days, truncated } = await service.read({ types, fromUnixMs, toUnixMs }, invocation);
         return {

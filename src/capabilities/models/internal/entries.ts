@@ -1,5 +1,4 @@
 import { type Entry, EntryError, entryFactory } from '../../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { modelsContracts } from '../../../shared/platform-contracts/models.ts';
 import type { ModelAccess } from './model-access.ts';
 import type { LoginHub, ProviderLogins } from './provider-logins.ts';
@@ -13,26 +12,19 @@ export interface ModelsEntriesDeps {
   revealDataDir(): void;
 }
 
-const entry = entryFactory<PlatformEntries>();
+const entry = entryFactory(modelsContracts, { owner: 'models' });
 
 export function modelsPlatformEntries({ access, logins, hub, dataDir, revealDataDir }: ModelsEntriesDeps): Entry[] {
-  const owner = 'models';
   const providers = async () => ({ providers: await access.providers() });
   return [
-    entry('models.providers', { ...modelsContracts['models.providers'], kind: 'read', owner, read: providers }),
+    entry('models.providers', { read: providers }),
     entry('models.dataDir', {
-      ...modelsContracts['models.dataDir'],
-      kind: 'mutate',
-      owner,
       run({ reveal }) {
         if (reveal) revealDataDir();
         return { path: dataDir };
       },
     }),
     entry('models.loginStart', {
-      ...modelsContracts['models.loginStart'],
-      kind: 'mutate',
-      owner,
       run: ({ provider }) => {
         refuseUnknown(provider);
         if (!authKinds(provider).includes('oauth')) {
@@ -42,33 +34,21 @@ export function modelsPlatformEntries({ access, logins, hub, dataDir, revealData
       },
     }),
     entry('models.loginAnswer', {
-      ...modelsContracts['models.loginAnswer'],
-      kind: 'mutate',
-      owner,
       run({ sessionId, promptId, value }) {
         logins.answer(sessionId, promptId, value);
         return {};
       },
     }),
     entry('models.loginCancel', {
-      ...modelsContracts['models.loginCancel'],
-      kind: 'mutate',
-      owner,
       run({ sessionId }) {
         logins.cancel(sessionId);
         return {};
       },
     }),
     entry('models.loginMessages', {
-      ...modelsContracts['models.loginMessages'],
-      kind: 'subscribe',
-      owner,
       open: (_args, _caller, emit) => ({ initial: { kind: 'none' }, close: hub.listen(emit) }),
     }),
     entry('models.saveApiKey', {
-      ...modelsContracts['models.saveApiKey'],
-      kind: 'mutate',
-      owner,
       run({ provider, key }) {
         refuseUnknown(provider);
         return told(async () => {
@@ -78,9 +58,6 @@ export function modelsPlatformEntries({ access, logins, hub, dataDir, revealData
       },
     }),
     entry('models.disconnect', {
-      ...modelsContracts['models.disconnect'],
-      kind: 'mutate',
-      owner,
       run: ({ connectionId }) =>
         told(async () => {
           await access.disconnect(connectionId);

@@ -1,12 +1,12 @@
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import { callingApp, entryFactory } from '../../../platform/registry/index.ts';
-import { type CapEntries, notificationsContracts } from '../../../shared/sdk/index.ts';
+import { notificationsContracts } from '../../../shared/sdk/index.ts';
 import { NOTIFICATIONS_CONNECTION } from '../connector.ts';
 import { type DesktopNotificationPort, Notifications } from './notifications.ts';
 
 const SILENCE: DesktopNotificationPort = { supported: () => true, show() {}, close() {} };
 
-const entry = entryFactory<CapEntries>();
+const entry = entryFactory(notificationsContracts, { owner: 'notifications', sandbox: ['app-view', 'app-script'] });
 
 /** A test shows nothing on the user's desktop. */
 export function install(ctx: ModuleContext, port: DesktopNotificationPort): { service: Notifications; close(): void } {
@@ -14,10 +14,6 @@ export function install(ctx: ModuleContext, port: DesktopNotificationPort): { se
   ctx.testMode?.onReset(() => service.reset());
   const registered = ctx.entries.cap.register([
     entry('notifications.show', {
-      ...notificationsContracts['notifications.show'],
-      owner: 'notifications',
-      sandbox: ['app-view', 'app-script'],
-      kind: 'mutate',
       access: { action: 'notifications.show', connection: () => NOTIFICATIONS_CONNECTION.id },
       run: (alert, caller) => service.show(callingApp(caller), alert),
     }),

@@ -2,7 +2,7 @@ import type { ModuleContext } from '../../../platform/context/index.ts';
 import type { Connection } from '../../../platform/db/index.ts';
 import type { Logger } from '../../../platform/logging/index.ts';
 import { type Entry, type EntryCaller, entryFactory } from '../../../platform/registry/index.ts';
-import { type CapEntries, profileContracts } from '../../../shared/sdk/index.ts';
+import { profileContracts } from '../../../shared/sdk/index.ts';
 import { PROFILE_CONNECTION } from '../connector.ts';
 import { PiiService } from './pii-service.ts';
 import { ensureProfileExists, getProfile, getProfileVersion, updateProfile } from './profile-repo.ts';
@@ -19,29 +19,13 @@ export function install(ctx: ModuleContext) {
   return { createRedactor: () => new PiiService(getDb()) };
 }
 
-const entry = entryFactory<CapEntries>();
-const base = { owner: 'profile', sandbox: ['app-view', 'app-script'] } as const;
+const entry = entryFactory(profileContracts, { owner: 'profile', sandbox: ['app-view', 'app-script'] });
 
 function profileEntries(getDb: () => Connection, log: Logger): Entry[] {
   return [
-    entry('profile.get', {
-      ...base,
-      ...profileContracts['profile.get'],
-      kind: 'read',
-      access: { action: 'profile.read' },
-      read: () => ({ profile: getProfile(getDb()) }),
-    }),
-    entry('profile.ensure', {
-      ...base,
-      ...profileContracts['profile.ensure'],
-      kind: 'mutate',
-      access: { action: 'profile.save' },
-      run: () => ensureProfileExists(getDb()),
-    }),
+    entry('profile.get', { access: { action: 'profile.read' }, read: () => ({ profile: getProfile(getDb()) }) }),
+    entry('profile.ensure', { access: { action: 'profile.save' }, run: () => ensureProfileExists(getDb()) }),
     entry('profile.update', {
-      ...base,
-      ...profileContracts['profile.update'],
-      kind: 'mutate',
       access: { action: 'profile.save' },
       run(edit, caller) {
         const saved = updateProfile(getDb(), { ...edit, isFromModel: isAgent(caller) }, new Date());

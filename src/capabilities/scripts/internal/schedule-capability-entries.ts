@@ -7,17 +7,16 @@ import {
   isLiveCaller,
 } from '../../../platform/registry/index.ts';
 import type { SchedulerService } from '../../../platform/scheduler/index.ts';
-import { type CapEntries, capScheduleContracts as contracts, type ScheduleTarget } from '../../../shared/sdk/index.ts';
+import { capScheduleContracts, type ScheduleTarget } from '../../../shared/sdk/index.ts';
 import { actingApp, otherApp } from './acting-app.ts';
 
-const entry = entryFactory<CapEntries>();
 const ACTION = 'schedules.manage';
 const connectionOf = (appId: string) => `schedules:${appId}`;
-const base = {
+const entry = entryFactory(capScheduleContracts, {
   owner: 'scripts',
   sandbox: ['app-view'],
   access: { action: ACTION, connection: ({ appId }: { appId: string }) => connectionOf(appId) },
-} as const;
+});
 
 /** Through these an app schedules scripts. Agent runs are the owner's to schedule. */
 export function scheduleCapabilityEntries(getScheduler: () => SchedulerService, access: AccessService): Entry[] {
@@ -48,9 +47,6 @@ export function scheduleCapabilityEntries(getScheduler: () => SchedulerService, 
   };
   return [
     entry('schedules.create', {
-      ...base,
-      ...contracts['schedules.create'],
-      kind: 'mutate',
       run(request, caller) {
         const creator = actingApp(caller);
         requireScript(request.target);
@@ -58,22 +54,13 @@ export function scheduleCapabilityEntries(getScheduler: () => SchedulerService, 
       },
     }),
     entry('schedules.list', {
-      ...base,
-      ...contracts['schedules.list'],
-      kind: 'read',
       read: ({ appId, cursor, limit, includeRemoved }, caller) =>
         getScheduler().list(appId, cursor, limit, includeRemoved, otherApp(caller, appId)),
     }),
     entry('schedules.get', {
-      ...base,
-      ...contracts['schedules.get'],
-      kind: 'read',
       read: ({ appId, id, before, limit }, caller) => visibleSchedule(appId, id, caller, before, limit),
     }),
     entry('schedules.update', {
-      ...base,
-      ...contracts['schedules.update'],
-      kind: 'mutate',
       run({ appId, ...request }, caller) {
         visibleSchedule(appId, request.id, caller);
         if (request.changes.target) requireScript(request.changes.target);
@@ -81,18 +68,12 @@ export function scheduleCapabilityEntries(getScheduler: () => SchedulerService, 
       },
     }),
     entry('schedules.remove', {
-      ...base,
-      ...contracts['schedules.remove'],
-      kind: 'mutate',
       run({ appId, id, expectedVersion }, caller) {
         visibleSchedule(appId, id, caller);
         return getScheduler().remove(id, expectedVersion);
       },
     }),
     entry('schedules.setEnabled', {
-      ...base,
-      ...contracts['schedules.setEnabled'],
-      kind: 'mutate',
       run({ appId, id, enabled, expectedVersion }, caller) {
         visibleSchedule(appId, id, caller);
         return getScheduler().setEnabled(id, enabled, expectedVersion, guard(appId, caller));

@@ -2,18 +2,12 @@ import type { AccessService } from '../../../platform/access/index.ts';
 import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../../platform/registry/index.ts';
 import type { SchedulerService } from '../../../platform/scheduler/index.ts';
 import type { ScriptService } from '../../../platform/scripts/index.ts';
-import {
-  type CapEntries,
-  capScheduleContracts,
-  type ScriptRunView,
-  scriptsContracts,
-} from '../../../shared/sdk/index.ts';
+import { capScheduleContracts, type ScriptRunView, scriptsContracts } from '../../../shared/sdk/index.ts';
 import { actingApp, otherApp } from './acting-app.ts';
 import { scheduleCapabilityEntries } from './schedule-capability-entries.ts';
 
-const entry = entryFactory<CapEntries>();
 const contracts = { ...scriptsContracts, ...capScheduleContracts };
-const base = { owner: 'scripts', sandbox: ['app-view'] } as const;
+const entry = entryFactory(contracts, { owner: 'scripts', sandbox: ['app-view'] });
 const access = { action: 'scripts.run', connection: ({ appId }: { appId: string }) => `scripts:${appId}` };
 
 /**
@@ -34,20 +28,14 @@ export function scriptCapabilityEntries(
   };
   return [
     entry('scripts.catalog', {
-      ...base,
-      ...contracts['scripts.catalog'],
       appScoped: true,
-      kind: 'read',
       read({ appId, cursor, limit }, caller) {
         actingApp(caller);
         return getScheduler().listTargets(appId, cursor, limit);
       },
     }),
     entry('scripts.run', {
-      ...base,
-      ...contracts['scripts.run'],
       access,
-      kind: 'mutate',
       run({ appId, ...request }, caller) {
         const initiator = actingApp(caller);
         const [target] = getScheduler().listTargets(appId).apps;
@@ -57,36 +45,20 @@ export function scriptCapabilityEntries(
         return scripts.start(appId, request, initiator);
       },
     }),
-    entry('scripts.get', {
-      ...base,
-      ...contracts['scripts.get'],
-      access,
-      kind: 'read',
-      read: ({ appId, runId }, caller) => visibleRun(appId, runId, caller),
-    }),
+    entry('scripts.get', { access, read: ({ appId, runId }, caller) => visibleRun(appId, runId, caller) }),
     entry('scripts.list', {
-      ...base,
-      ...contracts['scripts.list'],
       access,
-      kind: 'read',
       read: ({ appId, cursor, limit }, caller) => scripts.list(appId, cursor, limit, otherApp(caller, appId)),
     }),
     entry('scripts.watch', {
-      ...base,
-      ...contracts['scripts.watch'],
       access,
-      kind: 'subscribe',
-      delivery: 'latest',
       open({ appId, runId }, caller, emit) {
         visibleRun(appId, runId, caller);
         return scripts.watch(appId, runId, emit);
       },
     }),
     entry('scripts.cancel', {
-      ...base,
-      ...contracts['scripts.cancel'],
       access,
-      kind: 'mutate',
       run({ appId, runId }, caller) {
         visibleRun(appId, runId, caller);
         return scripts.cancel(appId, runId);

@@ -3,7 +3,7 @@ import type { ModuleContext } from '../../../platform/context/index.ts';
 import { internet } from '../../../platform/network/index.ts';
 import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../../platform/registry/index.ts';
 import { WorkThread } from '../../../platform/thread/index.ts';
-import { type CapEntries, webContracts } from '../../../shared/sdk/index.ts';
+import { webContracts } from '../../../shared/sdk/index.ts';
 import { WEB_CONNECTION } from '../connector.ts';
 import { PublicWeb } from './public-web.ts';
 import type { webJobs } from './web-thread.ts';
@@ -26,24 +26,16 @@ export function install(ctx: ModuleContext): { close(): void } {
   };
 }
 
-const entry = entryFactory<CapEntries>();
-const base = {
+const entry = entryFactory(webContracts, {
   owner: 'web',
   sandbox: ['app-view', 'app-script'],
-  kind: 'read',
   access: { action: 'web.read', connection: () => WEB_CONNECTION.id },
-} as const;
+});
 
 export function webEntries(web: Pick<PublicWeb, 'fetch'>, thread: Pick<WebThread, 'run'>): Entry[] {
   return [
-    entry('web.fetch', {
-      ...base,
-      ...webContracts['web.fetch'],
-      read: ({ url }, caller) => web.fetch(url, livenessOf(caller)),
-    }),
+    entry('web.fetch', { read: ({ url }, caller) => web.fetch(url, livenessOf(caller)) }),
     entry('web.feed', {
-      ...base,
-      ...webContracts['web.feed'],
       async read({ url, limit }, caller, invocation) {
         const page = await web.fetch(url, livenessOf(caller));
         if (page.status < 200 || page.status > 299) {

@@ -1,12 +1,10 @@
 import { type Entry, EntryError, entryFactory } from '../../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { type WorkspaceEvent, workspaceContracts } from '../../../shared/platform-contracts/workspace.ts';
 import { parseWorkspaceKey } from '../../../shared/workspace-contracts.ts';
 import type { WorkspaceService } from './service.ts';
 
-const entry = entryFactory<PlatformEntries>();
-const owner = 'workspace';
+const entry = entryFactory(workspaceContracts, { owner: 'workspace' });
 
 /** Through these the window shows and drives the pane beside a chat. */
 export function workspaceEntries(
@@ -14,16 +12,8 @@ export function workspaceEntries(
   listen: (listener: (event: WorkspaceEvent) => void) => () => void,
 ): Entry[] {
   return [
-    entry('workspace.get', {
-      ...workspaceContracts['workspace.get'],
-      kind: 'read',
-      owner,
-      read: ({ key }) => inWorkspace(key, () => service.snapshot(key)),
-    }),
+    entry('workspace.get', { read: ({ key }) => inWorkspace(key, () => service.snapshot(key)) }),
     entry('workspace.attach', {
-      ...workspaceContracts['workspace.attach'],
-      kind: 'mutate',
-      owner,
       run: ({ key, requestId = null, resource }) =>
         inWorkspace(key, async () => {
           if (resource.kind === 'job') return service.attachJob(key, resource.id, requestId);
@@ -33,9 +23,6 @@ export function workspaceEntries(
         }),
     }),
     entry('workspace.select', {
-      ...workspaceContracts['workspace.select'],
-      kind: 'mutate',
-      owner,
       run: ({ key, resourceId }) =>
         inWorkspace(key, () => {
           service.select({ key, resourceId });
@@ -43,21 +30,13 @@ export function workspaceEntries(
         }),
     }),
     entry('workspace.close', {
-      ...workspaceContracts['workspace.close'],
-      kind: 'mutate',
-      owner,
       run: ({ key, resourceId }) =>
         inWorkspace(key, async () => {
           await service.closeForUser(key, resourceId);
           return {};
         }),
     }),
-    entry('workspace.events', {
-      ...workspaceContracts['workspace.events'],
-      kind: 'subscribe',
-      owner,
-      open: (_args, _caller, emit) => ({ initial: { kind: 'none' }, close: listen(emit) }),
-    }),
+    entry('workspace.events', { open: (_args, _caller, emit) => ({ initial: { kind: 'none' }, close: listen(emit) }) }),
   ];
 }
 

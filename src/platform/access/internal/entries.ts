@@ -1,6 +1,5 @@
-import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
-import { accessContracts as contracts } from '../../../shared/platform-contracts/access.ts';
-import { type CapEntries, capContracts } from '../../../shared/sdk/index.ts';
+import { accessContracts } from '../../../shared/platform-contracts/access.ts';
+import { resourcesContracts } from '../../../shared/sdk/index.ts';
 import {
   callingApp,
   type Entry,
@@ -17,15 +16,16 @@ import { STALE_VERSION } from './changes.ts';
 const MAX_CANDIDATES = 512;
 const DEFAULT_LIMIT = 20;
 
-const platformEntry = entryFactory<PlatformEntries>();
-const capEntry = entryFactory<CapEntries>();
+const platformEntry = entryFactory(accessContracts, { owner: 'access' });
+const capEntry = entryFactory(resourcesContracts, {
+  owner: 'access',
+  appScoped: true,
+  sandbox: ['app-view', 'app-script'],
+});
 
 export function accessPlatformEntries(access: AccessService): Entry[] {
   return [
     platformEntry('access.setDefault', {
-      ...contracts['access.setDefault'],
-      kind: 'mutate',
-      owner: 'access',
       run({ connectionId, expectedVersion }, caller) {
         requireUserInterface(caller);
         if (access.policyVersion() !== expectedVersion) throw new EntryError('invalid_args', STALE_VERSION);
@@ -38,30 +38,17 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
       },
     }),
     platformEntry('access.state', {
-      ...contracts['access.state'],
-      kind: 'subscribe',
-      owner: 'access',
       open(_args, _caller, emit) {
         return { initial: access.state(), close: access.onChange(() => emit(() => access.state())) };
       },
     }),
-    platformEntry('access.setLevel', {
-      ...contracts['access.setLevel'],
-      kind: 'mutate',
-      owner: 'access',
-      run: (edit) => access.edit(edit, new Date().toISOString()),
-    }),
+    platformEntry('access.setLevel', { run: (edit) => access.edit(edit, new Date().toISOString()) }),
   ];
 }
 
 export function accessCapEntries(access: AccessService): Entry[] {
   return [
     capEntry('resources.list', {
-      ...capContracts['resources.list'],
-      kind: 'read',
-      owner: 'access',
-      appScoped: true,
-      sandbox: ['app-view', 'app-script'],
       read: ({ action, limit = DEFAULT_LIMIT }, caller) => allowedResources(access, action, limit, caller),
     }),
   ];

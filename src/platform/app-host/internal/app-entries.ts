@@ -1,31 +1,44 @@
-import type { Entry } from '../../registry/index.ts';
+import { installedAppsContracts } from '../../../shared/platform-contracts/apps.ts';
+import { type Entry, entryFactory, requireUserInterface } from '../../registry/index.ts';
 import type { AppCatalog } from './app-catalog.ts';
 import type { AppViews } from './app-views.ts';
-import { ownerEntry, ownerWatch } from './owner-entries.ts';
+
+const entry = entryFactory(installedAppsContracts, { owner: 'app-host', admit: requireUserInterface });
 
 /** Through these the user interface installs apps, switches them and opens their views. */
 export function appEntries(catalog: AppCatalog, views: AppViews): Entry[] {
   return [
-    ownerEntry('app.list', () => catalog.list()),
-    ownerWatch('app.watch', catalog),
-    ownerEntry('app.get', ({ appId }) => catalog.get(appId)),
-    ownerEntry('app.preview', async () => ({ preview: await catalog.preview() })),
-    ownerEntry('app.install', ({ token, operationId }) => catalog.install(token, operationId)),
-    ownerEntry('app.cancelInstall', ({ operationId }) => catalog.cancelInstall(operationId)),
-    ownerEntry('app.enable', ({ appId }) => catalog.enable(appId)),
-    ownerEntry('app.disable', ({ appId }) => catalog.disable(appId)),
-    ownerEntry('app.remove', async ({ appId }) => {
-      await catalog.remove(appId);
-      return {};
+    entry('app.list', { read: () => catalog.list() }),
+    entry('app.watch', {
+      open: (_args, _caller, emit) => ({
+        initial: catalog.list(),
+        close: catalog.onChange(() => emit(() => catalog.list())),
+      }),
     }),
-    ownerEntry('app.open', ({ appId, view }) => views.open(appId, view)),
-    ownerEntry('app.layout', ({ viewId, bounds, visible }) => {
-      views.layout(viewId, bounds, visible);
-      return {};
+    entry('app.get', { read: ({ appId }) => catalog.get(appId) }),
+    entry('app.preview', { run: async () => ({ preview: await catalog.preview() }) }),
+    entry('app.install', { run: ({ token, operationId }) => catalog.install(token, operationId) }),
+    entry('app.cancelInstall', { run: ({ operationId }) => catalog.cancelInstall(operationId) }),
+    entry('app.enable', { run: ({ appId }) => catalog.enable(appId) }),
+    entry('app.disable', { run: ({ appId }) => catalog.disable(appId) }),
+    entry('app.remove', {
+      async run({ appId }) {
+        await catalog.remove(appId);
+        return {};
+      },
     }),
-    ownerEntry('app.close', async ({ viewId }) => {
-      await views.close(viewId);
-      return {};
+    entry('app.open', { run: ({ appId, view }) => views.open(appId, view) }),
+    entry('app.layout', {
+      run({ viewId, bounds, visible }) {
+        views.layout(viewId, bounds, visible);
+        return {};
+      },
+    }),
+    entry('app.close', {
+      async run({ viewId }) {
+        await views.close(viewId);
+        return {};
+      },
     }),
   ];
 }

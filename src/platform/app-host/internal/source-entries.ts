@@ -1,5 +1,5 @@
-import type { Entry } from '../../registry/index.ts';
-import { ownerEntry, ownerWatch } from './owner-entries.ts';
+import { appSourceContracts } from '../../../shared/platform-contracts/apps.ts';
+import { type Entry, entryFactory, requireUserInterface } from '../../registry/index.ts';
 import type { PackageSnapshot } from './package-snapshot.ts';
 import type { AppSourceReviews } from './source-reviews.ts';
 
@@ -11,31 +11,46 @@ export interface SourceRead {
   revision: string;
 }
 
+const entry = entryFactory(appSourceContracts, { owner: 'app-host', admit: requireUserInterface });
+
 /** Through these the user reviews the source of an app before he installs it. */
 export function sourceEntries(
   reviews: AppSourceReviews,
   readSource: (path: string, revision?: string) => SourceRead,
 ): Entry[] {
   return [
-    ownerEntry('app.source.review', ({ path, expectedRevision }) => {
-      const source = readSource(path, expectedRevision);
-      return reviews.review(source.snapshot, source.path, source.revision, 'user');
+    entry('app.source.review', {
+      run({ path, expectedRevision }) {
+        const source = readSource(path, expectedRevision);
+        return reviews.review(source.snapshot, source.path, source.revision, 'user');
+      },
     }),
-    ownerWatch('app.source.watch', reviews),
-    ownerEntry('app.source.read', ({ token }) => reviews.read(token)),
-    ownerEntry('app.source.open', ({ token, view }) => reviews.open(token, view)),
-    ownerEntry('app.source.layout', ({ token, viewId, bounds, visible }) => {
-      reviews.layout(token, viewId, bounds, visible);
-      return {};
+    entry('app.source.watch', {
+      open: (_args, _caller, emit) => ({
+        initial: reviews.list(),
+        close: reviews.onChange(() => emit(() => reviews.list())),
+      }),
     }),
-    ownerEntry('app.source.stop', async ({ token }) => {
-      await reviews.stop(token);
-      return {};
+    entry('app.source.read', { read: ({ token }) => reviews.read(token) }),
+    entry('app.source.open', { run: ({ token, view }) => reviews.open(token, view) }),
+    entry('app.source.layout', {
+      run({ token, viewId, bounds, visible }) {
+        reviews.layout(token, viewId, bounds, visible);
+        return {};
+      },
     }),
-    ownerEntry('app.source.discard', async ({ token }) => {
-      await reviews.discard(token);
-      return {};
+    entry('app.source.stop', {
+      async run({ token }) {
+        await reviews.stop(token);
+        return {};
+      },
     }),
-    ownerEntry('app.source.install', ({ token }) => reviews.install(token)),
+    entry('app.source.discard', {
+      async run({ token }) {
+        await reviews.discard(token);
+        return {};
+      },
+    }),
+    entry('app.source.install', { run: ({ token }) => reviews.install(token) }),
   ];
 }

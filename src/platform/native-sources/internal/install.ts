@@ -1,4 +1,3 @@
-import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import { nativeSourcesContracts } from '../../../shared/platform-contracts/native-sources.ts';
 import type { AccessService } from '../../access/index.ts';
 import type { ModuleContext } from '../../context/index.ts';
@@ -50,38 +49,25 @@ function memorySettings(): ScopedSettings {
   };
 }
 
-const entry = entryFactory<PlatformEntries>();
-const owner = 'native-sources';
+const entry = entryFactory(nativeSourcesContracts, { owner: 'native-sources', admit: requireUserInterface });
 
 /** For the user's own screen alone, so that no app can make the system ask for anything. */
 function nativeSourceEntries(service: NativeSources): Entry[] {
   return [
     entry('nativeSources.state', {
-      ...nativeSourcesContracts['nativeSources.state'],
-      owner,
-      kind: 'subscribe',
-      open(_args, caller, emit) {
-        requireUserInterface(caller);
+      open(_args, _caller, emit) {
         service.refresh();
         return { initial: service.state(), close: service.onChange(() => emit(() => service.state())) };
       },
     }),
     entry('nativeSources.connect', {
-      ...nativeSourcesContracts['nativeSources.connect'],
-      owner,
-      kind: 'mutate',
-      run({ id }, caller) {
-        requireUserInterface(caller);
+      run({ id }) {
         service.connect(id);
         return {};
       },
     }),
     entry('nativeSources.disconnect', {
-      ...nativeSourcesContracts['nativeSources.disconnect'],
-      owner,
-      kind: 'mutate',
-      run({ id }, caller) {
-        requireUserInterface(caller);
+      run({ id }) {
         service.disconnect(id);
         return {};
       },

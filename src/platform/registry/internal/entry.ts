@@ -1,4 +1,5 @@
-import type { TSchema } from 'typebox';
+import type { Static, TSchema } from 'typebox';
+import type { EntryContract } from '../../../shared/sdk/index.ts';
 import { closed } from '../../../shared/sdk/schemas.ts';
 import { EntryError } from './entry-error.ts';
 
@@ -95,14 +96,41 @@ export type Entry<Args = any, Result = any> =
 
 export const EmptyArgs = closed({});
 
-type WithoutName<Spec> = Spec extends unknown ? Omit<Spec, 'name'> : never;
+type Admission = (caller: EntryCaller, name: string) => unknown;
 
-/** A builder whose entry name selects the types of the handler's arguments and result. */
-export function entryFactory<Types extends { [Name in keyof Types]: { args: unknown; result: unknown } }>() {
-  return <Name extends keyof Types & string>(
-    name: Name,
-    spec: WithoutName<Entry<Types[Name]['args'], Types[Name]['result']>>,
-  ): Entry => ({ ...spec, name }) as Entry;
+/** What the entries of a list have in common. */
+interface Common extends Pick<EntryBase<never>, 'owner' | 'sandbox' | 'appScoped' | 'access'> {
+  /** Runs before each handler, and throws for a caller that may not use the entry. */
+  admit?: Admission;
+}
+
+/** What an entry adds to its contract: the handler, and what it does not share with the others of its list. */
+type Own<Contract extends EntryContract> = Omit<
+  Extract<Entry<Static<Contract['args']>, Static<Contract['result']>>, { kind: Contract['kind'] }>,
+  keyof EntryContract | 'name' | 'owner'
+>;
+
+/** A builder of entries from their contracts. The name of an entry selects the types of its handler. */
+export function entryFactory<Contracts extends Record<string, EntryContract>>(
+  contracts: Contracts,
+  { admit, ...common }: Common,
+) {
+  return <Name extends keyof Contracts & string>(name: Name, own: Own<Contracts[Name]>): Entry => {
+    const entry = { ...common, ...contracts[name], ...own, name } as unknown as Entry;
+    return admit ? withAdmission(entry, admit) : entry;
+  };
+}
+
+function withAdmission(entry: Entry, admit: Admission): Entry {
+  const admitted =
+    <Args, Rest extends unknown[], Answer>(handle: (args: Args, caller: EntryCaller, ...rest: Rest) => Answer) =>
+    (args: Args, caller: EntryCaller, ...rest: Rest) => {
+      admit(caller, entry.name);
+      return handle(args, caller, ...rest);
+    };
+  if (entry.kind === 'read') return { ...entry, read: admitted(entry.read) };
+  if (entry.kind === 'mutate') return { ...entry, run: admitted(entry.run) };
+  return { ...entry, open: admitted(entry.open) };
 }
 
 /** The app that calls, or that the user interface calls for. A phone and the bare interface are none. */

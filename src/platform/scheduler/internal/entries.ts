@@ -1,28 +1,20 @@
 import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
-import { schedulesContracts as contracts } from '../../../shared/sdk/index.ts';
+import { schedulesContracts } from '../../../shared/sdk/index.ts';
 import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../registry/index.ts';
 import type { SchedulerService } from './scheduler-service.ts';
 
-type Name = keyof typeof contracts;
-type Args<Of extends Name> = PlatformEntries[Of]['args'];
-type Result<Of extends Name> = PlatformEntries[Of]['result'];
-
-const entry = entryFactory<PlatformEntries>();
+const entry = entryFactory(schedulesContracts, { owner: 'scheduler', admit: requireOwner });
 
 /** Through these the owner manages the schedules of every app, in the user interface and in the app Schedules. */
 export function scheduleEntries(service: SchedulerService): Entry[] {
   return [
-    forOwner('scheduleAdmin.targets', ({ appId, cursor, limit }) => service.listTargets(appId, cursor, limit)),
-    forOwner('scheduleAdmin.models', ({ appId }) => service.models(appId)),
-    forOwner('scheduleAdmin.create', (request) => service.create(request)),
-    forOwner('scheduleAdmin.update', (request) => service.update(request)),
-    forOwner('scheduleAdmin.remove', ({ id, expectedVersion }) => service.remove(id, expectedVersion)),
-    forOwner('scheduleAdmin.list', (query) => list(service, query)),
+    entry('scheduleAdmin.targets', { read: ({ appId, cursor, limit }) => service.listTargets(appId, cursor, limit) }),
+    entry('scheduleAdmin.models', { read: ({ appId }) => service.models(appId) }),
+    entry('scheduleAdmin.create', { run: (request) => service.create(request) }),
+    entry('scheduleAdmin.update', { run: (request) => service.update(request) }),
+    entry('scheduleAdmin.remove', { run: ({ id, expectedVersion }) => service.remove(id, expectedVersion) }),
+    entry('scheduleAdmin.list', { read: (query) => list(service, query) }),
     entry('scheduleAdmin.watch', {
-      ...contracts['scheduleAdmin.watch'],
-      kind: 'subscribe',
-      delivery: 'latest',
-      owner: 'scheduler',
       open(query, caller, emit) {
         const read = () => {
           requireOwner(caller, 'scheduleAdmin.watch');
@@ -31,34 +23,26 @@ export function scheduleEntries(service: SchedulerService): Entry[] {
         return { initial: read(), close: service.onChange(() => emit(read)) };
       },
     }),
-    forOwner('scheduleAdmin.get', ({ id, before, limit }) => service.get(id, before, limit)),
-    forOwner('scheduleAdmin.setEnabled', ({ id, enabled, expectedVersion }) =>
-      service.setEnabled(id, enabled, expectedVersion),
-    ),
-    forOwner('scheduleAdmin.getRun', ({ id, runId }) => service.getRun(id, runId)),
-    forOwner('scheduleAdmin.runNow', ({ id, expectedVersion, requestKey }) =>
-      service.runNow(id, expectedVersion, requestKey),
-    ),
+    entry('scheduleAdmin.get', { read: ({ id, before, limit }) => service.get(id, before, limit) }),
+    entry('scheduleAdmin.setEnabled', {
+      run: ({ id, enabled, expectedVersion }) => service.setEnabled(id, enabled, expectedVersion),
+    }),
+    entry('scheduleAdmin.getRun', { read: ({ id, runId }) => service.getRun(id, runId) }),
+    entry('scheduleAdmin.runNow', {
+      run: ({ id, expectedVersion, requestKey }) => service.runNow(id, expectedVersion, requestKey),
+    }),
   ];
 }
 
-function forOwner<Of extends Name>(name: Of, handle: (args: Args<Of>) => Result<Of> | Promise<Result<Of>>): Entry {
-  const handler = (args: Args<Of>, caller: EntryCaller) => {
-    requireOwner(caller, name);
-    return handle(args);
-  };
-  const common = { ...contracts[name], name, owner: 'scheduler' };
-  return contracts[name].kind === 'read'
-    ? { ...common, kind: 'read', read: handler }
-    : { ...common, kind: 'mutate', run: handler };
-}
-
-function list(service: SchedulerService, { appId, cursor, limit, includeRemoved }: Args<'scheduleAdmin.list'>) {
+function list(
+  service: SchedulerService,
+  { appId, cursor, limit, includeRemoved }: PlatformEntries['scheduleAdmin.list']['args'],
+) {
   return service.list(appId, cursor, limit, includeRemoved);
 }
 
 /** The bare user interface, or a live view of the app Schedules that may call the entry. */
-function requireOwner(caller: EntryCaller, name: Name): void {
+function requireOwner(caller: EntryCaller, name: string): void {
   const isOwner =
     caller.kind === 'ui'
       ? caller.appId === null

@@ -1,6 +1,5 @@
-import type { PlatformEntries } from '../../../shared/bridge/platform-entries.ts';
 import type { UpdateStatus } from '../../../shared/interface/update-status.ts';
-import { updatesContracts as contracts } from '../../../shared/platform-contracts/updates.ts';
+import { updatesContracts } from '../../../shared/platform-contracts/updates.ts';
 import type { ModuleContext } from '../../context/index.ts';
 import { createLogger } from '../../logging/index.ts';
 import { type Entry, entryFactory } from '../../registry/index.ts';
@@ -21,7 +20,7 @@ export function install(ctx: ModuleContext, deps: UpdatesDeps): void {
   ctx.entries.platform.register(updatesPlatformEntries(deps));
 }
 
-const entry = entryFactory<PlatformEntries>();
+const entry = entryFactory(updatesContracts, { owner: 'updates' });
 
 export function updatesPlatformEntries(deps: UpdatesDeps): Entry[] {
   const log = createLogger('updater');
@@ -34,30 +33,11 @@ export function updatesPlatformEntries(deps: UpdatesDeps): Entry[] {
     setTimeout(() => void updater?.checkInBackground(), INITIAL_CHECK_DELAY_MS).unref();
   }
 
-  const owner = 'updates';
   return [
-    entry('updates.version', {
-      ...contracts['updates.version'],
-      kind: 'read',
-      owner,
-      read: () => ({ version: deps.version, isPackaged: deps.isPackaged }),
-    }),
-    entry('updates.check', {
-      ...contracts['updates.check'],
-      kind: 'mutate',
-      owner,
-      run: () => updater?.check() ?? status.current,
-    }),
-    entry('updates.install', {
-      ...contracts['updates.install'],
-      kind: 'mutate',
-      owner,
-      run: () => updater?.install() ?? status.current,
-    }),
+    entry('updates.version', { read: () => ({ version: deps.version, isPackaged: deps.isPackaged }) }),
+    entry('updates.check', { run: () => updater?.check() ?? status.current }),
+    entry('updates.install', { run: () => updater?.install() ?? status.current }),
     entry('updates.status', {
-      ...contracts['updates.status'],
-      kind: 'subscribe',
-      owner,
       open: (_args, _caller, emit) => ({ initial: status.current, close: status.listen(emit) }),
     }),
   ];

@@ -1,18 +1,16 @@
 import { type Entry, EntryError, entryFactory } from '../../../../platform/registry/index.ts';
-import type { PlatformEntries } from '../../../../shared/bridge/platform-entries.ts';
 import { isThinkingLevel } from '../../../../shared/models/thinking-levels.ts';
 import { type ThinkingSnapshot, thinkingContracts } from '../../../../shared/platform-contracts/harness.ts';
 import type { WorkloadProfileRegistry } from '../workload-profile.ts';
 import type { SqliteWorkloadThinkingPreferenceRepo } from './thinking-preferences.ts';
 
-const entry = entryFactory<PlatformEntries>();
+const entry = entryFactory(thinkingContracts, { owner: 'harness' });
 
 /** How much each agent thinks, for the settings. */
 export function thinkingEntries(
   profiles: WorkloadProfileRegistry,
   preferences: SqliteWorkloadThinkingPreferenceRepo,
 ): Entry[] {
-  const owner = 'harness';
   const snapshot = (): ThinkingSnapshot => ({
     enabled: true,
     piVersion: '0.86.1', // fixed, whichever version is installed
@@ -25,11 +23,8 @@ export function thinkingEntries(
     })),
   });
   return [
-    entry('harness.thinking', { ...thinkingContracts['harness.thinking'], kind: 'read', owner, read: snapshot }),
+    entry('harness.thinking', { read: snapshot }),
     entry('harness.setThinking', {
-      ...thinkingContracts['harness.setThinking'],
-      kind: 'mutate',
-      owner,
       run({ profileId, level }) {
         if (!isThinkingLevel(level)) throw new EntryError('invalid_args', `Unknown thinking level '${level}'`);
         if (!profiles.list().some(({ id }) => id === profileId)) {

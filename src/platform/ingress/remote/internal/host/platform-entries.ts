@@ -1,5 +1,4 @@
-import type { PlatformEntries } from '../../../../../shared/bridge/platform-entries.ts';
-import { remoteAccessContracts as contracts } from '../../../../../shared/platform-contracts/remote-access.ts';
+import { remoteAccessContracts } from '../../../../../shared/platform-contracts/remote-access.ts';
 import { type Entry, EntryError, entryFactory } from '../../../../registry/index.ts';
 import type { RemoteAccessService } from './remote-access-service.ts';
 import type { StatusHub } from './status.ts';
@@ -18,14 +17,11 @@ type Commands = Pick<
   | 'retry'
 >;
 
-const entry = entryFactory<PlatformEntries>();
-const owner = 'ingress-remote';
+const entry = entryFactory(remoteAccessContracts, { owner: 'ingress-remote' });
 
 /** Remote access as the desktop's own interface steers it. Of a failure it hears no more than that. */
 export function remotePlatformEntries(service: Commands, hub: StatusHub): Entry[] {
   const command = <Args>(run: (args: Args) => unknown) => ({
-    kind: 'mutate' as const,
-    owner,
     async run(args: Args) {
       try {
         await run(args);
@@ -37,26 +33,44 @@ export function remotePlatformEntries(service: Commands, hub: StatusHub): Entry[
   });
   return [
     entry('remote.status', {
-      ...contracts['remote.status'],
-      kind: 'subscribe',
-      owner,
       open: (_args, _caller, emit) => ({ initial: service.status(), close: hub.listen(emit) }),
     }),
     // The sign-in waits for minutes; the status tells how it goes.
-    entry('remote.signIn', {
-      ...contracts['remote.signIn'],
-      ...command(({ email }: { email: string }) => void service.signIn(email)),
-    }),
-    entry('remote.cancelSignIn', { ...contracts['remote.cancelSignIn'], ...command(() => service.cancelSignIn()) }),
-    entry('remote.turnOn', { ...contracts['remote.turnOn'], ...command(() => service.turnOn()) }),
-    entry('remote.turnOff', { ...contracts['remote.turnOff'], ...command(() => service.turnOff()) }),
-    entry('remote.forget', { ...contracts['remote.forget'], ...command(() => service.forget()) }),
-    entry('remote.startPairing', { ...contracts['remote.startPairing'], ...command(() => service.startPairing()) }),
-    entry('remote.cancelPairing', { ...contracts['remote.cancelPairing'], ...command(() => service.cancelPairing()) }),
-    entry('remote.removePhone', {
-      ...contracts['remote.removePhone'],
-      ...command(({ id }: { id: string }) => service.removePhone(id)),
-    }),
-    entry('remote.retry', { ...contracts['remote.retry'], ...command(() => service.retry()) }),
+    entry(
+      'remote.signIn',
+      command(({ email }: { email: string }) => void service.signIn(email)),
+    ),
+    entry(
+      'remote.cancelSignIn',
+      command(() => service.cancelSignIn()),
+    ),
+    entry(
+      'remote.turnOn',
+      command(() => service.turnOn()),
+    ),
+    entry(
+      'remote.turnOff',
+      command(() => service.turnOff()),
+    ),
+    entry(
+      'remote.forget',
+      command(() => service.forget()),
+    ),
+    entry(
+      'remote.startPairing',
+      command(() => service.startPairing()),
+    ),
+    entry(
+      'remote.cancelPairing',
+      command(() => service.cancelPairing()),
+    ),
+    entry(
+      'remote.removePhone',
+      command(({ id }: { id: string }) => service.removePhone(id)),
+    ),
+    entry(
+      'remote.retry',
+      command(() => service.retry()),
+    ),
   ];
 }
