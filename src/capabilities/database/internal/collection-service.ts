@@ -1,8 +1,10 @@
 import { setImmediate } from 'node:timers/promises';
 import type { AccessService } from '../../../platform/access/index.ts';
+import { matchesRecordSchema } from '../../../platform/app-host/index.ts';
 import { type Connection, keptStatement, quotedName, transaction } from '../../../platform/db/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
-import { type AppDefinition, type CapEntries, matchesSchema, type RecordOutcome } from '../../../shared/sdk/index.ts';
+import { parseList } from '../../../shared/parse-list.ts';
+import type { AppDefinition, CapEntries, RecordOutcome } from '../../../shared/sdk/index.ts';
 import { type CollectionRecord, CollectionTable, tablePrefix } from './collection-table.ts';
 import { recordDigest } from './record-digest.ts';
 
@@ -131,7 +133,10 @@ export class CollectionService {
   put(appId: string, input: PutInput): RecordOutcome {
     const { connection, id, expectedRevision, body } = input;
     const table = this.#authorize(appId, connection, 'database.write');
-    if (Buffer.byteLength(JSON.stringify(body)) > MAX_BODY_BYTES || !matchesSchema(table.definition.schema, body)) {
+    if (
+      Buffer.byteLength(JSON.stringify(body)) > MAX_BODY_BYTES ||
+      !matchesRecordSchema(table.definition.schema, body)
+    ) {
       throw new EntryError('invalid_args');
     }
     return this.#mutate(appId, 'put', input, (db) => {
@@ -250,18 +255,9 @@ function cursorAt(appId: string, connection: string, id: string): string {
 
 /** A cursor serves only the app and the collection for which it was made. */
 function positionOf(cursor: string, appId: string, connection: string): string {
-  const [owner, source, id, ...rest] = listIn(Buffer.from(cursor, 'base64url').toString());
+  const [owner, source, id, ...rest] = parseList(Buffer.from(cursor, 'base64url').toString());
   if (owner !== appId || source !== connection || typeof id !== 'string' || rest.length > 0) {
     throw new EntryError('invalid_args');
   }
   return id;
-}
-
-function listIn(json: string): unknown[] {
-  try {
-    const value = JSON.parse(json);
-    return Array.isArray(value) ? value : [];
-  } catch {
-    return [];
-  }
 }

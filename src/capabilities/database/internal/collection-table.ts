@@ -1,7 +1,8 @@
+import { matchesRecordSchema } from '../../../platform/app-host/index.ts';
 import { type Connection, keptStatement, quotedName } from '../../../platform/db/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
 import { compareKeys } from '../../../shared/canonical.ts';
-import { type AppDefinition, matchesSchema, type RecordView } from '../../../shared/sdk/index.ts';
+import type { AppDefinition, RecordView } from '../../../shared/sdk/index.ts';
 import { registerStringCheck } from '../schema.ts';
 import { recordDigest } from './record-digest.ts';
 import { containsText } from './text-search.ts';
@@ -228,8 +229,8 @@ export class CollectionTable {
       .all(this.connection);
     for (const row of rows) {
       const body = parsed(row.body);
-      if (!matchesSchema(this.definition.schema, body) || this.get(row.id)) throw invalidCollection();
-      this.write({ ...row, body: body as CollectionRecord['body'] });
+      if (!matchesRecordSchema(this.definition.schema, body) || this.get(row.id)) throw invalidCollection();
+      this.write({ ...row, body });
     }
   }
 }
