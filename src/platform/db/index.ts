@@ -6,7 +6,7 @@ export { resolveDbKeyHex } from './internal/key.ts';
 export type { Migration, MigrationPlan } from './internal/migrations.ts';
 export { runMigrations } from './internal/migrations.ts';
 export type { ScopedSettings } from './internal/settings.ts';
-export { deleteAllSettings, deleteSettingsStartingWith, settingsFor } from './internal/settings.ts';
+export { deleteAllSettings, deleteSettingsStartingWith, memorySettings, settingsFor } from './internal/settings.ts';
 export { keptStatement } from './internal/statements.ts';
 export { addMissingColumn, clearAllTables, purgeDeleted, quotedName, readAllTables } from './internal/tables.ts';
 export { transaction } from './internal/transaction.ts';

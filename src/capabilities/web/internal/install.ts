@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import { internet } from '../../../platform/network/index.ts';
-import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../../platform/registry/index.ts';
+import { type Entry, EntryError, entryFactory, isLiveCaller } from '../../../platform/registry/index.ts';
 import { WorkThread } from '../../../platform/thread/index.ts';
 import { webContracts } from '../../../shared/sdk/index.ts';
 import { WEB_CONNECTION } from '../connector.ts';
@@ -34,10 +34,10 @@ const entry = entryFactory(webContracts, {
 
 export function webEntries(web: Pick<PublicWeb, 'fetch'>, thread: Pick<WebThread, 'run'>): Entry[] {
   return [
-    entry('web.fetch', { read: ({ url }, caller) => web.fetch(url, livenessOf(caller)) }),
+    entry('web.fetch', { read: ({ url }, caller) => web.fetch(url, () => isLiveCaller(caller)) }),
     entry('web.feed', {
       async read({ url, limit }, caller, invocation) {
-        const page = await web.fetch(url, livenessOf(caller));
+        const page = await web.fetch(url, () => isLiveCaller(caller));
         if (page.status < 200 || page.status > 299) {
           throw new EntryError('unavailable', `The feed source returned HTTP ${page.status}.`);
         }
@@ -45,8 +45,4 @@ export function webEntries(web: Pick<PublicWeb, 'fetch'>, thread: Pick<WebThread
       },
     }),
   ];
-}
-
-function livenessOf(caller: EntryCaller): () => boolean {
-  return 'isLive' in caller ? () => caller.isLive() : () => true;
 }

@@ -39,6 +39,16 @@ export function settingsFor(connection: Connection, prefix: string): ScopedSetti
   };
 }
 
+/** For what a test should neither find nor leave behind. */
+export function memorySettings(): ScopedSettings {
+  const values = new Map<string, string>();
+  return {
+    get: (key) => values.get(key) ?? null,
+    set: (key, value) => void values.set(key, value),
+    delete: (key) => void values.delete(key),
+  };
+}
+
 export function deleteAllSettings(connection: Connection): void {
   connection.prepare('DELETE FROM settings').run();
 }

@@ -1,7 +1,7 @@
 import { nativeSourcesContracts } from '../../../shared/platform-contracts/native-sources.ts';
 import type { AccessService } from '../../access/index.ts';
 import type { ModuleContext } from '../../context/index.ts';
-import type { ScopedSettings } from '../../db/index.ts';
+import { memorySettings } from '../../db/index.ts';
 import { type Entry, entryFactory, requireUserInterface } from '../../registry/index.ts';
 import type { NativeSource } from './native-source.ts';
 import { NativeSources } from './native-sources.ts';
@@ -37,15 +37,6 @@ export function install(
       service.close();
       control?.reset();
     },
-  };
-}
-
-function memorySettings(): ScopedSettings {
-  const values = new Map<string, string>();
-  return {
-    get: (key) => values.get(key) ?? null,
-    set: (key, value) => void values.set(key, value),
-    delete: (key) => void values.delete(key),
   };
 }
 

@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { memorySettings } from '../../../db/index.ts';
 import { type AccountSealer, AccountVault } from '../vault.ts';
 
 const NONCE_BYTES = 12;
@@ -6,15 +7,7 @@ const TAG_BYTES = 16;
 
 /** A vault that needs no keyring and leaves nothing behind. */
 export function createMemoryVault(): AccountVault {
-  const settings = new Map<string, string>();
-  return new AccountVault(
-    {
-      get: (key) => settings.get(key) ?? null,
-      set: (key, value) => void settings.set(key, value),
-      delete: (key) => void settings.delete(key),
-    },
-    createMemorySealer(),
-  );
+  return new AccountVault(memorySettings(), createMemorySealer());
 }
 
 export function createMemorySealer(): AccountSealer {
