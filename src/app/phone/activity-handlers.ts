@@ -1,6 +1,7 @@
 import { CHAT_APP_ID } from '../../platform/chat/index.ts';
 import { MOBILE_LIMITS, type PhoneEntryTypes, type RemoteHandlers } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
+import { isActiveRun } from '../../shared/active-run.ts';
 import { cut, cutStart } from '../../shared/cut.ts';
 import { anyChange } from '../../shared/listeners.ts';
 import type { ScalarRecord } from '../../shared/sdk/index.ts';
@@ -9,7 +10,6 @@ import { calls, shortCalls, streams } from './limits.ts';
 import { snapshots } from './snapshots.ts';
 import type { RemoteHandlerSources, RunKind } from './sources.ts';
 
-const ACTIVE = ['queued', 'running', 'finishing', 'cancelling'];
 const CHILDREN = 100;
 const NAME_CHARS = 200;
 const OUTPUT_CHARS = 32_768;
@@ -84,7 +84,7 @@ export function activityHandlers(sources: RemoteHandlerSources): Pick<RemoteHand
 /** For the status: of the newest runs, those that are not over. */
 export function runningCount({ scripts, harness }: Pick<RemoteHandlerSources, 'scripts' | 'harness'>): number {
   const runs = [...scripts.recent({ limit: 200 }), ...harness.recent({ limit: 200 })];
-  return runs.filter(({ state }) => ACTIVE.includes(state)).length;
+  return runs.filter(({ state }) => isActiveRun(state)).length;
 }
 
 function recentRuns(
@@ -122,7 +122,7 @@ function cardMaker({ harness, appName }: RemoteHandlerSources): (run: Run) => Ca
   return ({ kind, id, appId, title, state, createdAt, updatedAt }) => {
     const own = pending.filter(({ execution }) => execution.kind === kind && execution.runId === id);
     return {
-      ...{ kind, id, appId, state, createdAt, updatedAt, active: ACTIVE.includes(state) },
+      ...{ kind, id, appId, state, createdAt, updatedAt, active: isActiveRun(state) },
       ...{ appName: cut(appName(appId), NAME_CHARS), title: cut(title, NAME_CHARS) },
       pendingInteractions: Math.min(1_000, own.length),
     };

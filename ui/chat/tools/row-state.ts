@@ -1,3 +1,4 @@
+import { isActiveRun } from '../../../src/shared/active-run.ts';
 import type { FileSendView } from '../../../src/shared/chat/file-send.ts';
 import type { ChatToolRow, ScriptRunView } from '../../../src/shared/sdk/index.ts';
 import { parseWebSearchTool } from './parsers.ts';
@@ -19,10 +20,6 @@ export const FILE_DELIVERY_STATE_LABELS: Record<FileSendView['state'], string> =
   received: 'Received',
 };
 
-export function isScriptRunActive(state: ScriptRunView['state']): boolean {
-  return ['queued', 'running', 'finishing', 'cancelling'].includes(state);
-}
-
 /** The row as it is shown: a search whose page could not be read has failed, though the call itself ended well. */
 export function toolRowState(row: ChatToolRow): ChatToolRow {
   const state = parseWebSearchTool(row)?.state;
@@ -35,7 +32,7 @@ export function scriptRunRow(row: ChatToolRow, run: ScriptRunView | null): ChatT
   const hasFailed = run.state === 'failed' || run.state === 'interrupted';
   return {
     ...row,
-    state: isScriptRunActive(run.state) ? 'running' : hasFailed ? 'failed' : 'done',
+    state: isActiveRun(run.state) ? 'running' : hasFailed ? 'failed' : 'done',
     summary: `${SCRIPT_RUN_CARD_LABELS[run.state]} · ${run.script}`,
   };
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { isActiveRun } from '../../../src/shared/active-run.ts';
 import { parsePayload } from '../../../src/shared/chat/payload.ts';
 import { isPlainObject } from '../../../src/shared/plain-object.ts';
 import { capClient } from '../../bridge/calls.ts';
@@ -7,7 +8,7 @@ import { Button } from '../../kit/index.ts';
 import { PrivateText } from '../private-text.tsx';
 import type { ScriptRunTarget } from './parsers.ts';
 import { RecordedText } from './recorded-text.tsx';
-import { isScriptRunActive, SCRIPT_RUN_CARD_LABELS } from './row-state.ts';
+import { SCRIPT_RUN_CARD_LABELS } from './row-state.ts';
 import type { ScriptRunLoad } from './use-script-run.ts';
 
 export function ScriptRunCard({
@@ -61,7 +62,7 @@ export function ScriptRunCard({
         <p className="field-error">Cleanup did not finish. Restart Desktop before running this mini app again.</p>
       )}
       {run?.result && <RecordedText text={JSON.stringify(run.result, null, 2)} />}
-      {run && isScriptRunActive(run.state) && !error && (
+      {run && isActiveRun(run.state) && !error && (
         <StopScript appId={appId} runId={run.runId} isStopping={run.state === 'cancelling'} />
       )}
       {error && (

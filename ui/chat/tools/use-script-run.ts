@@ -1,8 +1,8 @@
+import { isActiveRun } from '../../../src/shared/active-run.ts';
 import type { ScriptRunView } from '../../../src/shared/sdk/index.ts';
 import { capClient } from '../../bridge/calls.ts';
 import { useWatched } from '../../bridge/use-watched.ts';
 import type { ScriptRunTarget } from './parsers.ts';
-import { isScriptRunActive } from './row-state.ts';
 
 export interface ScriptRunLoad {
   run: ScriptRunView | null;
@@ -17,7 +17,7 @@ export function useScriptRun(target: ScriptRunTarget | null, enabled = true): Sc
   const watched = useWatched<ScriptRunView>(appId && runId ? `${appId}:${runId}` : null, (onRun, onEnd) => {
     const onValue = (run: ScriptRunView) => {
       onRun(run);
-      if (!isScriptRunActive(run.state)) stop();
+      if (!isActiveRun(run.state)) stop();
     };
     const stop = capClient('chat').watch('scripts.watch', { appId, runId }, onValue, onEnd);
     return stop;

@@ -1,3 +1,4 @@
+import { isActiveRun } from '../../../shared/active-run.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
@@ -8,7 +9,6 @@ import { localMinute, nextTime } from './time-rule.ts';
 
 const TICK_MS = 1_000;
 const MINUTE_MS = 60_000;
-const ACTIVE_STATES = ['queued', 'running', 'finishing', 'cancelling'];
 
 type SkipReason =
   | 'missed' // its minute had passed: the program was closed, the computer slept, or the app was unavailable
@@ -240,7 +240,7 @@ export class ScheduleClock {
     const last = this.#store.last(row.id, true);
     if (!last?.run_id) return false;
     try {
-      return ACTIVE_STATES.includes(this.#targets.get(row.app_id, last.target_kind, last.run_id).state);
+      return isActiveRun(this.#targets.get(row.app_id, last.target_kind, last.run_id).state);
     } catch (error) {
       if (error instanceof EntryError && error.code === 'not_found') return false; // ended so long ago that it is gone
       throw error;

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import type { ActiveRunState } from '../../../shared/active-run.ts';
 import { endsWithin } from '../../../shared/ends-within.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import type { ScalarRecord, ScriptProgress } from '../../../shared/sdk/index.ts';
@@ -11,7 +12,7 @@ import { createLogger } from '../../logging/index.ts';
 import type { SandboxHandle, SandboxOptions } from '../../sandbox/index.ts';
 import { scriptObject } from './script-object.ts';
 import { scriptProgress } from './script-progress.ts';
-import type { ActiveState, ScriptError, ScriptStore } from './script-store.ts';
+import type { ScriptError, ScriptStore } from './script-store.ts';
 
 const log = createLogger('scripts');
 
@@ -57,7 +58,7 @@ export class LiveScriptRun {
   readonly #returned = Promise.withResolvers<unknown>();
   /** Rejects when the run is cancelled. */
   readonly #cancelled = Promise.withResolvers<never>();
-  #state: ActiveState = 'queued';
+  #state: ActiveRunState = 'queued';
   #error: ScriptError | null = null;
   #cleanupError = false;
   #progress: ScriptProgress | undefined;
@@ -72,7 +73,7 @@ export class LiveScriptRun {
   }
 
   /** How the run stands now, also when that could not be stored. */
-  get status(): { state: ActiveState; error: ScriptError | null; cleanupError: boolean } {
+  get status(): { state: ActiveRunState; error: ScriptError | null; cleanupError: boolean } {
     return { state: this.#state, error: this.#error, cleanupError: this.#cleanupError };
   }
 

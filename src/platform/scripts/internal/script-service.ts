@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { isActiveRun } from '../../../shared/active-run.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
@@ -18,7 +19,7 @@ import { createLogger } from '../../logging/index.ts';
 import { EntryError, type OpenedStream } from '../../registry/index.ts';
 import { type ChildRuns, LiveScriptRun, type LiveScriptRunDeps } from './live-script-run.ts';
 import { isTooLarge, scriptObject } from './script-object.ts';
-import { activeScript, keyedDigest, type RecentQuery, ScriptStore } from './script-store.ts';
+import { keyedDigest, type RecentQuery, ScriptStore } from './script-store.ts';
 
 const DEADLINE_MS = 900_000;
 const CANCEL_MS = 2_000;
@@ -228,7 +229,7 @@ export class ScriptService implements AppHostService {
 
   cancel(appId: string, runId: string): CancelOutcome {
     this.#registered(appId);
-    if (!activeScript(this.#store.get(appId, runId).state)) return { state: 'already_terminal' };
+    if (!isActiveRun(this.#store.get(appId, runId).state)) return { state: 'already_terminal' };
     this.#runs.get(runId)?.cancel();
     return { state: 'cancel_requested' };
   }

@@ -12,7 +12,6 @@ import { EntryError } from '../../registry/index.ts';
 import { IS_ACTIVE } from '../schema.ts';
 
 export type ScriptRunState = ScriptRunSummary['state'];
-export type ActiveState = Extract<ScriptRunState, 'queued' | 'running' | 'finishing' | 'cancelling'>;
 export type ScriptError = NonNullable<ScriptRunSummary['error']>;
 
 export interface RecentQuery {
@@ -266,10 +265,6 @@ export class ScriptStore {
     const sql = 'SELECT count(*) AS count FROM app_script_runs WHERE app_id = ?';
     return keptStatement<[string], { count: number }>(this.#db, sql).get(appId)!.count;
   }
-}
-
-export function activeScript(state: ScriptRunState): state is ActiveState {
-  return state === 'queued' || state === 'running' || state === 'finishing' || state === 'cancelling';
 }
 
 export function keyedDigest(key: Uint8Array, text: string): string {
