@@ -6,8 +6,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PhoneEntryTypes } from '../src/platform/ingress/remote/index.ts';
 import { TestKeyring } from '../src/shell/chromium/testing/keyring.ts';
 import { type App, startApp } from './driver/index.ts';
-import type { DrivenPage } from './driver/page.ts';
 import { installApp } from './install-app.ts';
+import { pair, pairWithDemo, turnOn } from './phone-link/pair.ts';
 import { type RemotePhone, startPhone } from './phone-link/phone-process.ts';
 import { Relay } from './phone-link/relay.ts';
 import { watch } from './phone-link/watch.ts';
@@ -37,7 +37,7 @@ test('the owner signs in by a link, turns remote access on and pairs a phone', {
   await turnOn(ui);
   await fetch(await signInLink(app));
   await using phone = await startPhone();
-  await pair(ui, phone);
+  await pair(ui, phone, relay);
   assert.deepEqual(await chatTitles(phone), ['Main']);
   const sent = await phone.request('chat.send', { conversationId: null, text: 'hello' }, { requestKey: randomUUID() });
   assert.partialDeepStrictEqual(sent, { error: { message: 'Connect an AI account on your desktop.' } });
@@ -47,10 +47,8 @@ test('a paired phone chats, decides, sends a file and opens an app, and nothing 
   const NODE_OPTIONS = `--import=${join(import.meta.dirname, 'scripted-model.ts')}`;
   await using app = await startApp({ mode: 'demo', env: { ...SERVICE, NODE_OPTIONS } });
   const ui = await app.view('http://localhost:');
-  await answerBoxes(ui, { remoteAccessEnable: 'enable', remoteAccessPairing: 'approve' });
-  await turnOn(ui);
   await using phone = await startPhone();
-  await pair(ui, phone);
+  await pairWithDemo(ui, phone, relay);
 
   const { path, revision: expectedRevision } = await upload(phone, 'notes.txt', 'Bring an umbrella.');
   const reading = chat(phone, `fs_read ${JSON.stringify({ path })}`);
@@ -93,42 +91,18 @@ test('a paired phone chats, decides, sends a file and opens an app, and nothing 
   await ui.waitFor(`document.body.innerText.includes('No phone is paired yet')`);
   phone.request('chat.send', { conversationId: null, text: 'say late' }, { requestKey: randomUUID() }).catch(() => {});
   await using next = await startPhone(); // its messages take the same way, after the late one
-  await pair(ui, next);
+  await pair(ui, next, relay);
   assert.equal(await chat(next, 'say next'), 'next');
   const titles = await chatTitles(next);
   assert.ok(titles.includes('say next') && !titles.includes('say late'));
   assert.ok(!heard.has('say next'));
 });
 
-async function turnOn(ui: DrivenPage): Promise<void> {
-  await ui.click('nav a', 'Phone');
-  await ui.click('main [type=email]');
-  await ui.type('ada@example.com');
-  await ui.press('Enter');
-}
-
 async function signInLink(app: App): Promise<string> {
   for (;;) {
     const link = /To turn on remote access, open (\S+)/.exec(app.output)?.[1];
     if (link) return link;
     await sleep(10);
-  }
-}
-
-/** Leaves the phone connected. */
-async function pair(ui: DrivenPage, phone: RemotePhone): Promise<void> {
-  await ui.waitFor(`document.body.innerText.includes('Connected securely')`);
-  await ui.click('button', 'Pair a phone');
-  const code = await ui.waitFor<string>(`document.querySelector('[aria-label="Pairing text"]')?.value`);
-  assert.equal(await phone.pair(code, relay.url.replace('http', 'ws')), 'approved');
-  assert.equal((await phone.open()).type, 'session.ready');
-  await ui.waitFor(`document.querySelector('.remote-state').title === 'Remote access: 1 iPhone connected'`);
-}
-
-/** Nothing of a person is there to answer the program's own boxes. */
-async function answerBoxes(ui: DrivenPage, answers: Record<string, string>): Promise<void> {
-  for (const [name, answer] of Object.entries(answers)) {
-    await ui.waitFor(`api.invoke('set_native_ui_response', '${name}', '${answer}').then(() => true)`);
   }
 }
 
