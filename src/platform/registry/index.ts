@@ -2,11 +2,8 @@ export type {
   AccessBinding,
   Entry,
   EntryCaller,
-  EntryKind,
   Invocation,
   OpenedStream,
-  RemoteBinding,
-  SandboxCallerKind,
 } from './internal/entry.ts';
 export {
   callingApp,

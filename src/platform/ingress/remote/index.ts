@@ -1,6 +1,10 @@
 export { isConnectorSelftest, runConnectorSelftest } from './connector-selftest.ts';
 export { RemoteApps, type RemoteAppsPorts } from './internal/apps/remote-apps.ts';
-export type { CompanionAuthority, CompanionLease, RemoteSessionRegistry } from './internal/companion-lease.ts';
+export type {
+  CompanionAuthority,
+  CompanionLease,
+  RemoteSessionRegistry,
+} from './internal/companion/companion-lease.ts';
 export { type ClockPort, systemClock } from './internal/connector/clock.ts';
 export { install } from './internal/install.ts';
 export type { AppCard } from './internal/phone-entries/apps.ts';

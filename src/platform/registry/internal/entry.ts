@@ -3,7 +3,6 @@ import type { EntryContract } from '../../../shared/sdk/index.ts';
 import { closed } from '../../../shared/sdk/schemas.ts';
 import { EntryError } from './entry-error.ts';
 
-export type EntryKind = 'read' | 'mutate' | 'subscribe';
 export type SandboxCallerKind = 'app-view' | 'app-script';
 
 /** Who calls. Main makes this record; nothing in it comes from the caller unchecked. */
@@ -45,7 +44,6 @@ export interface AccessBinding<Args = never> {
 export interface RemoteBinding {
   since: number;
   limits: unknown;
-  durability?: unknown;
 }
 
 interface EntryBase<Args> {

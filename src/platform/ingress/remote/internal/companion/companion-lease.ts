@@ -1,4 +1,4 @@
-import type { CompanionOperation } from './protocol/health-operations.ts';
+import type { CompanionOperation } from '../protocol/health-operations.ts';
 
 /** The right to ask one phone for as long as its secure session lasts. */
 export interface CompanionLease {

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { TObject } from 'typebox';
 import { holds } from '../../../../../shared/guarded.ts';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
-import type { CompanionAnswer, CompanionAuthority } from '../companion-lease.ts';
 import type { ClockPort } from '../connector/clock.ts';
 import { EntryName } from '../protocol/fields.ts';
 import type { CompanionOperation } from '../protocol/health-operations.ts';
 import { type ApplicationMessage, COMPANION_LIMITS } from '../protocol/messages.ts';
 import { parseStrictJson } from '../protocol/strict-json.ts';
+import type { CompanionAnswer, CompanionAuthority } from './companion-lease.ts';
 
 /** An authority can vanish without a word. */
 const GUARD_MS = 25;

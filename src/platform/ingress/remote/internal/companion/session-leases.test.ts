@@ -3,10 +3,10 @@ import { test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import Type from 'typebox';
 import { closed, integer } from '../../../../../shared/sdk/schemas.ts';
-import type { CompanionAnswer } from '../companion-lease.ts';
 import { PlayedClock } from '../connector/testing-clock.ts';
 import type { CompanionOperation } from '../protocol/health-operations.ts';
 import type { ApplicationMessage } from '../protocol/messages.ts';
+import type { CompanionAnswer } from './companion-lease.ts';
 import { SessionLeases } from './session-leases.ts';
 
 const OPERATION: CompanionOperation = {

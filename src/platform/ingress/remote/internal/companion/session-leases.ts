@@ -1,6 +1,6 @@
 import { holds } from '../../../../../shared/guarded.ts';
-import type { CompanionIdentity, CompanionLease, RemoteSessionRegistry } from '../companion-lease.ts';
 import type { SessionScope } from '../policy/handlers.ts';
+import type { CompanionIdentity, CompanionLease, RemoteSessionRegistry } from './companion-lease.ts';
 import { CompanionRequests, type CompanionResult, type CompanionTransport } from './companion-requests.ts';
 
 interface SessionIdentity extends CompanionIdentity {

@@ -119,14 +119,14 @@ export class RouteSession {
     }
   }
 
-  /** Takes a message from main, with the bytes that were checked. False when this is not its time. */
-  send(message: ApplicationMessage, plaintext: Uint8Array): boolean {
-    if (this.#hasFinal || !FROM_MAIN[this.#phase]?.includes(message.type)) return false;
-    if (message.type.startsWith('source.') && !this.#isCompanion(message)) return false;
+  /** Takes a message from main, with the bytes that were checked. One that comes at a wrong time is dropped. */
+  send(message: ApplicationMessage, plaintext: Uint8Array): void {
+    if (this.#hasFinal || !FROM_MAIN[this.#phase]?.includes(message.type)) return;
+    if (message.type.startsWith('source.') && !this.#isCompanion(message)) return;
     const bytes = this.#queue.reduce((sum, { length }) => sum + length, plaintext.length);
     if (this.#queue.length >= MAX_QUEUE.messages || bytes > MAX_QUEUE.bytes) {
       this.close('overflow');
-      return false;
+      return;
     }
     this.#queue.push(plaintext);
     if (message.type === 'session.ready') {
@@ -136,7 +136,6 @@ export class RouteSession {
     }
     this.#hasFinal = FINAL.includes(message.type);
     this.pump();
-    return true;
   }
 
   /** Sends what waits, as far as there is room. */

@@ -432,10 +432,7 @@ export class RemoteAccessService {
     // What was on its way while the connection ended would outlive it.
     const isLate = opens && (state !== 'online' || generation !== current || message.generation !== current);
     if (isLate) this.#supervisor.post({ t: 'close-route', routeId: message.routeId });
-    else {
-      const isForPairing = this.#pairing.handle(message);
-      if (!isForPairing) this.#sessions.handle(message, generation);
-    }
+    else if (!this.#pairing.handle(message)) this.#sessions.handle(message, generation);
   }
 
   /** A phone that was just approved has come: the user need not close what tells of it. */

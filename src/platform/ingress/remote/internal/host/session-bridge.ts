@@ -50,14 +50,11 @@ export class SessionBridge {
     this.#deps = deps;
   }
 
-  /** False for a message that is about something else. */
-  handle(message: ConnectorToMain, generation: number): boolean {
+  handle(message: ConnectorToMain, generation: number): void {
     if (message.t === 'session.hello') this.#greet(message, generation);
     else if (message.t === 'session.message') this.#receive(message);
     else if (message.t === 'session.credit') this.#setCredit(message);
     else if (message.t === 'session.closed') this.#routeClosed(message);
-    else return false;
-    return true;
   }
 
   connectedFingerprints(): Set<string> {

@@ -80,7 +80,6 @@ const ActivityRunSchema = closed({
   updatedAt: Millis,
   pendingInteractions: integer(0, 1000),
 });
-export type ActivityRun = Static<typeof ActivityRunSchema>;
 const ActivityRuns = Type.Array(ActivityRunSchema, { maxItems: MOBILE_LIMITS.pageItems });
 
 const ActivityDetail = closed({
@@ -92,6 +91,7 @@ const ActivityDetail = closed({
 });
 
 const few = { maxItems: 64 };
+/** `group` and `problem` are for phones of minor 7 or more. */
 const AccessStateSchema = closed({
   policyVersion: Count,
   connectors: Type.Array(
@@ -142,8 +142,6 @@ const AccessStateSchema = closed({
     { maxItems: 256 },
   ),
 });
-/** `group` and `problem` are for phones of minor 7 or more. */
-export type PhoneAccessState = Static<typeof AccessStateSchema>;
 
 export const V2_SCHEMAS = since(0, {
   'app.list': read(

@@ -1,4 +1,4 @@
-import Type, { type Static } from 'typebox';
+import Type from 'typebox';
 import { read, subscribe } from '../../../../../shared/sdk/contract.ts';
 import { closed, integer } from '../../../../../shared/sdk/schemas.ts';
 import { AppVersion, Timestamp } from '../protocol/fields.ts';
@@ -13,7 +13,6 @@ const StatusSnapshotSchema = closed({
   runningConversations: integer(0, 10_000),
   desktopTime: Timestamp,
 });
-export type StatusSnapshot = Static<typeof StatusSnapshotSchema>;
 
 export const C1_SCHEMAS = since(0, {
   'status.read': read(Empty, StatusSnapshotSchema),

@@ -1,4 +1,4 @@
-import Type, { type TObject, type TSchema, type TUnion } from 'typebox';
+import Type from 'typebox';
 import { integer, JsonObject, text } from '../../../../../shared/sdk/schemas.ts';
 import { UUID_PATTERN } from './bytes.ts';
 
@@ -18,6 +18,3 @@ export const AppVersion = text(1, 32, '^[!-~]*$');
 
 export const ENTRY_NAME_PATTERN = '^[a-z][a-zA-Z0-9]*(\\.[a-z][a-zA-Z0-9]*)+$';
 export const EntryName = text(0, 64, ENTRY_NAME_PATTERN);
-
-/** The closed schemas of messages, by their type. */
-export type MessageSchemas = Record<string, TObject | TUnion<TSchema[]>>;
