@@ -1,4 +1,3 @@
-import { readAppZip } from '../../platform/app-host/index.ts';
 import type { ChromeViewHost } from '../../platform/window/index.ts';
 import type { Late } from '../../shared/late.ts';
 import { runAll } from '../../shared/run-all.ts';
@@ -33,7 +32,7 @@ export async function installApps(
         resources: scriptCapabilities.resources,
         db: databases.apps,
         entries: entries.platform,
-        pickPackage: () => pickAppPackage(shell.boxes, host.window, readAppZip),
+        pickPackage: () => pickAppPackage(shell.boxes, host.window),
       }),
     { close: (it) => runAll([() => previews.current?.close(), () => it.close(), () => agents.close()]) },
   );
