@@ -14,6 +14,8 @@ const TIME = '2030-01-01T10:00:00.000Z';
 const FINGERPRINT = 'f'.repeat(64);
 
 let client: ControlClient;
+/** Soon gives up. */
+let hasty: ControlClient;
 let requests: unknown[];
 let answer: (response: ServerResponse) => unknown;
 
@@ -32,7 +34,8 @@ before(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const { port } = server.address() as AddressInfo;
   const iceHosts = { stun: 'stun.example', turn: 'turn.example' };
-  client = new ControlClient(`http://127.0.0.1:${port}`, iceHosts, 500);
+  client = new ControlClient(`http://127.0.0.1:${port}`, iceHosts);
+  hasty = new ControlClient(`http://127.0.0.1:${port}`, iceHosts, 500);
 });
 after(() => {
   server.close();
@@ -132,7 +135,7 @@ const invitation = (size: number) => {
   const body = JSON.stringify({ invitationId: ID, expiresAt: TIME });
   return body + ' '.repeat(size - body.length);
 };
-const odd: { name: string; code: ControlCode | null; answer: typeof answer }[] = [
+const odd: { name: string; code: ControlCode | null; answer: typeof answer; neverEnds?: true }[] = [
   { name: 'status 400', code: 'invalid_request', answer: json({}, 400) },
   { name: 'status 401', code: 'unauthorized', answer: json({}, 401) },
   { name: 'status 403', code: 'unavailable', answer: json({}, 403) },
@@ -142,8 +145,13 @@ const odd: { name: string; code: ControlCode | null; answer: typeof answer }[] =
   { name: 'status 503', code: 'unavailable', answer: json({}, 503) },
   { name: 'a redirect', code: 'unavailable', answer: (it) => it.writeHead(302, { location: '/elsewhere' }).end() },
   { name: 'a broken connection', code: 'unavailable', answer: (it) => it.destroy() },
-  { name: 'silence', code: 'unavailable', answer: () => {} },
-  { name: 'a body that never ends', code: 'invalid_response', answer: (it) => it.writeHead(200).write('{') },
+  { name: 'silence', code: 'unavailable', answer: () => {}, neverEnds: true },
+  {
+    name: 'a body that never ends',
+    code: 'invalid_response',
+    answer: (it) => it.writeHead(200).write('{'),
+    neverEnds: true,
+  },
   { name: 'no body', code: 'invalid_response', answer: (it) => it.writeHead(204).end() },
   { name: 'the largest body', code: null, answer: (it) => it.end(invitation(16_384)) },
   { name: 'a body too large', code: 'invalid_response', answer: (it) => it.end(invitation(16_385)) },
@@ -165,10 +173,10 @@ const odd: { name: string; code: ControlCode | null; answer: typeof answer }[] =
   },
 ];
 
-for (const { name, code, answer: given } of odd) {
+for (const { name, code, answer: given, neverEnds } of odd) {
   test(`the service answers with ${name}: ${code ?? 'taken'}`, async () => {
     answer = given;
-    const invited = client.createInvitation(CREDENTIAL);
+    const invited = (neverEnds ? hasty : client).createInvitation(CREDENTIAL);
     if (code) await assert.rejects(invited, { name: 'ControlError', code });
     else assert.equal((await invited).invitationId, ID);
     assert.equal(requests.length, 1);

@@ -70,13 +70,12 @@ test('no message that a peer can send holds up the process', () => {
     `{${Array.from({ length: 6_000 }, (_, index) => `"${index}":0`).join()}}`,
   ];
   for (const text of texts) {
-    // The best of some: others may use the machine.
     const times = Array.from({ length: 5 }, () => {
-      const start = performance.now();
+      const start = process.threadCpuUsage(); // others may use the machine
       try {
         parseStrictJson(Buffer.from(text));
       } catch {}
-      return performance.now() - start;
+      return process.threadCpuUsage(start).user / 1_000;
     });
     assert.ok(Math.min(...times) < 100, `${text.slice(0, 20)} took ${Math.min(...times)} ms`);
   }
