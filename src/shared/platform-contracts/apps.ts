@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { mutate, read, subscribe } from '../sdk/contract.ts';
-import { appSourceReviewSchema, loadedAppSchema } from '../sdk/contracts/apps.ts';
+import { appSourceReviewSchema, DeclaredSchedules, loadedAppSchema } from '../sdk/contracts/apps.ts';
 import { closed, IdText, integer, oneOf, orNull, RequestKey, text } from '../sdk/schemas.ts';
 import { ViewBounds } from './schemas.ts';
 
@@ -19,7 +19,7 @@ export const previewSchema = closed({
   uses: Type.Array(closed({ connection: IdText, actions: Type.Array(IdText) })),
   views: Type.Array(IdText),
   scriptCount: Type.Optional(integer(0)),
-  schedules: Type.Array(closed({ name: IdText, script: IdText, cron: IdText, timeZone: IdText })),
+  schedules: DeclaredSchedules,
 });
 export type InstallPreview = Static<typeof previewSchema>;
 

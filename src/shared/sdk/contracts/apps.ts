@@ -99,7 +99,7 @@ export const loadedAppSchema = closed({
 });
 export type LoadedApp = Static<typeof loadedAppSchema>;
 
-const DeclaredSchedules = Type.Array(closed({ name: IdText, script: IdText, cron: IdText, timeZone: IdText }));
+export const DeclaredSchedules = Type.Array(closed({ name: IdText, script: IdText, cron: IdText, timeZone: IdText }));
 
 /** App source on the virtual disk as the user reviews it before it is installed. */
 export const appSourceReviewSchema = closed({
