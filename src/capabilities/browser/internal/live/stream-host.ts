@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createLogger } from '../../../../platform/logging/index.ts';
+import { endsWithin } from '../../../../shared/ends-within.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
 import {
   CAPTURE_LIMITS,
@@ -13,6 +14,9 @@ import {
 import type { Page, Port, Shell, Undo } from '../../../../shell/types.ts';
 
 const CALL_TIMEOUT_MS = 15_000;
+/** How often the page is asked whether it is awake, and how long it may take to answer. */
+const LOOK_MS = 2_000;
+const STUCK_MS = 10_000;
 const PARTITION = 'live-view';
 const BRIDGE = readFileSync(join(import.meta.dirname, 'host-bridge.page.js'), 'utf8');
 
@@ -133,12 +137,30 @@ export class StreamHost {
       if ((message as FromHost).kind === 'ready') ready.resolve();
       else if (isCurrent()) this.#receive(message as FromHost);
     });
-    page.on('rendererGone', () => isCurrent() && this.#crash());
+    page.on('rendererGone', () => isCurrent() && this.#crash('renderer is gone'));
     port.start();
     page.setThrottling(false);
     page.load(url).then(() => page.postPort('live-view-port', theirs), ready.reject);
     ready.promise.catch(() => isCurrent() && this.#tearDown()).finally(() => clearTimeout(timer));
+    ready.promise.then(
+      () => this.#watchOver(page),
+      () => {}, // there is nothing to watch over
+    );
     return ready.promise;
+  }
+
+  /** A page that hangs keeps its connections, and the phones would see its last pictures for ever. */
+  #watchOver(page: Page): void {
+    const look = async () => {
+      if (this.#running?.page !== page) return;
+      // A message would not do: while a question to the user blocks the program, none is heard.
+      const answer = page.runScript('0', { isOnlyLook: true }).catch(() => {}); // it is gone
+      const isAwake = await endsWithin(STUCK_MS, answer);
+      if (this.#running?.page !== page) return;
+      if (isAwake) this.#watchOver(page);
+      else this.#crash('hangs');
+    };
+    setTimeout(look, LOOK_MS).unref();
   }
 
   async #call(request: HostCall): Promise<string | undefined> {
@@ -213,8 +235,8 @@ export class StreamHost {
     running.page.close();
   }
 
-  #crash(): void {
-    log.warn('live view host renderer is gone');
+  #crash(what: string): void {
+    log.warn(`live view host ${what}`);
     this.#tearDown();
     this.crashed.emit();
   }
