@@ -2,7 +2,7 @@ import type { TabManager } from './tab-manager.ts';
 
 export interface TabListeners {
   onClosed?: (tabId: string) => void;
-  /** Its address, title or loading state may be another now. */
+  /** Its address, title or loading state may be another now, or it has crashed. */
   onChanged?: (tabId: string) => void;
   onResized?: (tabId: string) => void;
 }
@@ -22,6 +22,7 @@ export function wireTabEvents(tabs: TabManager, { onClosed, onChanged, onResized
     page.on('navigatedWithinDocument', changeOfPage);
     page.on('loadFailed', changeOfPage);
     page.on('titleChanged', change);
+    page.on('rendererGone', change);
     page.on('loadingStarted', change);
     page.on('loadingStopped', change);
   });

@@ -150,6 +150,11 @@ export class TabManager {
     this.restacked.emit();
   }
 
+  /** Until it is loaded again. */
+  isCrashed(tabId: string): boolean {
+    return this.#crashed.has(tabId);
+  }
+
   /** Loads a page again that has crashed. Settles as `createTab` does. */
   async reviveTab(tabId: string): Promise<void> {
     const tab = this.#tabs.get(tabId);

@@ -23,6 +23,7 @@ export function createLiveView(
     ...owners,
     setTimer,
     host: new StreamHost({ shell, url: hostUrl, surface: (tabId, run) => tabs.withSurface(tabId, run) }),
+    isCrashed: (tabId) => tabs.isCrashed(tabId),
     tabSize: (tabId) => tabs.cssSize(tabId),
     input(tabId) {
       const page = tabs.getTabPage(tabId);

@@ -176,6 +176,19 @@ const lives: {
     becomes: 'ended: tab-closed',
   },
   {
+    name: 'sees no page while that has crashed, and the page once it is loaded again',
+    async play(phone, desktop) {
+      desktop.crashedTabs.add('a');
+      desktop.view.refresh(OWNER);
+      await desktop.settle();
+      assert.deepEqual([phone.last.phase, phone.last.tab, desktop.inUse], ['no-page', null, []]);
+      desktop.crashedTabs.clear();
+      desktop.view.refresh(OWNER);
+    },
+    becomes: 'live',
+    uses: SEEN,
+  },
+  {
     name: 'ends with the page that sends videos',
     play: (_phone, { crashed }) => crashed.emit(),
     becomes: 'ended: error',

@@ -29,6 +29,7 @@ export interface LiveViewDeps extends LiveInputDeps {
   /** Where the agent works, by the key of its workspace. */
   currentTab(owner: string): string | null;
   tabs(owner: string): OwnedTab[];
+  isCrashed(tabId: string): boolean;
   /** Keeps the tab at full speed until undone. */
   hold(tabId: string): () => void;
 }
@@ -274,7 +275,8 @@ export class LiveView {
   #target(watch: LiveWatch): string | null {
     const { owner, pinnedTab } = watch;
     if (pinnedTab && !this.#hasTab(owner, pinnedTab)) watch.pinnedTab = null;
-    return watch.pinnedTab ?? this.#deps.currentTab(owner);
+    const tabId = watch.pinnedTab ?? this.#deps.currentTab(owner);
+    return tabId !== null && this.#deps.isCrashed(tabId) ? null : tabId; // it comes back once it is loaded again
   }
 
   /** The new picture is there before the old one goes. */

@@ -22,6 +22,7 @@ export class PlayedLiveView {
   ];
   /** Where the agent works. */
   current: string | null = 'a';
+  readonly crashedTabs = new Set<string>();
   size = { width: 1_000, height: 800 };
   /** What was asked for, such as `capture a`, in that order. */
   readonly calls: string[] = [];
@@ -48,6 +49,7 @@ export class PlayedLiveView {
     },
     currentTab: () => this.current,
     tabs: () => this.tabs,
+    isCrashed: (tabId) => this.crashedTabs.has(tabId),
     tabSize: () => this.size,
     hold: (tabId) => {
       this.inUse.push(`hold ${tabId}`);
