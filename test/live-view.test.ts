@@ -7,26 +7,29 @@ import { startTestPages, type TestPages } from '../src/shell/chromium/testing/pa
 import { ask } from './ask.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
+import { DirectWay } from './phone-link/direct-way.ts';
 import { pairWithDemo } from './phone-link/pair.ts';
 import { type RemotePhone, startPhone } from './phone-link/phone-process.ts';
 import { Relay } from './phone-link/relay.ts';
+import { TurnServer } from './phone-link/turn-server.ts';
 import { DRAW_NUMBER, VIEWER, Viewer } from './phone-link/viewer.ts';
 
-/** Shows the number of its address, or the time as long as it is at `/busy`. */
+/** Shows the number of its address and one more for each click and key, or the time as long as it is at `/busy`. */
 const PAGE = `<!doctype html><title>Page</title>
   <canvas width="1200" height="700" style="position: absolute; inset: 0"></canvas> <script>
     const pen = document.querySelector('canvas').getContext('2d');
-    let pictures = 0;
+    let pictures = 0, presses = 0;
     ${DRAW_NUMBER}
     function draw() {
       const isBusy = location.pathname === '/busy';
-      drawNumber(pen, isBusy ? Date.now() % 2 ** 24 : +location.pathname.slice(1));
+      drawNumber(pen, isBusy ? Date.now() % 2 ** 24 : +location.pathname.slice(1) + presses);
       pen.clearRect(0, 50, 1200, 650);
       for (let y = 80; y < 680; y += 20) pen.fillText('A line of a page that scrolls. '.repeat(8), 10, y + pictures % 20);
       pictures++;
       if (isBusy) requestAnimationFrame(draw);
     }
     draw();
+    onclick = onkeydown = () => draw(presses++);
   </script>`;
 
 const FORM = `<!doctype html><title>Form</title>
@@ -37,6 +40,7 @@ const WORDS = 'the user writes on ';
 const skip = process.platform !== 'linux'; // real keys need a display
 let display: TestDisplay;
 let relay: Relay;
+let turn: TurnServer;
 let pages: TestPages;
 let app: App;
 let ui: DrivenPage;
@@ -45,12 +49,16 @@ before(async () => {
   if (skip) return;
   display = await openTestDisplay();
   relay = await Relay.start();
+  turn = await TurnServer.start();
+  relay.access.issueIce = () => turn.issue();
   pages = await startTestPages(({ url }, response) => {
     response.setHeader('content-type', 'text/html');
     response.end({ '/phone': VIEWER, '/form': FORM }[url!] ?? PAGE);
   });
-  const service = { ZIVRA_REMOTE_ENVIRONMENT: 'development', ZIVRA_REMOTE_ACCESS_URL: relay.url };
-  const NODE_OPTIONS = `--import=${join(import.meta.dirname, 'scripted-model.ts')}`;
+  const service = { ZIVRA_REMOTE_ENVIRONMENT: 'development', ZIVRA_REMOTE_ACCESS_URL: relay.url, ICE_HOST: turn.host };
+  const NODE_OPTIONS = ['scripted-model.ts', 'ice-host.ts']
+    .map((name) => `--import=${join(import.meta.dirname, name)}`)
+    .join(' ');
   app = await startApp({ mode: 'demo', headless: false, env: { ...service, NODE_OPTIONS, DISPLAY: display.name } });
   ui = await app.view('http://localhost:');
   phone = await startPhone();
@@ -61,6 +69,7 @@ after(async () => {
   await app?.stop();
   await pages?.close();
   await relay?.[Symbol.asyncDispose]();
+  turn?.close();
   display?.end();
 });
 
@@ -86,6 +95,7 @@ test('a phone sees the page of a chat, busy or at rest, and nothing is drawn onc
   await until(() => next.last?.phase === 'live');
   await next.connect();
   await next.shows(4711);
+  await until(async () => !(await next.run('isRelayed()'))); // although it could be
   await next.close();
   await until(isUnseen);
 });
@@ -126,6 +136,32 @@ test('a phone takes the page over in the middle of a run and fills a form while 
   await typing.end();
 });
 
+test('a phone that loses its direct way comes back by a relayed one, on which the picture is small', {
+  skip,
+}, async () => {
+  const { id } = await ask(ui, null, [openPage('4713')]);
+  using way = await DirectWay.open();
+  const viewer = await view(id);
+  await until(() => viewer.last?.phase === 'live');
+  turn.isRefusing = true;
+  await viewer.connect(way);
+  await viewer.shows(4713);
+  turn.isRefusing = false;
+  way.break();
+  await phone.close();
+  await phone.open();
+  await viewer.watch(id);
+  await until(() => viewer.last?.phase === 'live');
+  await viewer.reconnect();
+  await viewer.shows(4713);
+  await viewer.call('browser.control', { action: 'take' });
+  await viewer.input({ type: 'tap', x: 5_000, y: 5_000 });
+  await viewer.input({ type: 'key', key: 'Enter' });
+  await viewer.shows(4715);
+  await until(() => viewer.run('video.videoWidth === 720'));
+  await viewer.close();
+});
+
 test('a phone that comes back finds its picture, which ends with the page that sends it, or with the pairing', {
   skip,
 }, async () => {
@@ -139,6 +175,14 @@ test('a phone that comes back finds its picture, which ends with the page that s
   await first.watch(id);
   await until(() => first.last?.phase === 'live');
   assert.equal(await first.run('peer.connectionState'), 'connected');
+
+  const page = await app.view(`${pages.site}/4712`);
+  page.send('Page.crash').catch(() => {});
+  await until(() => first.last?.phase === 'no-page');
+  const tabId = first.last?.tabs?.[0]?.id;
+  await ui.evaluate(`platform.call('browser.reload', { tabId: '${tabId}' })`);
+  await until(() => first.last?.phase === 'live');
+  await first.shows(4712);
 
   const host = await app.view('Live view host');
   host.send('Page.crash').catch(() => {});

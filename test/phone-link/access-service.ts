@@ -1,7 +1,9 @@
 import { createHmac, randomBytes, randomUUID } from 'node:crypto';
+import type { IceServer } from '../../src/shared/live-view-host.ts';
 
 const INVITATION_MS = 300_000;
 const TICKET_MS = 60_000;
+const ICE_MS = 3_600_000;
 
 interface Grant {
   grantId: string;
@@ -27,6 +29,8 @@ export class AccessService {
   leaseMs = 900_000;
   /** Gives the status with which a call fails, whatever it asks for. */
   failing: (request: ServiceRequest) => number | undefined = () => undefined;
+  /** Gives the servers that help a video on its way. Without it there are none. */
+  issueIce: (() => IceServer[]) | null = null;
   readonly grants = new Map<string, Grant>();
   readonly requests: ServiceRequest[] = [];
   readonly #invitations = new Map<string, { desktopId: string; expiresAt: number }>();
@@ -53,7 +57,9 @@ export class AccessService {
     if (invitationId) return this.#activate(invitationId, desktopId, body);
     const [, grantId = ''] = call.match(/^DELETE \/v1\/grants\/([^/]+)$/) ?? [];
     if (grantId) return this.grants.delete(grantId) ? { status: 200, body: { grantVersion: 2 } } : { status: 404 };
-    return { status: 503 }; // there are no relays for video
+    if (call !== 'POST /v1/desktop/turn-credentials' || !this.issueIce) return { status: 503 };
+    const expiresAt = new Date(Date.now() + ICE_MS).toISOString();
+    return { status: 200, body: { iceServers: this.issueIce(), expiresAt } };
   }
 
   /** A ticket opens one connection. */

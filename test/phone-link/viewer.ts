@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { PhoneEntryTypes } from '../../src/platform/ingress/remote/index.ts';
 import { until } from '../../src/shell/chromium/testing/engine.ts';
 import { evaluate, type TestPages } from '../../src/shell/chromium/testing/pages.ts';
+import type { DirectWay } from './direct-way.ts';
 import type { Result } from './phone.ts';
 import type { RemotePhone } from './phone-process.ts';
 import { watch } from './watch.ts';
@@ -11,6 +12,8 @@ type WatchSnapshot = PhoneEntryTypes['browser.watch']['result'];
 /** How many squares the top of a page shows a number in, and how large they are. */
 const BITS = 24;
 const SQUARE = 50;
+/** So wide is the page of a chat that the user does not look at. */
+const PAGE_WIDTH = 1280;
 
 /** For a page: draws a number that a viewer can read from the picture. */
 export const DRAW_NUMBER = `function drawNumber(pen, number) {
@@ -27,8 +30,8 @@ export const VIEWER = `<!doctype html><title>Phone</title><video muted autoplay 
   const pen = new OffscreenCanvas(width, 1).getContext('2d', { willReadFrequently: true });
   let peer, number, pictures = 0, ages = [];
   function look() {
-    // A page is drawn in its own pixels, at most 1280 wide.
-    pen.drawImage(video, 0, ${SQUARE / 2}, width, 1, 0, 0, width, 1);
+    const scale = video.videoWidth / ${PAGE_WIDTH}; // what is relayed is smaller
+    pen.drawImage(video, 0, ${SQUARE / 2} * scale, width * scale, 1, 0, 0, width, 1);
     const row = pen.getImageData(0, 0, width, 1).data;
     number = 0;
     for (let bit = 0; bit < ${BITS}; bit++) if (row[(bit * ${SQUARE} + ${SQUARE / 2}) * 4] > 128) number |= 1 << bit;
@@ -36,20 +39,34 @@ export const VIEWER = `<!doctype html><title>Phone</title><video muted autoplay 
     ages.push(Date.now() % 2 ** ${BITS} - number);
     video.requestVideoFrameCallback(look);
   }
-  async function offer() {
+  function connect(iceServers) {
     peer?.close();
-    peer = new RTCPeerConnection();
-    number = undefined;
+    peer = new RTCPeerConnection({ iceServers });
     peer.ontrack = ({ track, receiver }) => {
       receiver.jitterBufferTarget = 0;
       video.srcObject = new MediaStream([track]);
       video.requestVideoFrameCallback(look);
     };
     peer.addTransceiver('video', { direction: 'recvonly' });
+    return offer();
+  }
+  function reconnect(iceServers) {
+    peer.setConfiguration({ iceServers, iceTransportPolicy: 'relay' });
+    peer.restartIce();
+    return offer();
+  }
+  async function offer() {
+    number = undefined;
     const isDone = new Promise((resolve) => (peer.onicecandidate = ({ candidate }) => candidate || resolve()));
     await peer.setLocalDescription();
     await isDone;
     return peer.localDescription.sdp;
+  }
+  async function isRelayed() {
+    const all = await peer.getStats();
+    const { selectedCandidatePairId } = [...all.values()].find(({ type }) => type === 'transport');
+    const { localCandidateId, remoteCandidateId } = all.get(selectedCandidatePairId);
+    return [localCandidateId, remoteCandidateId].some((id) => all.get(id).candidateType === 'relay');
   }
 </script>`;
 
@@ -88,9 +105,21 @@ export class Viewer {
     });
   }
 
-  async connect(): Promise<void> {
-    const { answerSdp } = await this.call('browser.watch.connect', { offerSdp: await this.run('offer()') });
-    await this.run(`peer.setRemoteDescription({ type: 'answer', sdp: ${JSON.stringify(answerSdp)} })`);
+  /** By the best of all ways, or by this one. */
+  async connect(way?: DirectWay): Promise<void> {
+    await this.#agree('connect', way);
+  }
+
+  /** With the connection that there is, from a place that only a server which relays reaches. */
+  async reconnect(): Promise<void> {
+    await this.#agree('reconnect');
+  }
+
+  async #agree(begin: 'connect' | 'reconnect', way?: DirectWay): Promise<void> {
+    const offer = (await this.run(`${begin}(${JSON.stringify(this.#last?.ice.servers)})`)) as string;
+    const { answerSdp } = await this.call('browser.watch.connect', { offerSdp: way?.offer(offer) ?? offer });
+    const sdp = way?.answer(answerSdp as string) ?? answerSdp;
+    await this.run(`peer.setRemoteDescription({ type: 'answer', sdp: ${JSON.stringify(sdp)} })`);
   }
 
   async shows(number: number): Promise<void> {

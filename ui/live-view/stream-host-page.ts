@@ -259,6 +259,9 @@ function pathOf(stats: RTCStatsReport): PeerPath | null {
   const pair = selected
     ? all.find((it) => it.id === selected)
     : all.find((it) => it.type === 'candidate-pair' && it.state === 'succeeded' && it.nominated);
-  const type = all.find((it) => it.id === pair?.localCandidateId)?.candidateType;
+  const [ours, theirs] = [pair?.localCandidateId, pair?.remoteCandidateId].map(
+    (id) => all.find((it) => it.id === id)?.candidateType,
+  );
+  const type = theirs === 'relay' ? theirs : ours; // it relays the same, whichever end has asked it to
   return PATHS.includes(type as string) ? (type as PeerPath) : null;
 }
