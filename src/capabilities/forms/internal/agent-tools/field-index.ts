@@ -2,11 +2,11 @@ import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { shorterNumbers } from '../fill-tools/field-text.ts';
 import type { FillPlanItem } from '../fill-tools/fill-actions.ts';
+import { pickComboboxOption } from '../fill-tools/option-matching.ts';
 import type { AdapterScanResult, FieldTarget, FormAdapter, PageFetch } from '../form-adapters/form-adapter.ts';
 import { FORM_ADAPTERS } from '../form-adapters/registry.ts';
 import { fetchFor, scanPage } from '../form-adapters/scan-page.ts';
 import type { PageScan } from '../form-adapters/scan-thread.ts';
-import { pickComboboxOption } from '../option-matching/option-matching.ts';
 import { successorsOf } from './renewed-targets.ts';
 
 interface FieldIndexOptions {

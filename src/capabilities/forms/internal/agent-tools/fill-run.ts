@@ -2,9 +2,9 @@ import { type RunPrivacy, redactJsonText, type TextPart } from '../../../../plat
 import type { PanelOp } from '../../../../shared/fill-panel.ts';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
-import type { CandidateProfile } from './candidate-profile.ts';
 import type { FieldIndex } from './field-index.ts';
-import type { ResultScrubber } from './result-scrubber.ts';
+import type { ResultScrubber } from './privacy/result-scrubber.ts';
+import type { CandidateProfile } from './profile/candidate-profile.ts';
 
 /** What one agent run lends to the tools that read and fill pages. */
 export interface FillRun {

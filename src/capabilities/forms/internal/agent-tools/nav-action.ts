@@ -1,5 +1,5 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
-import { extractQuotedLabel, parseInteractiveElements } from '../mapper/snapshot-lines.ts';
+import { extractQuotedLabel, parseInteractiveElements } from '../snapshot-text/snapshot-lines.ts';
 import type { FillRun } from './fill-run.ts';
 import { fieldsOfButtonNode, isDefaultButtonNode } from './nav-action.page.js';
 

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { UploadTarget } from '../form-adapters/form-adapter.ts';
-import { type FileMatch, matchHiddenFileInput } from '../mapper/file-match.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
+import { type FileMatch, matchHiddenFileInput } from './file-match.ts';
 import type { FillRun } from './fill-run.ts';
 
 interface UploadSummary {

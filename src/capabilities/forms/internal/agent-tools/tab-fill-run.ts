@@ -1,10 +1,10 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
-import { CandidateProfile, type ProfileRecord } from './candidate-profile.ts';
 import { FieldIndex, type ScannedForms } from './field-index.ts';
 import { type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
 import { forwardingBridge } from './forwarding-bridge.ts';
-import { PageChangedError, PrivacyShutter } from './privacy-shutter.ts';
-import { ResultScrubber } from './result-scrubber.ts';
+import { PageChangedError, PrivacyShutter } from './privacy/privacy-shutter.ts';
+import { ResultScrubber } from './privacy/result-scrubber.ts';
+import { CandidateProfile, type ProfileRecord } from './profile/candidate-profile.ts';
 
 export interface DrivenTab {
   tabId: string;

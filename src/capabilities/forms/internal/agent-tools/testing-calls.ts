@@ -1,8 +1,8 @@
 import type { ToolResult } from '../../../../platform/tool-base/index.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
-import type { ProfileRecord } from './candidate-profile.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { PrivateFillRun } from './fill-run.ts';
+import type { ProfileRecord } from './profile/candidate-profile.ts';
 import { createTabFillRun } from './tab-fill-run.ts';
 import { FILL_TOOLS } from './tools/index.ts';
 

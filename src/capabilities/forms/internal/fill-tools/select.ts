@@ -12,14 +12,14 @@ import {
   readNativeNode,
   setNativeNode,
 } from '../form-adapters/widgets/index.ts';
+import { createPrivateLogger } from '../private-log.ts';
 import {
   isCountryCodeOptions,
   isFixedAnswer,
   pickByCountryName,
   pickByDiallingCode,
   pickComboboxOption,
-} from '../option-matching/option-matching.ts';
-import { createPrivateLogger } from '../private-log.ts';
+} from './option-matching.ts';
 
 export interface SelectParams {
   /** The label, by which the dropdown is found where no `ref` is given. */
@@ -28,7 +28,7 @@ export interface SelectParams {
   ref?: number | undefined;
 }
 
-const SELECT_ROLES = ['combobox', 'listbox', 'menu'];
+export const DROPDOWN_ROLES = ['combobox', 'listbox', 'menu'];
 const COUNTRY_KEYS = ['country', 'Country', 'Address Country'];
 const NATIVE_MS = 250;
 const OPTIONS_TOLD = 30;
@@ -52,7 +52,7 @@ export async function selectIn(
   signal?: AbortSignal,
 ): Promise<string> {
   log.debug(`select (field=${field}, valueLen=${value.length})`);
-  const id = ref ?? (await bridge.resolveByName(field, SELECT_ROLES));
+  const id = ref ?? (await bridge.resolveByName(field, DROPDOWN_ROLES));
   const isNative = (await bridge.callOnRef(id, isNativeNode)) === true;
   log.debug(`select strategy=${isNative ? 'native' : 'combobox'} (field=${field})`);
   const seen: string[] = [];
@@ -62,7 +62,7 @@ export async function selectIn(
   };
   const findAgain = async () => {
     await bridge.refreshAddressIndex();
-    const [found, ...others] = await bridge.resolveByNameAll(field, SELECT_ROLES);
+    const [found, ...others] = await bridge.resolveByNameAll(field, DROPDOWN_ROLES);
     return others.length === 0 ? found : undefined;
   };
   const dropdown = new Dropdown(bridge, id, { signal, findAgain });

@@ -3,19 +3,16 @@ import { errorMessage } from '../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillActionEnv, FillPlanItem } from '../fill-tools/fill-actions.ts';
-import { selectIn } from '../fill-tools/select.ts';
+import { yesOrNo } from '../fill-tools/option-matching.ts';
+import { DROPDOWN_ROLES, selectIn } from '../fill-tools/select.ts';
 import { readInputValueNode } from '../fill-tools/type.page.js';
 import { TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
 import { createPrivateLogger } from '../private-log.ts';
-import { probeHiddenFileInputs } from '../scan/file-inputs.ts';
 import type { ActionTable, FormAdapter } from './form-adapter.ts';
-import { attach, checkedState, pickOption, readAnswer, readOptions, showsFileNode } from './widgets/index.ts';
+import { checkedState, pickOption, readAnswer, readOptions, showsFileNode } from './widgets/index.ts';
 
 const CHECKABLE_ROLES = ['checkbox', 'radio'];
-const DROPDOWN_ROLES = ['combobox', 'listbox', 'menu'];
-const CHECKBOX_FALSEY = ['false', 'no', 'unchecked', 'off', '0', ''];
-const CHECKBOX_TRUTHY = ['true', 'yes', 'checked', 'on', '1'];
 
 const log = createPrivateLogger('fill-tools');
 
@@ -28,7 +25,8 @@ export const GENERIC_ACTIONS: ActionTable = {
     return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };
   },
   async upload({ bridge }, { field, value, css, backendId: ref }) {
-    if (css) await attach(bridge, css, [value]);
+    if (css)
+      await bridge.uploadByCss(css, [value]); // sites give such an input a new name with each file
     else await uploadTo(bridge, { field, path: value, ref });
     return { actualValue: value };
   },
@@ -39,8 +37,7 @@ export const GENERIC_ACTIONS: ActionTable = {
 /** What the value makes of a checkbox, if it is a word for that. */
 export function checkedBy(value: string): boolean | undefined {
   const word = value.trim().toLowerCase();
-  if (CHECKBOX_TRUTHY.includes(word)) return true;
-  return CHECKBOX_FALSEY.includes(word) ? false : undefined;
+  return word === '' ? false : yesOrNo(word);
 }
 
 async function check({ bridge, signal }: FillActionEnv, item: FillPlanItem) {
@@ -94,18 +91,13 @@ async function resolveOption(bridge: BrowserBridge, { field, value, backendId }:
   throw new Error(`no checkbox/radio option for ${name}${wanted}`);
 }
 
-export const genericReadOptions: FormAdapter['readOptions'] = (bridge, target, label) =>
-  readFieldOptions(bridge, label, target?.backendId);
-
-export const genericUploadTargets = probeHiddenFileInputs;
-
 /** What a dropdown offers now. Null for anything else. */
-async function readFieldOptions(bridge: BrowserBridge, label: string, backendId?: number): Promise<string[] | null> {
-  const id = backendId ?? (await resolveDropdown(bridge, label));
+export const genericReadOptions: FormAdapter['readOptions'] = async (bridge, target, label) => {
+  const id = target?.backendId ?? (await resolveDropdown(bridge, label));
   if (id === null) return null;
   const options = await readOptions(bridge, id);
   return options.length > 0 ? options : null;
-}
+};
 
 async function resolveDropdown(bridge: BrowserBridge, label: string): Promise<number | null> {
   try {

@@ -7,10 +7,10 @@ import type { FillPlanItem, FillResult } from '../../fill-tools/fill-actions.ts'
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import { checkedBy } from '../../form-adapters/generic-actions.ts';
 import { createPrivateLogger } from '../../private-log.ts';
-import { hasAttribute, isNamedIn, resolveProfileValue } from '../candidate-profile.ts';
 import type { FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
 import type { FillRun } from '../fill-run.ts';
+import { hasAttribute, isNamedIn, resolveProfileValue } from '../profile/candidate-profile.ts';
 import { NoParams, PageTool } from './page-tool.ts';
 
 const SNAPSHOT_REF = /^(?:g:)?f\d+[:@]|^@?e\d+$/;

@@ -3,7 +3,7 @@ import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
 import { withPrivateLog } from '../../private-log.ts';
 import { type FillRun, scrubText } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
-import { ResultScrubber } from '../result-scrubber.ts';
+import { ResultScrubber } from '../privacy/result-scrubber.ts';
 
 export const NoParams = Type.Object({});
 

@@ -3,7 +3,7 @@ import type { FillActionEnv, FillPlanItem } from '../../fill-tools/fill-actions.
 import { splitAnswers } from '../../fill-tools/select.ts';
 import { attributeSelector } from '../css-text.ts';
 import type { AdapterAction, FieldTarget, FormAdapter } from '../form-adapter.ts';
-import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import { GENERIC_ACTIONS } from '../generic-actions.ts';
 import { readAnswer, readFileName } from '../widgets/index.ts';
 import {
   clickYesNoNode,
@@ -50,8 +50,6 @@ async function selectYesNo(env: FillActionEnv, item: FillPlanItem, target: Field
   }
   return { actualValue: option === 'yes' ? 'Yes' : 'No' };
 }
-
-export const ashbyReadOptions: FormAdapter['readOptions'] = genericReadOptions;
 
 export const ashbyUploadTargets: FormAdapter['uploadTargets'] = async (bridge) => {
   const inputs = ((await bridge.evaluate(findFileUploadTargetsNode)) ?? []) as { path: string; label: string }[];

@@ -1,6 +1,6 @@
 import type { FormAdapter } from '../form-adapter.ts';
-import { GENERIC_ACTIONS } from '../generic-actions.ts';
-import { ashbyReadOptions, ashbyReadValue, ashbySelect, ashbySettle, ashbyUploadTargets } from './actions.ts';
+import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import { ashbyReadValue, ashbySelect, ashbySettle, ashbyUploadTargets } from './actions.ts';
 import { type AshbySchemaField, detectAshby, fetchSchema } from './posting-schema.ts';
 import { scanAshby } from './scan.ts';
 
@@ -14,7 +14,7 @@ export const ashbyAdapter: FormAdapter<AshbySchemaField[]> = {
     return dom ? scanAshby({ controls, dom, schema }) : { fields: [], targets: new Map() };
   },
   actions: { ...GENERIC_ACTIONS, select: ashbySelect },
-  readOptions: ashbyReadOptions,
+  readOptions: genericReadOptions,
   uploadTargets: ashbyUploadTargets,
   readValue: ashbyReadValue,
   settle: ashbySettle,

@@ -1,6 +1,7 @@
 import { createLogger } from '../../../../../platform/logging/index.ts';
 import type { FormAdapter } from '../form-adapter.ts';
-import { GENERIC_ACTIONS, genericReadOptions, genericUploadTargets } from '../generic-actions.ts';
+import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import { probeHiddenFileInputs } from '../widgets/index.ts';
 import { classifyPageControls } from './classify.ts';
 import { toFormFields } from './form-fields.ts';
 
@@ -21,5 +22,5 @@ export const genericAdapter: FormAdapter = {
   },
   actions: GENERIC_ACTIONS,
   readOptions: genericReadOptions,
-  uploadTargets: genericUploadTargets,
+  uploadTargets: probeHiddenFileInputs,
 };

@@ -1,5 +1,6 @@
 import type { FieldTarget, FormAdapter, FormField } from '../form-adapter.ts';
-import { GENERIC_ACTIONS, genericReadOptions, genericUploadTargets } from '../generic-actions.ts';
+import { GENERIC_ACTIONS, genericReadOptions } from '../generic-actions.ts';
+import { probeHiddenFileInputs } from '../widgets/index.ts';
 import { readFormFromSnapshots } from './read-form.ts';
 
 /** The last resort: it reads any page, and knows its fields by their labels alone. */
@@ -16,5 +17,5 @@ export const legacyAdapter: FormAdapter = {
   },
   actions: GENERIC_ACTIONS,
   readOptions: genericReadOptions,
-  uploadTargets: genericUploadTargets,
+  uploadTargets: probeHiddenFileInputs,
 };

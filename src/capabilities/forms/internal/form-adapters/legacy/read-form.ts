@@ -4,7 +4,7 @@ import {
   extractQuotedLabel,
   groupAndExtractContext,
   parseInteractiveElements,
-} from '../../mapper/snapshot-lines.ts';
+} from '../../snapshot-text/snapshot-lines.ts';
 import { ACTION_FOR_ROLE, type FieldAction, type FieldRole } from '../form-adapter.ts';
 
 /** A field that only its label identifies. */

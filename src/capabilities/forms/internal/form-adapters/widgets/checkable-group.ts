@@ -8,7 +8,7 @@ const TAKE_MS = 1_000;
 export async function pickOption(
   bridge: BrowserBridge,
   backendId: number,
-  checked = true,
+  checked: boolean,
   signal?: AbortSignal,
 ): Promise<CheckStatus> {
   const read = () => checkedState(bridge, backendId);

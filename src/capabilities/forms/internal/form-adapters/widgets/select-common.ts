@@ -2,25 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 export const SELECT_ALL = process.platform === 'darwin' ? 'Meta+a' : 'Control+a';
 /** How long a list may take to appear. */
-export const MENU_TIMEOUT_MS = 8_000;
-export const POLL_INTERVAL_MS = 150;
-
-/** Gives the place of the option in full, else of the first that begins with the words, else of the first that has them. */
-export function matchOption(
-  options: readonly string[],
-  wanted: string,
-  normalize: (text: string) => string,
-  allowContains = true,
-): number {
-  const key = normalize(wanted);
-  const texts = options.map(normalize);
-  const tests = [
-    (text: string) => text === key,
-    (text: string) => text.startsWith(key) && hasWords(text, key),
-    (text: string) => allowContains && hasWords(text, key),
-  ];
-  return tests.map((test) => texts.findIndex(test)).find((at) => at >= 0) ?? -1;
-}
+const MENU_TIMEOUT_MS = 8_000;
+const POLL_INTERVAL_MS = 150;
 
 /** Whether the text has these words one after the other: "Male" is not in "Female". */
 export function hasWords(text: string, words: string): boolean {

@@ -1,4 +1,4 @@
-import { doJobs } from '../../../../platform/thread/index.ts';
+import { doJobs } from '../../../../../platform/thread/index.ts';
 
 /** As the engine describes it. */
 interface DomNode {

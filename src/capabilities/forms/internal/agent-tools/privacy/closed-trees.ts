@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { WorkThread } from '../../../../platform/thread/index.ts';
-import type { BrowserBridge, PageFunction } from '../browser-bridge.port.ts';
+import { WorkThread } from '../../../../../platform/thread/index.ts';
+import type { BrowserBridge, PageFunction } from '../../browser-bridge.port.ts';
 import type { closedTreeJobs } from './closed-trees-thread.ts';
 
 type Protocol = Pick<BrowserBridge, 'cdpSend'>;

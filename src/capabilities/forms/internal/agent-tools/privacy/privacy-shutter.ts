@@ -1,6 +1,6 @@
-import { auditCapture, redactionAuditEnabled } from '../../../../platform/tool-base/index.ts';
-import { endsWithin } from '../../../../shared/ends-within.ts';
-import type { BrowserBridge, PageFunction } from '../browser-bridge.port.ts';
+import { auditCapture, redactionAuditEnabled } from '../../../../../platform/tool-base/index.ts';
+import { endsWithin } from '../../../../../shared/ends-within.ts';
+import type { BrowserBridge, PageFunction } from '../../browser-bridge.port.ts';
 import { callWithTrees, findClosedTrees } from './closed-trees.ts';
 import { applyPiiMaskInPage, removePiiMaskInPage } from './privacy-shutter.page.js';
 import type { MaskEntry } from './result-scrubber.ts';

@@ -1,4 +1,4 @@
-import { createLogger } from '../../../../platform/logging/index.ts';
+import { createLogger } from '../../../../../platform/logging/index.ts';
 
 const log = createLogger('full-name');
 

@@ -1,7 +1,7 @@
-import type { ToolResult } from '../../../../platform/tool-base/index.ts';
-import { PII_PREFIX, piiToken } from '../../../../shared/pii-token.ts';
-import { identifiesNobody, spellingsOf } from '../../../../shared/private-values.ts';
-import { CandidateProfile, type HiddenEntry, type ProfileRecord } from './candidate-profile.ts';
+import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
+import { PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
+import { identifiesNobody, spellingsOf } from '../../../../../shared/private-values.ts';
+import { CandidateProfile, type HiddenEntry, type ProfileRecord } from '../profile/candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */
 export interface MaskEntry {

@@ -58,8 +58,9 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
     const sentence = shortest(options.filter((text) => firstWord(fold(text)) === wanted));
     if (sentence !== undefined) return found(sentence, 'word-prefix');
   }
-  if (FALSE_WORDS.includes(wanted) || TRUE_WORDS.includes(wanted)) {
-    const answer = answerTo(options, TRUE_WORDS.includes(wanted));
+  const isYes = yesOrNo(wanted);
+  if (isYes !== undefined) {
+    const answer = answerTo(options, isYes);
     return found(answer, answer === undefined ? 'boolean literal with no deterministic option' : 'boolean-literal');
   }
   if (isDecline) {
@@ -80,9 +81,15 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   return found(null, `no match across ${options.length} options`);
 }
 
+/** What a word in small letters says, if it is one for either. */
+export function yesOrNo(word: string): boolean | undefined {
+  if (TRUE_WORDS.includes(word)) return true;
+  return FALSE_WORDS.includes(word) ? false : undefined;
+}
+
 /** Whether the value answers a question whose few options are all there at once: yes, no, or nothing. */
 export function isFixedAnswer(value: string): boolean {
-  return [...FALSE_WORDS, ...TRUE_WORDS].includes(fold(value)) || DECLINES.test(fold(value)) || SENTENCE.test(value);
+  return yesOrNo(fold(value)) !== undefined || DECLINES.test(fold(value)) || SENTENCE.test(value);
 }
 
 /** Whether most options are a country and its dialling code, such as "Peru +51". */

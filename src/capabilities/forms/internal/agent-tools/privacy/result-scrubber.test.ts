@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ToolResult } from '../../../../platform/tool-base/index.ts';
-import { CandidateProfile } from './candidate-profile.ts';
+import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
+import { CandidateProfile } from '../profile/candidate-profile.ts';
 import { ResultScrubber, restoreHidden } from './result-scrubber.ts';
 
 const scrubber = new ResultScrubber([

@@ -1,6 +1,5 @@
-import { synthesizeFullName } from '../mapper/full-name.ts';
-import { synthesizeWorkAuthorization } from '../mapper/work-authorization.ts';
-import { profileAttributeNames } from './read-form.ts';
+import { synthesizeFullName } from './full-name.ts';
+import { synthesizeWorkAuthorization } from './work-authorization.ts';
 
 /** Of each attribute, such as "First Name" or `firstName`, the user's answer: a text, a number, a boolean or a list. */
 export type ProfileRecord = Record<string, unknown>;
@@ -47,8 +46,9 @@ export class CandidateProfile {
     synthesizeFullName(this.#record);
   }
 
+  /** Of what the profile holds: never a value. */
   attributeNames(): string[] {
-    return profileAttributeNames(this.#record);
+    return Object.keys(this.#record).filter((name) => (this.#record[name] ?? '') !== '');
   }
 
   visibleValues(): Record<string, string> {

@@ -1,9 +1,9 @@
-import { createLogger } from '../../../../platform/logging/index.ts';
-import { errorMessage } from '../../../../shared/error-message.ts';
-import type { BrowserBridge } from '../browser-bridge.port.ts';
-import { attributeSelector } from '../form-adapters/css-text.ts';
-import type { UploadTarget } from '../form-adapters/form-adapter.ts';
-import { findEmptyFileInputsNode } from '../form-adapters/widgets/file-inputs.page.js';
+import { createLogger } from '../../../../../platform/logging/index.ts';
+import { errorMessage } from '../../../../../shared/error-message.ts';
+import type { BrowserBridge } from '../../browser-bridge.port.ts';
+import { attributeSelector } from '../css-text.ts';
+import type { UploadTarget } from '../form-adapter.ts';
+import { findEmptyFileInputsNode, readFileNameNode } from './file-inputs.page.js';
 
 interface FileInput {
   id: string;
@@ -27,6 +27,10 @@ export async function probeHiddenFileInputs(bridge: BrowserBridge): Promise<Uplo
     log.warn('probeHiddenFileInputs failed:', errorMessage(error));
     return [];
   }
+}
+
+export async function readFileName(bridge: BrowserBridge, css: string): Promise<string> {
+  return ((await bridge.evaluate(readFileNameNode, css)) as string | undefined) ?? '';
 }
 
 function buildFileInputSelector({ id, name, ariaLabel }: Omit<FileInput, 'label'>): string | undefined {
