@@ -6,5 +6,5 @@ export { install } from './internal/install.ts';
 export { LiveView, LiveViewError } from './internal/live/live-view.ts';
 export type { LiveSnapshot, WatchPhone } from './internal/live/live-watch.ts';
 export type { OwnedTab } from './internal/live/tab-list.ts';
-export { withTabBridge } from './internal/tab-bridge.ts';
 export type { TabInfo, TabManager } from './internal/tab-manager.ts';
+export { withTabBridge } from './internal/test-mode/tab-bridge.ts';

@@ -3,19 +3,19 @@ import type { AccessService } from '../../../platform/access/index.ts';
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import type { AppWindow, Shell } from '../../../shell/types.ts';
 import { createAgentHolds } from './agent-holds.ts';
-import { debugEntries } from './debug-entries.ts';
-import { DebugSessions } from './debug-sessions.ts';
+import { debugEntries } from './debugging/debug-entries.ts';
+import { DebugSessions } from './debugging/debug-sessions.ts';
 import { type BrowserHostDeps, BrowserHostRegistry } from './host-registry.ts';
 import { createLiveView, type LiveTabs } from './live/create-live-view.ts';
 import type { LiveView } from './live/live-view.ts';
 import { browserPlatformEntries, type PaneEntriesDeps } from './pane-entries.ts';
-import type { BridgedTabs } from './tab-bridge.ts';
 import { wireTabEvents } from './tab-events.ts';
 import { TAB_WEB_PREFERENCES, TabManager, type TabManagerOptions } from './tab-manager.ts';
-import { setupBrowserTestMode } from './test-channels.ts';
-import { serveFiles } from './test-files.ts';
-import { websiteBrowserEntries } from './website-entries.ts';
-import { WebsiteBrowser } from './website-service.ts';
+import type { BridgedTabs } from './test-mode/tab-bridge.ts';
+import { setupBrowserTestMode } from './test-mode/test-channels.ts';
+import { serveFiles } from './test-mode/test-files.ts';
+import { websiteBrowserEntries } from './websites/website-entries.ts';
+import { WebsiteBrowser } from './websites/website-service.ts';
 
 export interface BrowserInstallDeps
   extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,

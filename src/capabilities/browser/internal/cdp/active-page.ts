@@ -1,6 +1,6 @@
 import type { Protocol as Devtools } from 'devtools-protocol';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.d.ts';
-import { RefUnreachableError, type ResolvedNode } from '../shared/bridge-types.ts';
+import { RefUnreachableError, type ResolvedNode } from './bridge-types.ts';
 import { DebuggerInput } from './input.ts';
 import { SessionRegistry } from './sessions.ts';
 import type { DebuggerTransport } from './transport.ts';

@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../../../../shell/chromium/testing/engine.ts';
 import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
-import { RefUnreachableError } from '../shared/bridge-types.ts';
+import { RefUnreachableError } from './bridge-types.ts';
 import { DebuggerBridge } from './debugger-bridge.ts';
 import { acquireDebugger } from './transport.ts';
 

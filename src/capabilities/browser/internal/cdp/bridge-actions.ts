@@ -1,13 +1,13 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
-import { type CheckOutcome, RefUnreachableError, type ResolvedNode } from '../shared/bridge-types.ts';
+import type { ActivePage } from './active-page.ts';
+import { type CheckOutcome, RefUnreachableError, type ResolvedNode } from './bridge-types.ts';
 import {
   buildClickComboboxOptionByTextExpr,
   buildDispatchClickComboboxOptionExpr,
   LIST_VISIBLE_COMBOBOX_OPTIONS_EXPR,
   type OptionClickTarget,
-} from '../shared/combobox-probes.ts';
-import type { ActivePage } from './active-page.ts';
+} from './combobox-probes.ts';
 import {
   CHECKABLE_CLICK_FN,
   SCROLL_INTO_VIEW_CENTRE_FN,

@@ -3,18 +3,18 @@ import { createLogger } from '../../../../platform/logging/index.ts';
 import { WorkThread } from '../../../../platform/thread/index.ts';
 import { endsWithin } from '../../../../shared/ends-within.ts';
 import type { AXNode } from '../../../../shared/web/ax-tree.ts';
-import { type AddressEntry, resolveAddress, resolveAddressAll } from '../shared/address-index.ts';
-import type { FramePromotion, ResolvedNode } from '../shared/bridge-types.ts';
-import type { FormattedSnapshot, SnapshotText } from '../shared/snapshot-text.ts';
 import { ActivePage } from './active-page.ts';
 import { DebuggerBridgeActions } from './bridge-actions.ts';
+import type { FramePromotion, ResolvedNode } from './bridge-types.ts';
 import { evaluateInAllFrames, evaluateIsolated, type PageFunction, toExpression } from './evaluate.ts';
 import { countFields, findFormFrame, findFormToPromote, MIN_FORM_FIELDS, waitForFormFields } from './form-frames.ts';
 import { navigate } from './navigate.ts';
-import { fetchAXTrees, readAXTrees } from './read-ax-tree.ts';
 import { screenshot } from './screenshot.ts';
 import type { DebuggerTransport, ProtocolRecord } from './transport.ts';
-import type { SnapshotFormat, treeJobs } from './tree-thread.ts';
+import { type AddressEntry, resolveAddress, resolveAddressAll } from './tree/address-index.ts';
+import { fetchAXTrees, readAXTrees } from './tree/read-ax-tree.ts';
+import type { FormattedSnapshot, SnapshotText } from './tree/snapshot-text.ts';
+import type { SnapshotFormat, treeJobs } from './tree/tree-thread.ts';
 
 const INIT_LIMIT_MS = 5_000;
 const FORM_WAIT_MS = 10_000;
@@ -30,7 +30,7 @@ export interface DebuggerBridgeOptions {
 }
 
 const log = createLogger('browser');
-const thread = new WorkThread<typeof treeJobs>('page reader', join(import.meta.dirname, 'tree-thread.ts'));
+const thread = new WorkThread<typeof treeJobs>('page reader', join(import.meta.dirname, 'tree/tree-thread.ts'));
 
 /** One run's hands and eyes on a tab. It reads and acts on one frame session at a time, at first the page's own. */
 export class DebuggerBridge extends DebuggerBridgeActions {

@@ -2,9 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { endsWithin } from '../../../../shared/ends-within.ts';
 import { isWebUrlAllowed } from '../../../../shared/web/web-url.ts';
-import { detectPageType } from '../shared/page-type.ts';
 import type { ActivePage } from './active-page.ts';
 import { COUNT_VISIBLE_FORM_FIELDS_EXPR } from './page-functions.page.js';
+import { detectPageType } from './page-type.ts';
 import type { OopifFrame } from './sessions.ts';
 
 /** A frame with fewer fields than this holds no form. */

@@ -1,5 +1,5 @@
 import type { Shell } from '../../../../shell/types.ts';
-import type { BridgedTabs } from '../tab-bridge.ts';
+import type { BridgedTabs } from '../test-mode/tab-bridge.ts';
 import { debuggerLiveInput } from './live-input.ts';
 import { LiveView, type LiveViewDeps } from './live-view.ts';
 import { StreamHost } from './stream-host.ts';

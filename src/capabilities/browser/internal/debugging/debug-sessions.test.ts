@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, before, beforeEach, test } from 'node:test';
-import type { AccessService } from '../../../platform/access/index.ts';
-import type { EntryCaller } from '../../../platform/registry/index.ts';
-import { until } from '../../../shell/chromium/testing/engine.ts';
-import { evaluate as inPage, type TestPages } from '../../../shell/chromium/testing/pages.ts';
-import { createMemoryShell } from '../../../shell/memory/index.ts';
-import { BROWSER_CONNECTION } from '../connector.ts';
+import type { AccessService } from '../../../../platform/access/index.ts';
+import type { EntryCaller } from '../../../../platform/registry/index.ts';
+import { until } from '../../../../shell/chromium/testing/engine.ts';
+import { evaluate as inPage, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import { createMemoryShell } from '../../../../shell/memory/index.ts';
+import { BROWSER_CONNECTION } from '../../connector.ts';
+import { TabManager } from '../tab-manager.ts';
+import { appCaller, createBrowserAccess, startTestTabs } from '../testing-tabs.ts';
 import { DebugSessions } from './debug-sessions.ts';
-import { TabManager } from './tab-manager.ts';
-import { appCaller, createBrowserAccess, startTestTabs } from './testing-tabs.ts';
 
 const PAGES: Record<string, string> = {
   '/': '<p>x',

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import type { WebsiteRecipe } from '../../../shared/sdk/index.ts';
-import { startTestPages, type TestPages } from '../../../shell/chromium/testing/pages.ts';
-import type { Page } from '../../../shell/types.ts';
+import type { WebsiteRecipe } from '../../../../shared/sdk/index.ts';
+import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import type { Page } from '../../../../shell/types.ts';
 import { readWebsiteDom } from './website-dom.ts';
 
 let engine: TestPages;

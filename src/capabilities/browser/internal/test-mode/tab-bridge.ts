@@ -1,8 +1,8 @@
-import { createLogger } from '../../../platform/logging/index.ts';
-import type { AgentHolds } from './agent-holds.ts';
-import { buildBrowserBridge } from './browser-bridge.ts';
-import type { DebuggerBridge } from './cdp/debugger-bridge.ts';
-import type { TabManager } from './tab-manager.ts';
+import { createLogger } from '../../../../platform/logging/index.ts';
+import type { AgentHolds } from '../agent-holds.ts';
+import { buildBrowserBridge } from '../browser-bridge.ts';
+import type { DebuggerBridge } from '../cdp/debugger-bridge.ts';
+import type { TabManager } from '../tab-manager.ts';
 
 const log = createLogger('browser');
 

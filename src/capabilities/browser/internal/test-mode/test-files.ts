@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { Session } from '../../../shell/types.ts';
+import type { Session } from '../../../../shell/types.ts';
 
 /** Lets the pages of test mode lie on the disk, in this folder alone. The engine itself recognises what each file is. */
 export function serveFiles(session: Session, folder: string): void {

@@ -1,4 +1,4 @@
-import type { CapEntries } from '../../../shared/sdk/index.ts';
+import type { CapEntries } from '../../../../shared/sdk/index.ts';
 
 const MAX_EVENTS = 500;
 const MAX_BYTES = 1_000_000;

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
-import type { CapEntries, ExtractionResult, WebsiteRecipe } from '../../../shared/sdk/index.ts';
-import type { Page } from '../../../shell/types.ts';
+import type { CapEntries, ExtractionResult, WebsiteRecipe } from '../../../../shared/sdk/index.ts';
+import type { Page } from '../../../../shell/types.ts';
 
 interface StepAnswer {
   /** `pending`: the element is not there yet. */

@@ -1,5 +1,5 @@
-import { EntryError } from '../../../platform/registry/index.ts';
-import { matchesSchema, type WebsiteRecipe, websiteRecipeSchema } from '../../../shared/sdk/index.ts';
+import { EntryError } from '../../../../platform/registry/index.ts';
+import { matchesSchema, type WebsiteRecipe, websiteRecipeSchema } from '../../../../shared/sdk/index.ts';
 
 const MAX_URL_LENGTH = 4_096;
 const PLACEHOLDER = /\{([A-Za-z][A-Za-z0-9_]*)\}/g;

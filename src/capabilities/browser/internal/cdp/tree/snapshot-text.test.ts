@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { AXNode } from '../../../../shared/web/ax-tree.ts';
-import { evaluate, startTestPages } from '../../../../shell/chromium/testing/pages.ts';
+import type { AXNode } from '../../../../../shared/web/ax-tree.ts';
+import { evaluate, startTestPages } from '../../../../../shell/chromium/testing/pages.ts';
 import { formatInteractiveSnapshot, formatSnapshotFromAXNodes, getProp } from './snapshot-text.ts';
 import { axNodes } from './testing-tree.ts';
 

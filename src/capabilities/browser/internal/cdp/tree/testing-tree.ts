@@ -1,4 +1,4 @@
-import type { AXNode } from '../../../../shared/web/ax-tree.ts';
+import type { AXNode } from '../../../../../shared/web/ax-tree.ts';
 
 interface Branch {
   role: string;

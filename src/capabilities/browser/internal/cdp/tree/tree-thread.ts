@@ -1,12 +1,8 @@
-import { doJobs } from '../../../../platform/thread/index.ts';
-import type { AXNode } from '../../../../shared/web/ax-tree.ts';
-import { type AddressEntry, indexAddressableNodes } from '../shared/address-index.ts';
-import {
-  type FormattedSnapshot,
-  formatInteractiveSnapshot,
-  formatSnapshotFromAXNodes,
-} from '../shared/snapshot-text.ts';
+import { doJobs } from '../../../../../platform/thread/index.ts';
+import type { AXNode } from '../../../../../shared/web/ax-tree.ts';
+import { type AddressEntry, indexAddressableNodes } from './address-index.ts';
 import { type AXTrees, readAXTrees } from './read-ax-tree.ts';
+import { type FormattedSnapshot, formatInteractiveSnapshot, formatSnapshotFromAXNodes } from './snapshot-text.ts';
 
 const NO_REFS: FormattedSnapshot['refMap'] = new Map();
 

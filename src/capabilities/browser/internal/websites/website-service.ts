@@ -1,8 +1,13 @@
-import type { AccessService } from '../../../platform/access/index.ts';
-import { callingApp, type EntryCaller, EntryError } from '../../../platform/registry/index.ts';
-import { browserContracts, type CapEntries, type ExtractionResult, matchesSchema } from '../../../shared/sdk/index.ts';
-import { mayUseBrowser, openAppTab, POLL_MS } from './app-tab.ts';
-import type { TabManager } from './tab-manager.ts';
+import type { AccessService } from '../../../../platform/access/index.ts';
+import { callingApp, type EntryCaller, EntryError } from '../../../../platform/registry/index.ts';
+import {
+  browserContracts,
+  type CapEntries,
+  type ExtractionResult,
+  matchesSchema,
+} from '../../../../shared/sdk/index.ts';
+import { mayUseBrowser, openAppTab, POLL_MS } from '../app-tab.ts';
+import type { TabManager } from '../tab-manager.ts';
 import { type PreparedRecipe, prepareWebsiteRecipe, websiteUrl } from './website-recipe.ts';
 import { WebsiteVisit } from './website-visit.ts';
 

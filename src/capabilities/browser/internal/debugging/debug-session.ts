@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { EntryError } from '../../../platform/registry/index.ts';
-import { errorMessage } from '../../../shared/error-message.ts';
-import type { AppTab } from './app-tab.ts';
-import { acquireDebugger, type DebuggerTransport, type ProtocolEvent, type ProtocolRecord } from './cdp/transport.ts';
+import { EntryError } from '../../../../platform/registry/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
+import type { AppTab } from '../app-tab.ts';
+import { acquireDebugger, type DebuggerTransport, type ProtocolEvent, type ProtocolRecord } from '../cdp/transport.ts';
+import { loadPage } from '../load-page.ts';
+import { isWebsiteUrl } from '../websites/website-recipe.ts';
 import { DebugEvents } from './debug-events.ts';
-import { loadPage } from './load-page.ts';
-import { isWebsiteUrl } from './website-recipe.ts';
 
 const STEP_LIMIT_MS = 20_000;
 const MAX_FAILURE_LENGTH = 500;

@@ -1,11 +1,11 @@
-import type { AccessService } from '../../../platform/access/index.ts';
-import { callingApp, type EntryCaller, EntryError } from '../../../platform/registry/index.ts';
-import type { CapEntries } from '../../../shared/sdk/index.ts';
-import { mayUseBrowser, openAppTab, POLL_MS } from './app-tab.ts';
+import type { AccessService } from '../../../../platform/access/index.ts';
+import { callingApp, type EntryCaller, EntryError } from '../../../../platform/registry/index.ts';
+import type { CapEntries } from '../../../../shared/sdk/index.ts';
+import { mayUseBrowser, openAppTab, POLL_MS } from '../app-tab.ts';
+import type { TabManager } from '../tab-manager.ts';
+import { websiteUrl } from '../websites/website-recipe.ts';
 import { debugCommand } from './debug-policy.ts';
 import { DebugSession } from './debug-session.ts';
-import type { TabManager } from './tab-manager.ts';
-import { websiteUrl } from './website-recipe.ts';
 
 const MAX_SESSIONS = 8;
 const IDLE_LIMIT_MS = 120_000;

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { EntryError } from '../../../platform/registry/index.ts';
-import { APP_TAB_SIZE, type AppTab, POLL_MS } from './app-tab.ts';
-import { loadPage } from './load-page.ts';
+import { EntryError } from '../../../../platform/registry/index.ts';
+import { APP_TAB_SIZE, type AppTab, POLL_MS } from '../app-tab.ts';
+import { loadPage } from '../load-page.ts';
 import { readWebsiteDom, type WebsiteReads } from './website-dom.ts';
 import { isWebsiteUrl, websiteUrl } from './website-recipe.ts';
 

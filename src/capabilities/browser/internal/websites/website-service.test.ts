@@ -1,15 +1,15 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, before, beforeEach, test } from 'node:test';
-import type { AccessService } from '../../../platform/access/index.ts';
-import type { EntryCaller } from '../../../platform/registry/index.ts';
-import type { WebsiteRecipe } from '../../../shared/sdk/index.ts';
-import { until } from '../../../shell/chromium/testing/engine.ts';
-import type { TestPages } from '../../../shell/chromium/testing/pages.ts';
-import { createMemoryShell } from '../../../shell/memory/index.ts';
-import type { Page } from '../../../shell/types.ts';
-import { BROWSER_CONNECTION } from '../connector.ts';
-import { TabManager } from './tab-manager.ts';
-import { appCaller, createBrowserAccess, startTestTabs } from './testing-tabs.ts';
+import type { AccessService } from '../../../../platform/access/index.ts';
+import type { EntryCaller } from '../../../../platform/registry/index.ts';
+import type { WebsiteRecipe } from '../../../../shared/sdk/index.ts';
+import { until } from '../../../../shell/chromium/testing/engine.ts';
+import type { TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import { createMemoryShell } from '../../../../shell/memory/index.ts';
+import type { Page } from '../../../../shell/types.ts';
+import { BROWSER_CONNECTION } from '../../connector.ts';
+import { TabManager } from '../tab-manager.ts';
+import { appCaller, createBrowserAccess, startTestTabs } from '../testing-tabs.ts';
 import { WebsiteBrowser } from './website-service.ts';
 
 const PAGES: Record<string, string> = {

@@ -1,5 +1,5 @@
-import { createLogger } from '../../../../platform/logging/index.ts';
-import { type AXNode, nameOf, roleOf, walkAXTree } from '../../../../shared/web/ax-tree.ts';
+import { createLogger } from '../../../../../platform/logging/index.ts';
+import { type AXNode, nameOf, roleOf, walkAXTree } from '../../../../../shared/web/ax-tree.ts';
 import { ADDRESSABLE_ROLES, CONTENT_ROLES, GROUP_ROLES, INTERACTIVE_ROLES, SCAN_STRUCTURE_ROLES } from './role-sets.ts';
 
 /** A page's accessibility tree as indented lines, such as `- textbox "Email" [required, ref=e6]: Ada`. */

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, before, test } from 'node:test';
-import { createTestContext } from '../../../platform/context/testing.ts';
-import { until } from '../../../shell/chromium/testing/engine.ts';
-import type { TestPages } from '../../../shell/chromium/testing/pages.ts';
-import { createAgentHolds } from './agent-holds.ts';
-import type { TabManager } from './tab-manager.ts';
+import { createTestContext } from '../../../../platform/context/testing.ts';
+import { until } from '../../../../shell/chromium/testing/engine.ts';
+import type { TestPages } from '../../../../shell/chromium/testing/pages.ts';
+import { createAgentHolds } from '../agent-holds.ts';
+import type { TabManager } from '../tab-manager.ts';
+import { startTestTabs } from '../testing-tabs.ts';
 import { setupBrowserTestMode } from './test-channels.ts';
-import { startTestTabs } from './testing-tabs.ts';
 
 const PANE = { x: 0, y: 0, width: 800, height: 600 };
 const FORM = `<!doctype html><title>Form</title>

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { pathToFileURL } from 'node:url';
-import { MemorySession } from '../../../shell/memory/session.ts';
+import { MemorySession } from '../../../../shell/memory/session.ts';
 import { serveFiles } from './test-files.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'zivra-files-'));

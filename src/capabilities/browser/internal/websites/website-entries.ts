@@ -1,6 +1,6 @@
-import { type Entry, entryFactory } from '../../../platform/registry/index.ts';
-import { browserContracts } from '../../../shared/sdk/index.ts';
-import { BROWSER_CONNECTION } from '../connector.ts';
+import { type Entry, entryFactory } from '../../../../platform/registry/index.ts';
+import { browserContracts } from '../../../../shared/sdk/index.ts';
+import { BROWSER_CONNECTION } from '../../connector.ts';
 import type { WebsiteBrowser } from './website-service.ts';
 
 const entry = entryFactory(browserContracts, { owner: 'browser', sandbox: ['app-view', 'app-script'] });

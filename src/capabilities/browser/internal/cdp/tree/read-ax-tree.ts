@@ -1,7 +1,7 @@
-import { createLogger } from '../../../../platform/logging/index.ts';
-import type { AXNode } from '../../../../shared/web/ax-tree.ts';
-import type { ActivePage } from './active-page.ts';
-import { framesOf } from './sessions.ts';
+import { createLogger } from '../../../../../platform/logging/index.ts';
+import type { AXNode } from '../../../../../shared/web/ax-tree.ts';
+import type { ActivePage } from '../active-page.ts';
+import { framesOf } from '../sessions.ts';
 
 /** A JSON text in pieces, as the engine gives it. That of a large page has many megabytes. */
 type Text = Uint8Array<ArrayBuffer>[];

@@ -1,8 +1,8 @@
-import type { TestModeRegistrar } from '../../../platform/context/index.ts';
-import { createLogger } from '../../../platform/logging/index.ts';
-import { errorMessage } from '../../../shared/error-message.ts';
-import type { Rectangle, View } from '../../../shell/types.ts';
-import type { DebuggerBridge } from './cdp/debugger-bridge.ts';
+import type { TestModeRegistrar } from '../../../../platform/context/index.ts';
+import { createLogger } from '../../../../platform/logging/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
+import type { Rectangle, View } from '../../../../shell/types.ts';
+import type { DebuggerBridge } from '../cdp/debugger-bridge.ts';
 import { type BridgedTabs, withTabBridge } from './tab-bridge.ts';
 import { clickFirstInPage, dumpControlsInPage, readTextInputsInPage } from './test-reads.page.js';
 

@@ -1,5 +1,5 @@
-import { EntryError } from '../../../platform/registry/index.ts';
-import { websiteUrl } from './website-recipe.ts';
+import { EntryError } from '../../../../platform/registry/index.ts';
+import { websiteUrl } from '../websites/website-recipe.ts';
 
 const MAX_PARAMS_BYTES = 64_000;
 

@@ -1,5 +1,5 @@
-import { normalizeName } from '../../../../shared/normalize-name.ts';
-import { type AXNode, nameOf, roleOf, walkAXTree } from '../../../../shared/web/ax-tree.ts';
+import { normalizeName } from '../../../../../shared/normalize-name.ts';
+import { type AXNode, nameOf, roleOf, walkAXTree } from '../../../../../shared/web/ax-tree.ts';
 import { ADDRESSABLE_ROLES, GROUP_ROLES } from './role-sets.ts';
 
 /** A control that can be addressed by its name, or by the name of a group around it. */
