@@ -3,9 +3,9 @@ import { randomUUID } from 'node:crypto';
 import { after, before, test } from 'node:test';
 import { bringBuildUpToDate } from '../scripts/set-up.mjs';
 import { readGuestCode } from '../src/platform/sandbox/internal/bootstrap.ts';
-import { createChannel } from '../src/shell/chromium/bridge/message-ports.ts';
 import { until } from '../src/shell/chromium/testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../src/shell/chromium/testing/pages.ts';
+import { createChannel } from '../src/shell/message-ports.ts';
 
 const DOCUMENT = '<!doctype html><main id="root"></main><script type="module" src="/__host_bootstrap__.js"></script>';
 const POLICY = "default-src 'none'; script-src 'self'";

@@ -1,9 +1,9 @@
 import { createContext, runInContext } from 'node:vm';
-import { ChromiumIpc } from '../src/shell/chromium/bridge/ipc.ts';
 import { messageText } from '../src/shell/chromium/bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge, worldScript } from '../src/shell/chromium/bridge/page-bridge.ts';
 import type { Protocol, ProtocolEvent } from '../src/shell/chromium/contract.ts';
 import { Emitter } from '../src/shell/emitter.ts';
+import { ShellIpc } from '../src/shell/ipc.ts';
 import type { Message, Page, PageEvents } from '../src/shell/types.ts';
 
 /**
@@ -11,7 +11,7 @@ import type { Message, Page, PageEvents } from '../src/shell/types.ts';
  * Commands, answers and events come late, in their order, and how late is the test's choice.
  */
 export class SimulatedPage {
-  readonly ipc = new ChromiumIpc();
+  readonly ipc = new ShellIpc();
   readonly #events = new Emitter<PageEvents>();
   readonly page: Page;
   readonly #bridge: PageBridge;

@@ -3,8 +3,8 @@ import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { CONNECTOR_ENTRY, forkConnector } from '../../src/platform/ingress/remote/internal/fork-connector.ts';
-import { createChannel } from '../../src/shell/chromium/bridge/message-ports.ts';
 import { startUtility } from '../../src/shell/chromium/program/utility.ts';
+import { createChannel } from '../../src/shell/message-ports.ts';
 import type { UtilityProcess } from '../../src/shell/types.ts';
 
 /** What the system shows of a process: its title, then its environment. */

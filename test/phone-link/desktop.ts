@@ -7,8 +7,8 @@ import {
 } from '../../src/platform/ingress/remote/internal/connector/port-contract.ts';
 import { type ConnectorChild, forkConnector } from '../../src/platform/ingress/remote/internal/fork-connector.ts';
 import type { PairingQr } from '../../src/platform/ingress/remote/internal/protocol/pairing-qr.ts';
-import { createChannel } from '../../src/shell/chromium/bridge/message-ports.ts';
 import { startUtility } from '../../src/shell/chromium/program/utility.ts';
+import { createChannel } from '../../src/shell/message-ports.ts';
 import type { UtilityProcess } from '../../src/shell/types.ts';
 import type { Relay } from './relay.ts';
 

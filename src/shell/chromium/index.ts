@@ -2,6 +2,8 @@ import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { StartError } from '../../shared/start-error.ts';
 import { Gate } from '../gate.ts';
+import { ShellIpc } from '../ipc.ts';
+import { createChannel } from '../message-ports.ts';
 import type {
   AppWindow,
   MenuItem,
@@ -13,8 +15,6 @@ import type {
   ViewOptions,
   WindowOptions,
 } from '../types.ts';
-import { ChromiumIpc } from './bridge/ipc.ts';
-import { createChannel } from './bridge/message-ports.ts';
 import type { PagePlace } from './contract.ts';
 import { HostClipboard } from './desktop/clipboard.ts';
 import { NotificationService } from './desktop/notification-service.ts';
@@ -64,7 +64,7 @@ class ChromiumShell implements Shell {
   readonly secrets = new KeyringSecrets();
   readonly boxes: HostBoxes;
   readonly clipboard: HostClipboard;
-  readonly ipc: ChromiumIpc;
+  readonly ipc: ShellIpc;
   readonly power: SystemPower;
   readonly #menus: HostMenus;
   readonly #notifications: SystemNotifications;
@@ -87,7 +87,7 @@ class ChromiumShell implements Shell {
     const engine = this.#starting.promise;
     engine.catch(() => {}); // `whenReady` reports it
     const gate = new Gate();
-    this.ipc = new ChromiumIpc(gate);
+    this.ipc = new ShellIpc(gate);
     this.boxes = new HostBoxes(engine, gate);
     this.clipboard = new HostClipboard(engine);
     this.power = new SystemPower(engine);

@@ -12,11 +12,11 @@
  *   shell.secrets.state = 'unavailable'; shell.answers.load = () => 'net::ERR_FAILED'; shell.menus.choose('CmdOrCtrl+T')
  */
 import { Gate } from '../gate.ts';
-import type { AppWindow, MenuItem, Page, Shell, ViewOptions, WindowOptions } from '../types.ts';
+import { ShellIpc } from '../ipc.ts';
+import { createChannel } from '../message-ports.ts';
+import type { AppWindow, MenuItem, Page, Port, Shell, ViewOptions, WindowOptions } from '../types.ts';
 import { MemoryApp, type MemoryAppOptions } from './app.ts';
-import { MemoryIpc } from './ipc.ts';
 import { MemoryPage, type PageAnswers } from './page.ts';
-import { MemoryPort, MemoryUtility } from './ports.ts';
 import {
   MemoryBoxes,
   MemoryClipboard,
@@ -26,9 +26,10 @@ import {
   MemorySecrets,
 } from './services.ts';
 import { MemorySession } from './session.ts';
+import { MemoryUtility } from './utility.ts';
 import { MemoryView, MemoryWindow } from './window.ts';
 
-export type { MemoryPage, MemoryPort, MemorySession, MemoryUtility, MemoryView, MemoryWindow };
+export type { MemoryPage, MemorySession, MemoryUtility, MemoryView, MemoryWindow };
 
 export function createMemoryShell(options: MemoryAppOptions = {}): MemoryShell {
   return new MemoryShell(options);
@@ -41,7 +42,7 @@ export class MemoryShell implements Shell {
   readonly power = new MemoryPower();
   readonly menus = new MemoryMenus();
   readonly boxes: MemoryBoxes;
-  readonly ipc: MemoryIpc;
+  readonly ipc: ShellIpc;
 
   readonly windows: MemoryWindow[] = [];
   readonly pages: MemoryPage[] = [];
@@ -59,7 +60,7 @@ export class MemoryShell implements Shell {
   constructor(options: MemoryAppOptions) {
     this.app = new MemoryApp(options);
     this.boxes = new MemoryBoxes(this.#gate);
-    this.ipc = new MemoryIpc(this.#gate);
+    this.ipc = new ShellIpc(this.#gate);
   }
 
   /** The other side of a page that the code under test holds as a plain `Page`. */
@@ -91,7 +92,7 @@ export class MemoryShell implements Shell {
     const session = this.session(options.partition);
     const page = new MemoryPage(this.pages.length + 1, options, {
       session,
-      ipc: options.hasOnlyPorts ? new MemoryIpc(this.#gate) : this.ipc,
+      ipc: options.hasOnlyPorts ? new ShellIpc(this.#gate) : this.ipc,
       answers: this.answers,
       focus: (focused) => {
         for (const it of this.pages) it.hasFocus = it === focused;
@@ -105,8 +106,8 @@ export class MemoryShell implements Shell {
 
   keepViewReady(): void {}
 
-  createChannel(): [MemoryPort, MemoryPort] {
-    return MemoryPort.pair();
+  createChannel(): [Port, Port] {
+    return createChannel();
   }
 
   startUtility(script: string, { env = {}, args = [] }: { env?: Record<string, string>; args?: string[] } = {}) {

@@ -1,5 +1,6 @@
 import { answerText } from '../answer-text.ts';
 import { Emitter } from '../emitter.ts';
+import type { ShellIpc } from '../ipc.ts';
 import {
   LoadError,
   type Message,
@@ -12,7 +13,6 @@ import {
   type ViewOptions,
   type WindowRequest,
 } from '../types.ts';
-import type { MemoryIpc } from './ipc.ts';
 import { carry } from './message.ts';
 import type { MemorySession } from './session.ts';
 
@@ -52,7 +52,7 @@ export class MemoryPage implements Page {
   title = '';
   zoom = 1;
 
-  readonly #ipc: MemoryIpc;
+  readonly #ipc: ShellIpc;
   readonly #answers: PageAnswers;
   readonly #focus: (page: MemoryPage) => void;
   readonly #createView: (options: ViewOptions) => View & { page: MemoryPage };
@@ -65,7 +65,7 @@ export class MemoryPage implements Page {
     options: ViewOptions,
     shell: {
       session: MemorySession;
-      ipc: MemoryIpc;
+      ipc: ShellIpc;
       answers: PageAnswers;
       focus: (page: MemoryPage) => void;
       createView: (options: ViewOptions) => View & { page: MemoryPage };
@@ -239,9 +239,20 @@ export class MemoryPage implements Page {
   /** Another frame of the page, for example one of a foreign site. */
   frame(url: string, isMainFrame = false) {
     const sender = { page: this, frame: { url, origin: originOf(url), isMainFrame } };
+    const ipc = this.#ipc;
     return {
-      invoke: (channel: string, ...values: Message[]) => this.#ipc.invoke(sender, channel, values),
-      say: (channel: string, ...values: Message[]) => this.#ipc.say(sender, channel, values),
+      async invoke(channel: string, ...values: Message[]): Promise<unknown> {
+        await ipc.gate.passable();
+        try {
+          return carry(await ipc.call(sender, channel, values.map(carry)));
+        } catch {
+          throw new Error('request failed'); // a page learns no more
+        }
+      },
+      async say(channel: string, ...values: Message[]): Promise<void> {
+        await ipc.gate.passable();
+        ipc.say(sender, channel, values.map(carry));
+      },
     };
   }
 

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createChannel } from '../../message-ports.ts';
 import type { Message, Sender } from '../../types.ts';
 import type { Target } from '../contract.ts';
 import { ChromiumPage } from '../pages/page.ts';
 import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
 import { LIMITS } from './link.ts';
-import { createChannel } from './message-ports.ts';
 
 // What the program's own bridge scripts do: they hand the page a few functions and keep `shell` to themselves.
 const BRIDGE = `

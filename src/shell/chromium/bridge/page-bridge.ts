@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Script } from 'node:vm';
+import type { ShellIpc } from '../../ipc.ts';
 import type { Message, Port, Sender } from '../../types.ts';
 import type { Protocol, ProtocolEvent, Send, Target } from '../contract.ts';
 import { sessionSender } from '../engine/protocol.ts';
 import { fromEngine } from '../pages/schemes.ts';
-import type { ChromiumIpc } from './ipc.ts';
 import { LIMITS, MainEnd, PAGE_END } from './link.ts';
 
 /** The world and the binding of the layer's own script in every frame. No page sees either. */
@@ -25,7 +25,7 @@ interface Owner {
 export class PageBridge {
   readonly #protocol: Protocol;
   readonly #send: Send;
-  readonly #ipc: ChromiumIpc;
+  readonly #ipc: ShellIpc;
   readonly #target: Target;
   readonly #owner: Owner;
   #frame: Sender['frame'] = { url: 'about:blank', origin: 'null', isMainFrame: true };
@@ -36,7 +36,7 @@ export class PageBridge {
   /** Settles once main hears the current document. */
   connected: Promise<void> = Promise.resolve();
 
-  constructor(protocol: Protocol, ipc: ChromiumIpc, target: Target, owner: Owner) {
+  constructor(protocol: Protocol, ipc: ShellIpc, target: Target, owner: Owner) {
     this.#protocol = protocol;
     this.#send = sessionSender(protocol, target.sessionId);
     this.#ipc = ipc;

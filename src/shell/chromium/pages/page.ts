@@ -1,7 +1,7 @@
 import { endsWithin } from '../../../shared/ends-within.ts';
 import { Emitter } from '../../emitter.ts';
+import { ShellIpc } from '../../ipc.ts';
 import type { KeyPress, Message, Page, PageEvents, Port, Session, Undo, View, ViewOptions } from '../../types.ts';
-import { ChromiumIpc } from '../bridge/ipc.ts';
 import { messageText } from '../bridge/link.ts';
 import { BINDING, bridgeSource, PageBridge } from '../bridge/page-bridge.ts';
 import type { PagePlace, Point, Protocol, ProtocolEvent, Send, Target } from '../contract.ts';
@@ -25,7 +25,7 @@ export interface PageParts {
   protocol: Protocol;
   place: PagePlace;
   session: ChromiumSession;
-  ipc: ChromiumIpc;
+  ipc: ShellIpc;
   options?: ViewOptions;
   /** Makes a view of a window that the page has opened. Without it, all are refused. */
   openView?: (place: PagePlace) => View;
@@ -340,7 +340,7 @@ export class ChromiumPage implements Page {
     const frames = new Frames({ ...parts, onEvent: (event, sessionId, type) => this.#handle(event, sessionId, type) });
     // One that may reach no channel finds none, even if it has taken over its own process.
     const hasChannels = hasBridge && !options.hasOnlyPorts;
-    const bridge = new PageBridge(protocol, hasChannels ? ipc : new ChromiumIpc(ipc.gate), target, {
+    const bridge = new PageBridge(protocol, hasChannels ? ipc : new ShellIpc(ipc.gate), target, {
       sender: (frame) => ({ page: this, frame }),
       retitle: (title) => navigation.retitle(title),
       disconnected: () => events.emit('disconnected', undefined),

@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { createChannel } from '../../message-ports.ts';
 import type { Message, UtilityProcess } from '../../types.ts';
-import { createChannel } from '../bridge/message-ports.ts';
 import { startUtility } from './utility.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'utility-'));

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { ShellIpc } from '../../ipc.ts';
 import type { Page, ViewOptions } from '../../types.ts';
-import { ChromiumIpc } from '../bridge/ipc.ts';
 import type { PagePlace } from '../contract.ts';
 import { ChromiumPage } from '../pages/page.ts';
 import { ChromiumSession } from '../pages/session.ts';
@@ -11,7 +11,7 @@ import { startTestEngine, type TestEngine } from './engine.ts';
 
 /** A real engine with sessions, pages and a web site for them. */
 export interface TestPages extends TestEngine {
-  readonly ipc: ChromiumIpc;
+  readonly ipc: ShellIpc;
   /** `http://127.0.0.1:PORT`. Other origins: the same port under `localhost` and its subdomains. */
   readonly site: string;
   session(partition?: string): ChromiumSession;
@@ -29,7 +29,7 @@ export async function startTestPages(
   const server: Server = createServer(answer);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { protocol, host, openPlace } = engine;
-  const ipc = new ChromiumIpc();
+  const ipc = new ShellIpc();
   const sessions = new Map<string, ChromiumSession>();
   const session = (partition = 'persist:test') => {
     const known = sessions.get(partition);

@@ -1,5 +1,5 @@
-import { Emitter } from '../../emitter.ts';
-import type { Message, Port } from '../../types.ts';
+import { Emitter } from './emitter.ts';
+import type { Message, Port } from './types.ts';
 
 /** Two ends: what one posts, the other hears. An end that a page or a process was given stays here and is passed on. */
 export function createChannel(): [ChannelPort, ChannelPort] {

@@ -2,46 +2,6 @@ import { Emitter } from '../emitter.ts';
 import type { Message, Port, UtilityProcess } from '../types.ts';
 import { carry } from './message.ts';
 
-export class MemoryPort implements Port {
-  readonly #events = new Emitter<{ message: Message; close: undefined }>();
-  readonly on = this.#events.on.bind(this.#events);
-  isClosed = false;
-  #other: MemoryPort | undefined;
-  #waiting: Message[] | null = []; // null once started
-
-  static pair(): [MemoryPort, MemoryPort] {
-    const [one, other] = [new MemoryPort(), new MemoryPort()];
-    one.#other = other;
-    other.#other = one;
-    return [one, other];
-  }
-
-  post(message: Message): void {
-    if (!this.isClosed && this.#other) this.#other.#receive(carry(message));
-  }
-
-  start(): void {
-    const waiting = this.#waiting ?? [];
-    this.#waiting = null;
-    for (const message of waiting) this.#deliver(message);
-  }
-
-  close(): void {
-    if (this.isClosed) return;
-    this.isClosed = true;
-    this.#other?.close();
-    queueMicrotask(() => this.#events.emit('close', undefined));
-  }
-
-  #receive(message: Message): void {
-    if (this.#waiting) this.#waiting.push(message);
-    else this.#deliver(message);
-  }
-  #deliver(message: Message): void {
-    queueMicrotask(() => this.#events.emit('message', message));
-  }
-}
-
 /** Nothing runs: a test says and ends what the script would. */
 export class MemoryUtility implements UtilityProcess {
   readonly script: string;

@@ -1,9 +1,9 @@
-import { Gate } from '../../gate.ts';
-import type { Ipc, Message, Sender, Undo } from '../../types.ts';
+import { Gate } from './gate.ts';
+import type { Ipc, Message, Sender, Undo } from './types.ts';
 
 type Handler = (sender: Sender, ...values: Message[]) => unknown;
 
-export class ChromiumIpc implements Ipc {
+export class ShellIpc implements Ipc {
   /** Closed while no message of any page may be served. */
   readonly gate: Gate;
   readonly #handlers = new Map<string, Handler>();
