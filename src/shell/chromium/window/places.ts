@@ -1,4 +1,5 @@
 import type { Protocol as Devtools } from 'devtools-protocol';
+import { Emitter } from '../../emitter.ts';
 import type { KeyPress, Undo } from '../../types.ts';
 import type {
   DialogAnswer,
@@ -38,9 +39,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   isTrusted = true;
   readonly #engine: Engine;
   readonly #options: WindowPlaceOptions;
-  readonly #keyListeners = new Set<(key: KeyPress) => void>();
-  readonly #typingListeners = new Set<() => void>();
-  readonly #leaveListeners = new Set<() => void>();
+  readonly #events = new Emitter<{ key: KeyPress; typing: undefined; leave: undefined }>();
   #opened: Promise<Target> | null = null;
   #targetId = '';
   /** The protocol sessions of the page and its frames. */
@@ -268,19 +267,15 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   onKey(listener: (key: KeyPress) => void): Undo {
-    const own = (key: KeyPress) => listener(key);
-    this.#keyListeners.add(own);
-    return () => this.#keyListeners.delete(own);
+    return this.#events.on('key', listener);
   }
 
   onTyping(listener: () => void): Undo {
-    const own = () => listener();
-    this.#typingListeners.add(own);
-    return () => this.#typingListeners.delete(own);
+    return this.#events.on('typing', listener);
   }
 
   typed(): void {
-    for (const listener of [...this.#typingListeners]) listener();
+    this.#events.emit('typing', undefined);
   }
 
   onFullScreen(listener: (isOn: boolean) => void): Undo {
@@ -288,25 +283,15 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   onLeave(listener: () => void): Undo {
-    const own = () => listener();
-    this.#leaveListeners.add(own);
-    return () => this.#leaveListeners.delete(own);
+    return this.#events.on('leave', listener);
   }
 
   leave(): void {
-    for (const listener of [...this.#leaveListeners]) listener();
+    this.#events.emit('leave', undefined);
   }
 
   offerKey(key: Omit<KeyPress, 'refused' | 'refuse'>): boolean {
-    const press = {
-      ...key,
-      refused: false,
-      refuse() {
-        this.refused = true;
-      },
-    };
-    for (const listener of [...this.#keyListeners]) listener(press);
-    return press.refused;
+    return this.#events.ask('key', key);
   }
 }
 
