@@ -35,7 +35,7 @@ export interface BrowserBridge {
   /** Waits for a promise that the function returns. */
   evaluate(fn: PageFunction, arg?: unknown): Promise<unknown>;
   /** Out of reach of the page's own scripts. */
-  evaluateIsolated?(fn: PageFunction, arg?: unknown): Promise<unknown>;
+  evaluateIsolated(fn: PageFunction, arg?: unknown): Promise<unknown>;
   /** The element is the function's receiver. No value when the function throws. */
   callOnRef(backendId: number, fn: PageFunction, arg?: unknown): Promise<unknown>;
   /** With `asText` the answer is `{ text }`: the pieces of a JSON text, for a thread to take over. */
@@ -48,7 +48,7 @@ export interface BrowserBridge {
   /** Reads the names anew. */
   refreshAddressIndex(): Promise<void>;
   /** Takes the number of a ref of the last snapshot. */
-  resolveSnapshotRef?(ref: number): Promise<PageElement>;
+  resolveSnapshotRef(ref: number): Promise<PageElement>;
   resolveNode(backendId: number): Promise<PageElement>;
   tagName(backendId: number): Promise<string>;
 
@@ -72,6 +72,6 @@ export interface BrowserBridge {
 
   /** Resolves when the page has loaded. */
   navigate(url: string): Promise<void>;
-  /** Opens the frame that holds the page's form as the page itself. */
+  /** Opens the frame that holds the page's form as the page itself. A page without it has no such frame. */
   promoteFormFrameToTopLevel?(): Promise<FramePromotion>;
 }

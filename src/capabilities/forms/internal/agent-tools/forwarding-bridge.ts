@@ -2,11 +2,9 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 
 type Operation = (...args: unknown[]) => Promise<unknown>;
 
-const OPTIONAL_OPERATIONS = ['evaluateIsolated', 'resolveSnapshotRef', 'promoteFormFrameToTopLevel'];
-
 /**
- * Asks for the bridge at each operation. Whether that one has an optional operation is known after the first call, such
- * as `init`; until then it is taken to have them all.
+ * Asks for the bridge at each operation. Whether that one can open the frame of a form is known after the first call,
+ * such as `init`.
  */
 export function forwardingBridge(current: () => Promise<BrowserBridge>): BrowserBridge {
   let last: BrowserBridge | undefined;
@@ -21,7 +19,7 @@ export function forwardingBridge(current: () => Promise<BrowserBridge>): Browser
   return new Proxy({} as BrowserBridge, {
     get(_target, name) {
       if (typeof name === 'symbol' || name === 'then') return undefined; // it can be awaited and printed
-      if (last && !(name in last) && OPTIONAL_OPERATIONS.includes(name)) return undefined;
+      if (name === 'promoteFormFrameToTopLevel' && last && !(name in last)) return undefined;
       return (...args: unknown[]) => forward(name, args);
     },
   });

@@ -29,7 +29,7 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
   });
   const found = await Promise.all(
     buttons.map(async ({ label, ref }) => {
-      const { backendNodeId: backendId } = await bridge.resolveSnapshotRef!(ref);
+      const { backendNodeId: backendId } = await bridge.resolveSnapshotRef(ref);
       const reason = reasonIn(label) ?? ((await bridge.callOnRef(backendId, isDefaultButtonNode)) ? 'default' : null);
       if (!reason) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };

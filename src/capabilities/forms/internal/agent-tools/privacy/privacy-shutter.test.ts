@@ -208,7 +208,7 @@ test('takes the mask off when there is no picture', async () => {
   assert.equal(await isMasked(), false);
 
   const still: ShutterPage = {
-    evaluate: async () => true,
+    evaluateIsolated: async () => true,
     cdpSend: async () => ({ result: {}, text: [] }),
     screenshot: () => new Promise(() => {}),
   };
@@ -258,7 +258,7 @@ function isMasked(): Promise<unknown> {
 
 function portOf(changes: Partial<ShutterPage>): ShutterPage {
   return {
-    evaluate: (fn, arg) => bridge.evaluate(fn, arg),
+    evaluateIsolated: (fn, arg) => bridge.evaluateIsolated(fn, arg),
     cdpSend: (...command) => bridge.cdpSend(...command),
     screenshot: (options) => bridge.screenshot(options),
     ...changes,

@@ -6,7 +6,7 @@ import { applyPiiMaskInPage, removePiiMaskInPage } from './privacy-shutter.page.
 import type { MaskEntry } from './result-scrubber.ts';
 
 /** What the shutter needs of a page's bridge. */
-export type ShutterPage = Pick<BrowserBridge, 'evaluate' | 'evaluateIsolated' | 'cdpSend' | 'screenshot'>;
+export type ShutterPage = Pick<BrowserBridge, 'evaluateIsolated' | 'cdpSend' | 'screenshot'>;
 
 const CAPTURE_TIMEOUT_MS = 15_000;
 /** A page that failed once is not waited for as long again. */
@@ -76,9 +76,9 @@ export class PrivacyShutter {
     return within(this.#captureTimeoutMs, 'screenshot', this.#page.screenshot({ fullPage: false }));
   }
 
+  /** The page's own scripts learn nothing of the values. */
   #run(fn: PageFunction, ...args: [entries?: MaskEntry[]]): Promise<unknown> {
-    const page = this.#page;
-    return page.evaluateIsolated ? page.evaluateIsolated(fn, ...args) : page.evaluate(fn, ...args);
+    return this.#page.evaluateIsolated(fn, ...args);
   }
 }
 
