@@ -5,7 +5,7 @@ import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import type { DialogAnswer, PageBox, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
 import { sessionSender } from '../engine/protocol.ts';
 import { PRINT_QUESTION } from './printing.ts';
-import { type Questions, siteOf } from './questions.ts';
+import { type Questions, siteName } from './questions.ts';
 import { fromEngine } from './schemes.ts';
 
 /** A client of the debugger that answers the dialogs of an unseen page has this long. */
@@ -142,7 +142,7 @@ export class Dialogs {
     if (++this.#count > 1) fields.push({ name: 'stop', type: 'checkbox', label: 'Do not let this page ask again' });
     const box: PageBox = {
       kind: isAlert ? 'info' : 'question',
-      title: `${siteOf(fromEngine(url))} says`,
+      title: `${siteName(fromEngine(url))} says`,
       message,
       fields,
       buttons: isAlert ? ['OK'] : ['Cancel', 'OK'],

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageNotice, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
 import { downloadsFolder } from '../desktop/downloads-folder.ts';
 import { showInFolder } from '../desktop/external.ts';
-import { type Questions, siteOf } from './questions.ts';
+import { type Questions, siteName } from './questions.ts';
 
 const NOTICE_MS = 10_000;
 
@@ -65,7 +65,7 @@ export class Downloads {
     const box = {
       kind: 'question' as const,
       title: 'Save more files?',
-      message: `${siteOf(url)} wants to save several files on this computer.`,
+      message: `${siteName(url)} wants to save several files on this computer.`,
       buttons: ['Refuse', 'Allow'],
       defaultId: 1,
       cancelId: 0,

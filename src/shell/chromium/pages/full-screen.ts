@@ -1,6 +1,6 @@
 import type { Undo } from '../../types.ts';
 import type { PageNotice, PagePlace } from '../contract.ts';
-import { siteOf } from './questions.ts';
+import { siteName } from './questions.ts';
 
 const NOTICE_MS = 5_000;
 /** Whoever types after so long a pause may have another thing before them. */
@@ -46,7 +46,7 @@ class FullScreen {
 
   #say(): void {
     this.#notice ??= this.#place.openNotice();
-    this.#notice.say(`${siteOf(this.#url())} fills the screen. Press Esc to leave it.`);
+    this.#notice.say(`${siteName(this.#url())} fills the screen. Press Esc to leave it.`);
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.#close(), NOTICE_MS).unref();
   }

@@ -1,6 +1,6 @@
 import type { Protocol as Devtools } from 'devtools-protocol';
 import type { PageBox } from '../contract.ts';
-import { type Questions, siteOf } from './questions.ts';
+import { type Questions, siteName } from './questions.ts';
 
 interface LoginAnswer {
   authChallengeResponse: Devtools.Fetch.AuthChallengeResponse;
@@ -30,7 +30,7 @@ export class Logins {
 }
 
 function loginBox({ source, origin }: Devtools.Fetch.AuthChallenge): PageBox {
-  const asker = source === 'Proxy' ? `The proxy ${siteOf(origin)}` : siteOf(origin);
+  const asker = source === 'Proxy' ? `The proxy ${siteName(origin)}` : siteName(origin);
   const isReadable = origin.startsWith('http:');
   return {
     kind: 'question',

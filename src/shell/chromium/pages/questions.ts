@@ -62,7 +62,7 @@ export class Questions {
 }
 
 /** What the user knows a page by. Only addresses of the web have a name that says who it is. */
-export function siteOf(url: string): string {
+export function siteName(url: string): string {
   const { protocol = '', host } = URL.parse(url) ?? {};
   return host && /^https?:$/.test(protocol) ? host : 'This page';
 }
