@@ -84,6 +84,20 @@ for (const widget of [
   });
 }
 
+test('antd: reads a long list in full that a busy page draws late', async () => {
+  const options = LONG.slice(0, 30);
+  const [id = 0] = await show({ widget: 'antd', options });
+  await evaluate(
+    page,
+    `addEventListener('scroll', (event) => {
+      if (!event.isTrusted) return;
+      event.stopImmediatePropagation();
+      setTimeout(() => event.target.dispatchEvent(new Event('scroll')), 400);
+    }, true)`,
+  );
+  assert.deepEqual(await readOptions(bridge, id), options);
+});
+
 const PLACES = ['Maine', 'Oregon'].map((state) => `Portland, ${state}, United States`);
 
 for (const widget of ['async react-select', 'typeahead']) {

@@ -20,7 +20,8 @@ const SETTLED_MS = 100;
 const REST_MS = 700;
 const COMMIT_LIMIT_MS = 1_000;
 const LOOK_MS = 40;
-const DRAWN_LIMIT_MS = 300;
+/** A busy page draws late. Some lists never fill their box, which shows at the first wait. */
+const DRAWN_LIMIT_MS = { first: 2_000, odd: 300 };
 const SCROLL_LIMIT_MS = 15_000;
 
 interface Answers {
@@ -52,6 +53,7 @@ export class Dropdown {
   readonly #findAgain: (() => Promise<number | undefined>) | undefined;
   /** How long a search may take. */
   #searchMs = SEARCH_LIMIT_MS.server;
+  #drawnMs = DRAWN_LIMIT_MS.first;
   #isMulti = false;
   #typed = '';
 
@@ -203,8 +205,11 @@ export class Dropdown {
 
   async #scrolled(scroll: 'start' | 'next' | 'end'): Promise<Listed> {
     await this.#list({ scroll });
-    const isDrawn = (listed: Listed) => listed.isDrawn;
-    return poll(() => this.#list(), isDrawn, { signal: this.#signal, limitMs: DRAWN_LIMIT_MS, intervalMs: 10 });
+    const limits = { signal: this.#signal, limitMs: this.#drawnMs, intervalMs: 10 };
+    const isDrawn = (it: Listed) => it.isDrawn;
+    const listed = await poll(() => this.#list(), isDrawn, limits);
+    if (!listed.isDrawn) this.#drawnMs = DRAWN_LIMIT_MS.odd;
+    return listed;
   }
 
   /** A list can grow for a while, and be the one for a part of the text at first. */
