@@ -24,6 +24,7 @@ const PAGE = `<!doctype html><title>Page</title>
       const isBusy = location.pathname === '/busy';
       drawNumber(pen, isBusy ? Date.now() % 2 ** 24 : +location.pathname.slice(1) + presses);
       pen.clearRect(0, 50, 1200, 650);
+      pen.fillStyle = 'black';
       for (let y = 80; y < 680; y += 20) pen.fillText('A line of a page that scrolls. '.repeat(8), 10, y + pictures % 20);
       pictures++;
       if (isBusy) requestAnimationFrame(draw);

@@ -29,8 +29,11 @@ export type FromHost =
   /** The next picture may come. */
   | { kind: 'taken'; captureId: string };
 
-/** Of the pictures of a page. */
-export const CAPTURE_LIMITS = { maxWidth: 1280, maxHeight: 900, maxFrameRate: 30 } as const;
+/**
+ * Of the pictures of a page. With 30 a second, the encoder has too little for each one of a page that scrolls quickly. It
+ * leaves every second one out, the next differs more, and so it goes on.
+ */
+export const CAPTURE_LIMITS = { maxWidth: 1280, maxHeight: 900, maxFrameRate: 24 } as const;
 /** The longest wait for the addresses that an answer names. */
 export const GATHER_MS = 3_000;
 export const STATS_MS = 2_000;

@@ -14,5 +14,11 @@ export function testModeFromEnv(isPackaged: boolean, env: NodeJS.ProcessEnv = pr
  */
 export function peerConnectionSwitches(isPackaged: boolean): [name: string, value?: string][] {
   if (isPackaged) return [];
-  return [['allow-loopback-in-peer-connection'], ['disable-features', 'WebRtcHideLocalIpsWithMdns']];
+  return [
+    ['allow-loopback-in-peer-connection'],
+    ['disable-features', 'WebRtcHideLocalIpsWithMdns'],
+    // Has the phone show a picture as soon as it is there. Of its own accord it holds each one back for as long as a large
+    // one may take, some 200 ms. No site can send a video: cameras are refused.
+    ['force-fieldtrials', 'WebRTC-ForceSendPlayoutDelay/min_ms:0,max_ms:0/'],
+  ];
 }

@@ -41,8 +41,9 @@ export function film(
     );
     // Not waited for: a crashed page refuses it once it is loaded again, and is drawn from then on all the same.
     protocol.send('Page.enable', {}, sessionId).catch(() => {});
-    // Every frame: with every second one, a page at rest gives none at all.
-    const format = { format: 'jpeg', quality: 70, everyNthFrame: 1 } as const;
+    // Every frame: with every second one, a page at rest gives none at all. With a lower quality, what moves looks different
+    // in every picture, and a video of a page that scrolls takes seven times as much.
+    const format = { format: 'jpeg', quality: 85, everyNthFrame: 1 } as const;
     await protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
   };
   const end = () => {
