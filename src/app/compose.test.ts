@@ -91,6 +91,18 @@ test('an app from an archive stays until everything is deleted, those of the pro
   assert.deepEqual(await call('scheduleAdmin.list', {}, { viewId }), { ok: false, code: 'unauthorized' });
 });
 
+test('a deletion of all data that the end of the program cuts off is finished at the next start', async () => {
+  shell.secrets.state = 'unavailable';
+  await start();
+  await call('settings.update', { settings: { theme: 'dark', keepAwake: false } });
+  void call('data.deleteAll');
+  await quit();
+  shell = createMemoryShell({ isPackaged: true, folders: shell.app.folders });
+  shell.secrets.state = 'unavailable';
+  await start();
+  assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
+});
+
 test('an error of a page is logged without the values of the profile', async () => {
   {
     using files = openDatabases(userData);

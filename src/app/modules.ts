@@ -105,7 +105,7 @@ export async function installModules(program: Program): Promise<void> {
   });
   await installMarketplaceCatalog(composition, () => installed.catalog, entries.platform, config.marketplaceUrl);
 
-  installSettings(program, {
+  const settings = installSettings(program, {
     account,
     accounts,
     models,
@@ -137,4 +137,5 @@ export async function installModules(program: Program): Promise<void> {
     issuer: account.issuer,
     config: config.remoteAccess,
   });
+  await settings.finishDeletion();
 }

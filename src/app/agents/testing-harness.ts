@@ -16,6 +16,7 @@ export interface TestHarness extends AsyncDisposable {
   harness: ReturnType<typeof installHarness>;
   access: AccessService;
   databases: Record<DatabaseName, DbConnection>;
+  resolveDbKeyHex(): string | null;
   entries: { platform: EntryRegistry; cap: EntryRegistry };
 }
 
@@ -69,6 +70,7 @@ export async function openHarness(
     harness,
     access,
     databases,
+    resolveDbKeyHex,
     entries,
     async [Symbol.asyncDispose]() {
       await composition.close();

@@ -1,15 +1,15 @@
 import type { DbConnection } from '../../platform/db/index.ts';
 import { createMemoryShell } from '../../shell/memory/index.ts';
-import { type DatabaseName, wirePlatform } from '../start/platform-wiring.ts';
+import { type DatabaseName, type PlatformWiring, wirePlatform } from '../start/platform-wiring.ts';
 
 /** Opens and migrates the three files in a folder, as a start of the program does. */
 export function openDatabases(
   userData: string,
   { hasKeyring = true } = {},
-): Record<DatabaseName, DbConnection> & Disposable {
+): Record<DatabaseName, DbConnection> & Pick<PlatformWiring, 'resolveDbKeyHex'> & Disposable {
   const shell = createMemoryShell({ folders: { userData, temp: userData, crashes: userData } });
   if (!hasKeyring) shell.secrets.state = 'unavailable';
-  const { databases } = wirePlatform(shell, false);
+  const { databases, resolveDbKeyHex } = wirePlatform(shell, false);
   const { zivra, chat, apps } = databases;
   const close = () => {
     for (const file of [apps, chat, zivra]) file.close();
@@ -20,7 +20,7 @@ export function openDatabases(
     close();
     throw error;
   }
-  return { ...databases, [Symbol.dispose]: close };
+  return { ...databases, resolveDbKeyHex, [Symbol.dispose]: close };
 }
 
 // As a process of its own it is a start that a test can kill; it waits for that.

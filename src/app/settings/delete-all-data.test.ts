@@ -2,26 +2,29 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
-import Database from 'better-sqlite3-multiple-ciphers';
+import { type TestContext, test } from 'node:test';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import type { Connection } from '../../platform/db/index.ts';
 import { formatModelRef } from '../../shared/models/model-ref.ts';
 import { runAll } from '../../shared/run-all.ts';
 import { openHarness, TEST_APP } from '../agents/testing-harness.ts';
-import { APPS_SCHEMA, CHAT_SCHEMA, migrator, ZIVRA_SCHEMA } from '../schema/index.ts';
 import { openDatabases } from '../schema/testing.ts';
-import { deleteAllData, exportAllData } from './delete-all-data.ts';
+import { deleteAllData, exportAllData, finishDeletion } from './delete-all-data.ts';
 
-function open(schema: readonly string[]): Connection {
-  const db = new Database(':memory:');
-  db.pragma('foreign_keys = ON');
-  migrator(schema)(db);
-  return db;
+function open(t: TestContext, hasKeyring = true) {
+  const folder = mkdtempSync(join(tmpdir(), 'zivra-delete-'));
+  const files = openDatabases(folder, { hasKeyring });
+  t.after(() => {
+    files[Symbol.dispose]();
+    rmSync(folder, { recursive: true });
+  });
+  const databases = { zivra: files.zivra.get(), chat: files.chat.get(), apps: files.apps.get() };
+  return { folder, databases, resolveDbKeyHex: files.resolveDbKeyHex };
 }
 
-function filled() {
-  const [zivra, chat, apps] = [open(ZIVRA_SCHEMA), open(CHAT_SCHEMA), open(APPS_SCHEMA)];
+function filled(t: TestContext) {
+  const steps = open(t);
+  const { zivra, chat, apps } = steps.databases;
   zivra.exec(`INSERT INTO settings VALUES ('theme', 'dark');
     INSERT INTO user_profiles (id, created_at, updated_at) VALUES ('p', '', '');
     INSERT INTO profile_fields (id, profile_id, label, field_type, value, sort_order, created_at, updated_at)
@@ -31,17 +34,18 @@ function filled() {
     CREATE TABLE "a ""b" (value BLOB); INSERT INTO "a ""b" VALUES (x'0102')`);
   apps.exec(`CREATE TABLE app__a__b (value TEXT CHECK (zivra_string_valid(CAST(value AS BLOB), 0, 1) = 1));
     INSERT INTO app__a__b VALUES ('x')`);
-  return { zivra, chat, apps };
+  return steps;
 }
 
 const count = (db: Connection, table: string) => db.prepare(`SELECT count(*) FROM "${table}"`).pluck().get();
 
-test('everything goes in its order, and a session that cannot be ended does not hold it up', async () => {
-  const databases = filled();
+test('everything goes in its order, and a session that cannot be ended does not hold it up', async (t) => {
+  const steps = filled(t);
+  const { databases } = steps;
   const order: string[] = [];
   const step = (name: string) => () => void order.push(`${name} ${count(databases.zivra, 'settings')}`);
   await deleteAllData({
-    databases,
+    ...steps,
     resetRemoteAccess: step('phones'),
     clearAgentSessions: () =>
       runAll([
@@ -64,30 +68,47 @@ test('everything goes in its order, and a session that cannot be ended does not 
   assert.equal(count(databases.apps, 'app__a__b'), 0);
 });
 
-test('while a phone could still be authorized, nothing is deleted', async () => {
-  const databases = filled();
+test('while a phone could still be authorized, nothing is deleted', async (t) => {
+  const steps = filled(t);
   const resetRemoteAccess = async () => {
     throw new Error('a secret survives');
   };
-  await assert.rejects(deleteAllData({ databases, resetRemoteAccess }), /a secret survives/);
-  assert.equal(count(databases.zivra, 'settings'), 1);
+  await assert.rejects(deleteAllData({ ...steps, resetRemoteAccess }), /a secret survives/);
+  assert.equal(count(steps.databases.zivra, 'settings'), 1);
 });
 
-test('a failure that comes later tells the user that something is gone', async () => {
-  const databases = filled();
+test('a failure that comes later tells the user that something is gone', async (t) => {
+  const steps = filled(t);
   const resetAccess = () => assert.fail('stuck');
-  await assert.rejects(deleteAllData({ databases, resetAccess }), { userMessage: /some data is already gone/ });
-  assert.equal(count(databases.zivra, 'settings'), 0);
+  await assert.rejects(deleteAllData({ ...steps, resetAccess }), { userMessage: /some data is already gone/ });
+  assert.equal(count(steps.databases.zivra, 'settings'), 0);
 });
+
+for (const step of ['resetRemoteAccess', 'clearAgentSessions', 'resetAccess', 'restartApps']) {
+  test(`the next start finishes what an end of the program cuts off at ${step}`, async (t) => {
+    const steps = filled(t);
+    const { promise: cutOff, resolve } = Promise.withResolvers<void>();
+    const hang = () => {
+      resolve();
+      return new Promise(() => {});
+    };
+    void deleteAllData({ ...steps, [step]: hang });
+    await cutOff;
+    const done: string[] = [];
+    const start = () => finishDeletion({ ...steps, [step]: () => void done.push(step) });
+    await start();
+    assert.deepEqual([count(steps.databases.apps, 'app__a__b'), done], [0, [step]]);
+    await start();
+    assert.deepEqual(done, [step], 'what came later stays');
+  });
+}
 
 const MARKER = 'a text that the user deletes';
 
 for (const hasKeyring of [true, false]) {
   test(`no deleted text is left in ${hasKeyring ? 'encrypted' : 'plain'} files`, async (t) => {
-    const folder = mkdtempSync(join(tmpdir(), 'zivra-delete-'));
-    t.after(() => rmSync(folder, { recursive: true }));
-    using files = openDatabases(folder, { hasKeyring });
-    const databases = { zivra: files.zivra.get(), chat: files.chat.get(), apps: files.apps.get() };
+    const { folder, ...steps } = open(t, hasKeyring);
+    const { databases } = steps;
     for (const database of Object.values(databases)) {
       database.pragma('secure_delete = OFF'); // earlier versions left free pages as they were
       database.exec('CREATE TABLE IF NOT EXISTS settings (key TEXT PRIMARY KEY, value TEXT)');
@@ -103,7 +124,7 @@ for (const hasKeyring of [true, false]) {
     assert.equal(filesWithText().length, 3);
 
     await deleteAllData({
-      databases,
+      ...steps,
       resetAccess: () => databases.zivra.exec('DELETE FROM connections'),
     });
     assert.equal(filesWithText().length, 0);
@@ -139,6 +160,7 @@ for (const isStuck of [false, true]) {
 
     await deleteAllData({
       databases,
+      resolveDbKeyHex: opened.resolveDbKeyHex,
       clearAgentSessions: () => (isStuck ? assert.fail('stuck') : harness.discardAll()),
     });
     assert.ok(!databases.chat.serialize().includes(MARKER));
@@ -150,8 +172,8 @@ for (const isStuck of [false, true]) {
   });
 }
 
-test('the export holds every row, bytes in Base64, and no key', () => {
-  const archive = JSON.parse(exportAllData(filled()));
+test('the export holds every row, bytes in Base64, and no key', (t) => {
+  const archive = JSON.parse(exportAllData(filled(t).databases));
   assert.equal(archive.profile.fields[0].value, 'Ann');
   assert.deepEqual(archive.archivedStores.chat['a "b'], [{ value: { $base64: 'AQI=' } }]);
   assert.ok(!('workload_image_key' in archive.archivedStores.chat));

@@ -1,3 +1,5 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { deleteProfileData, exportProfileData } from '../../capabilities/profile/index.ts';
 import { deleteWorkspaceData } from '../../capabilities/workspace/index.ts';
@@ -11,8 +13,10 @@ import {
 } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
+import { WorkThread } from '../../platform/thread/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
 import { runAll } from '../../shared/run-all.ts';
+import type { clearJobs } from './clear-thread.ts';
 
 const log = createLogger('db');
 
@@ -25,6 +29,9 @@ export interface Databases {
 /** What each owner does when everything is deleted. */
 export interface DeleteAllSteps {
   databases: Databases;
+  resolveDbKeyHex(): string | null;
+  /** Whether the program is ending, which cuts off the deletion. */
+  isEnding?(): boolean;
   resetRemoteAccess?(): unknown;
   clearAgentSessions?(): unknown;
   closeWorkspaces?(): unknown;
@@ -39,14 +46,31 @@ const KEPT_CHAT_TABLES = ['workload_image_key'];
 
 /** Fails with a text for the user only where something is gone by then. */
 export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
-  // First of all: no phone may stay authorized while local data is being deleted.
-  await steps.resetRemoteAccess?.();
+  const mark = markOf(steps.databases);
+  writeFileSync(mark, '');
   try {
-    await deleteLocalData(steps);
-  } catch (error) {
-    log.error('deleting all data stopped:', errorMessage(error));
-    throw new EntryError('unavailable', 'Delete failed — some data is already gone. Try again to delete the rest.');
+    // First of all: no phone may stay authorized while local data is being deleted.
+    await steps.resetRemoteAccess?.();
+    await deleteLocalData(steps).catch((error) => {
+      log.error('deleting all data stopped:', errorMessage(error));
+      throw new EntryError('unavailable', 'Delete failed — some data is already gone. Try again to delete the rest.');
+    });
+  } finally {
+    // Also after a failure, which the user hears of: what comes from now on must stay.
+    if (!steps.isEnding?.()) rmSync(mark, { force: true });
   }
+}
+
+/** Finishes, before the user sees anything, what the end of the last process has cut off. */
+export async function finishDeletion(steps: DeleteAllSteps): Promise<void> {
+  if (!existsSync(markOf(steps.databases))) return;
+  log.info('finishing the deletion of all data');
+  await deleteAllData(steps).catch((error) => log.error('all data could not be deleted:', errorMessage(error)));
+}
+
+/** A file that is there while everything is being deleted. */
+function markOf({ zivra }: Databases): string {
+  return join(dirname(zivra.name), 'deleting');
 }
 
 async function deleteLocalData(steps: DeleteAllSteps): Promise<void> {
@@ -59,7 +83,7 @@ async function deleteLocalData(steps: DeleteAllSteps): Promise<void> {
   try {
     await steps.closeWorkspaces?.();
     await setImmediate(); // each step is short, but all in one turn would hold up the program
-    wipeUserData(databases);
+    await wipeUserData(steps);
     await steps.resetAccess?.();
     await setImmediate();
     await steps.clearLocalSecrets?.();
@@ -73,9 +97,17 @@ async function deleteLocalData(steps: DeleteAllSteps): Promise<void> {
   }
 }
 
-export function wipeUserData({ zivra, chat, apps }: Databases): void {
+async function wipeUserData({ databases: { zivra, chat, apps }, resolveDbKeyHex }: DeleteAllSteps): Promise<void> {
   log.info('deleting all user data');
-  clearChatAndApps({ chat, apps });
+  const keyHex = resolveDbKeyHex();
+  // These two can hold years of work, which takes seconds.
+  const thread = new WorkThread<typeof clearJobs>('deletion', new URL('./clear-thread.ts', import.meta.url));
+  try {
+    await thread.run('clear', { path: apps.name, keyHex, keep: [] });
+    await thread.run('clear', { path: chat.name, keyHex, keep: KEPT_CHAT_TABLES });
+  } finally {
+    void thread.prepare().terminate();
+  }
   transaction(zivra, () => {
     deleteProfileData(zivra);
     deleteAllSettings(zivra);
@@ -84,6 +116,7 @@ export function wipeUserData({ zivra, chat, apps }: Databases): void {
   log.info('all user data deleted');
 }
 
+/** At once, for tests that have little data. */
 export function clearChatAndApps({ chat, apps }: Pick<Databases, 'chat' | 'apps'>): void {
   clearAllTables(apps);
   clearAllTables(chat, KEPT_CHAT_TABLES);

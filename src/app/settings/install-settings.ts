@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { InstalledBrowser } from '../../capabilities/browser/index.ts';
 import type { WorkspaceService } from '../../capabilities/workspace/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
@@ -8,6 +9,7 @@ import { runAll } from '../../shared/run-all.ts';
 import type { InstalledApps } from '../apps/install-app-catalog.ts';
 import type { Program } from '../start/program.ts';
 import { appPlatformEntries } from './app-entries.ts';
+import { type DeleteAllSteps, finishDeletion } from './delete-all-data.ts';
 import { getAllSettings } from './settings.ts';
 
 const log = createLogger('main');
@@ -27,30 +29,33 @@ export interface SettingsDeps {
 
 /** Joins the settings, and the deletion of all data, to the modules that they concern. */
 export function installSettings(
-  { databases, entries, remoteAccess }: Program,
+  { composition, databases, entries, remoteAccess, resolveDbKeyHex }: Program,
   { account, accounts, models, agents, apps, access, filesystem, workspace, browser }: SettingsDeps,
-): void {
+) {
   const setKeepAwake = (enabled: boolean) => browser.holds.setKeepAwake(enabled);
-  entries.platform.register(
-    appPlatformEntries({
-      databases,
-      setKeepAwake,
-      resetRemoteAccess: () => remoteAccess.resetAllData(),
-      clearAgentSessions: () => runAll([() => apps.close(), () => agents.clearSessions()]),
-      closeWorkspaces: () => runAll([() => browser.liveView.close(), () => workspace.deleteAll()]),
-      resetAccess() {
-        access.reset();
-        filesystem.seed();
-        agents.chat.announceChange();
-      },
-      clearLocalSecrets: () =>
-        runAll([() => accounts.clear(), () => models.clearCredentials(), () => account.deleteData()]),
-      restartApps: () => apps.restart(),
-    }),
-  );
+  const deletion: DeleteAllSteps = {
+    databases,
+    resolveDbKeyHex,
+    isEnding: () => composition.isClosing,
+    resetRemoteAccess: () => remoteAccess.resetAllData(),
+    clearAgentSessions: () => runAll([() => apps.close(), () => agents.clearSessions()]),
+    closeWorkspaces: () => runAll([() => browser.liveView.close(), () => workspace.deleteAll()]),
+    async resetAccess() {
+      access.reset();
+      await setImmediate();
+      filesystem.seed();
+      agents.chat.announceChange();
+    },
+    clearLocalSecrets: () =>
+      runAll([() => accounts.clear(), () => models.clearCredentials(), () => account.deleteData()]),
+    restartApps: () => apps.restart(),
+  };
+  entries.platform.register(appPlatformEntries({ ...deletion, setKeepAwake }));
   try {
     setKeepAwake(getAllSettings(databases.zivra).keepAwake);
   } catch (error) {
     log.error('keep-awake setting not read:', errorMessage(error)); // the default, on, applies
   }
+  /** Once every module is installed. */
+  return { finishDeletion: () => finishDeletion(deletion) };
 }

@@ -89,6 +89,10 @@ export class Composition {
     for (const run of this.#startSteps) run();
   }
 
+  get isClosing(): boolean {
+    return this.#shutdown !== null;
+  }
+
   /** Never rejects. Later calls join the first. A module that is still installing is not closed. */
   close(): Promise<void> {
     this.#shutdown ??= this.#closeAll(this.#closeSteps.splice(0).reverse());

@@ -8,5 +8,12 @@ export { runMigrations } from './internal/migrations.ts';
 export type { ScopedSettings } from './internal/settings.ts';
 export { deleteAllSettings, deleteSettingsStartingWith, memorySettings, settingsFor } from './internal/settings.ts';
 export { keptStatement } from './internal/statements.ts';
-export { addMissingColumn, clearAllTables, purgeDeleted, quotedName, readAllTables } from './internal/tables.ts';
+export {
+  addMissingColumn,
+  clearAllTables,
+  clearTableInSteps,
+  purgeDeleted,
+  quotedName,
+  readAllTables,
+} from './internal/tables.ts';
 export { transaction } from './internal/transaction.ts';

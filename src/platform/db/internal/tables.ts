@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import type { Connection } from './connection.ts';
 import { transaction } from './transaction.ts';
 
@@ -28,6 +29,13 @@ export function clearAllTables(connection: Connection, keep: readonly string[] =
     for (const setting of careful) connection.pragma(`${setting} = ON`);
   }
   connection.exec('VACUUM'); // the deleted pages still hold what was in them
+}
+
+/** Deletes all rows of a table with what refers to them, some at a time, so that the program can do other work. */
+export async function clearTableInSteps(connection: Connection, table: string): Promise<void> {
+  const name = quotedName(table);
+  const step = connection.prepare(`DELETE FROM ${name} WHERE rowid IN (SELECT rowid FROM ${name} LIMIT 10)`);
+  while (step.run().changes > 0) await setImmediate();
 }
 
 /** Rewrites the file and empties its WAL, so that neither holds anything any more that was deleted or changed. */

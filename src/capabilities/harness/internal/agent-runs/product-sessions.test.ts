@@ -101,13 +101,13 @@ test('what the previous process left open is marked once', () => {
   ]);
 });
 
-test('sessions are found by app and deleted with their runs', () => {
+test('sessions are found by app and deleted with their runs', async () => {
   const { repo, start } = setUp();
   start('s', 'r1', 'a:x');
   start('t', 'r2', 'ab:x');
   assert.deepEqual(repo.agentSessionIds('a'), ['s']);
   repo.deleteSession('s');
   assert.deepEqual([repo.getRun('r1'), repo.getRun('r2')?.id], [undefined, 'r2']);
-  repo.deleteAllSessions();
+  await repo.deleteAllSessions();
   assert.deepEqual([repo.getSession('t'), repo.getRun('r2')], [undefined, undefined]);
 });

@@ -1,4 +1,4 @@
-import { type Connection, transaction } from '../../../../platform/db/index.ts';
+import { type Connection, clearTableInSteps, transaction } from '../../../../platform/db/index.ts';
 import type { AgentRunId, AgentSessionId, PiSessionId } from '../ids.ts';
 import { active, type EndState, type RunState } from '../run-state.ts';
 
@@ -142,8 +142,8 @@ export class SqliteProductSessionRepo {
     this.#db.prepare('DELETE FROM agent_sessions WHERE id = ?').run(agentSessionId);
   }
 
-  deleteAllSessions(): void {
-    this.#db.exec('DELETE FROM agent_sessions');
+  deleteAllSessions(): Promise<void> {
+    return clearTableInSteps(this.#db, 'agent_sessions');
   }
 
   /** Ends what the previous process left open, and gives the number of those runs. */

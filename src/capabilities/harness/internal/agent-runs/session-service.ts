@@ -147,7 +147,7 @@ export class SessionService {
 
   async deleteAllSessions(): Promise<void> {
     await this.#stop([...this.#active.values()]);
-    this.#deps.sessions.deleteAllSessions();
+    await this.#deps.sessions.deleteAllSessions();
   }
 
   async shutdown(timeoutMs = SHUTDOWN_LIMIT_MS): Promise<void> {

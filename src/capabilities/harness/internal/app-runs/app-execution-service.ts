@@ -241,7 +241,7 @@ export class AppExecutionService {
 
   async discardAll(): Promise<void> {
     await this.#settle(() => true, true);
-    this.#store.deleteAll();
+    await this.#store.deleteAll();
   }
 
   async purgeApp(appId: string): Promise<void> {

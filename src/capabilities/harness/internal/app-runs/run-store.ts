@@ -1,5 +1,5 @@
 import { createHmac, randomUUID } from 'node:crypto';
-import { type Connection, keptStatement, transaction } from '../../../../platform/db/index.ts';
+import { type Connection, clearTableInSteps, keptStatement, transaction } from '../../../../platform/db/index.ts';
 import { EntryError } from '../../../../platform/registry/index.ts';
 import { parseList } from '../../../../shared/parse-list.ts';
 import type { AppDefinition, RunSnapshot, SessionSnapshot } from '../../../../shared/sdk/index.ts';
@@ -213,8 +213,8 @@ export class RunStore {
     this.#db.prepare('DELETE FROM app_harness_sessions WHERE app_id = ?').run(appId);
   }
 
-  deleteAll(): void {
-    this.#db.exec('DELETE FROM app_harness_sessions');
+  deleteAll(): Promise<void> {
+    return clearTableInSteps(this.#db, 'app_harness_sessions');
   }
 
   /** Ends what the previous process left open. */
