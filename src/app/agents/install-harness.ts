@@ -1,5 +1,12 @@
+import { setTimeout } from 'node:timers/promises';
 import { restoreHidden } from '../../capabilities/forms/index.ts';
-import { install, loadWorkloadImageKey, type ModelSource, VfsSkillSource } from '../../capabilities/harness/index.ts';
+import {
+  install,
+  loadToolkit,
+  loadWorkloadImageKey,
+  type ModelSource,
+  VfsSkillSource,
+} from '../../capabilities/harness/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
 import { callPhrase } from '../../platform/chat/index.ts';
 import { InteractionService } from '../../platform/interactions/index.ts';
@@ -9,6 +16,9 @@ import type { Late } from '../../shared/late.ts';
 import type { AppRuns } from '../chat-tools/shell-read-slot.ts';
 import { profileRecord } from '../personal/profile-record.ts';
 import type { Program } from '../start/program.ts';
+
+/** By then the window shows its page, and few users have written their first message. */
+const PREPARE_AFTER_MS = 2_000;
 
 export interface HarnessDeps {
   access: AccessService;
@@ -46,7 +56,14 @@ export async function installHarness(
         access,
         skills: new VfsSkillSource(access, disk),
       }),
-    { close: (installed) => installed.close() },
+    {
+      // A failure is left to the first run, which meets it too and says so.
+      start: () =>
+        void setTimeout(PREPARE_AFTER_MS, null, { ref: false })
+          .then(loadToolkit)
+          .catch(() => {}),
+      close: (installed) => installed.close(),
+    },
   );
   return { harness, interactions };
 }

@@ -5,4 +5,5 @@ export { executionEntries } from './internal/app-runs/execution-entries.ts';
 export type { HostTool } from './internal/app-runs/host-tools.ts';
 export { install } from './internal/install.ts';
 export { VfsSkillSource } from './internal/skills/vfs-skill-source.ts';
+export { loadToolkit } from './internal/toolkit/toolkit.ts';
 export { loadWorkloadImageKey } from './workload-image-key.ts';

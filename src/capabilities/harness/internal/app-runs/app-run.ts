@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { whenDiskHasSpace } from '../../../../platform/db/index.ts';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { RunResource } from '../../../../platform/tool-base/index.ts';
@@ -53,7 +54,7 @@ export class AppRun {
   constructor(admitted: AdmittedRun, deps: AppRunDeps) {
     this.admitted = admitted;
     this.#deps = deps;
-    this.done = Promise.resolve().then(() => this.#run()); // never within the admission
+    this.done = setImmediate().then(() => this.#run()); // both in one go would hold up the program
   }
 
   get isCancelled(): boolean {

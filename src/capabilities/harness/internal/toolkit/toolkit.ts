@@ -46,12 +46,13 @@ const LARGE_PARTS = [
   'harness/session/index.js',
   'harness/skills.js',
   'harness/tools/index.js',
-  'harness/agent-harness.js',
+  'harness/compaction/compaction.js',
+  'harness/runtime/lane.js',
 ];
 
 let loaded: Promise<typeof import('@earendil-works/pi-agent-core')> | undefined;
 
-/** Loads the toolkit with the first run, so that the start of the program does not wait for it. */
+/** The start of the program does not wait for the toolkit: it loads afterwards, or with a run that comes sooner. */
 export function loadToolkit() {
   loaded ??= loadInParts();
   return loaded;
@@ -59,11 +60,15 @@ export function loadToolkit() {
 
 /** An import loads all that it needs in one go, which would hold up the program. */
 async function loadInParts() {
+  await import('typebox/value');
   const entry = import.meta.resolve('@earendil-works/pi-agent-core');
   for (const part of LARGE_PARTS) {
     await setImmediate();
     await import(new URL(part, entry).href);
   }
   await setImmediate();
-  return import('@earendil-works/pi-agent-core');
+  const toolkit = await import('@earendil-works/pi-agent-core');
+  await setImmediate();
+  await import('@earendil-works/pi-session-backend-sqlite-node');
+  return toolkit;
 }
