@@ -1,97 +1,143 @@
-/** How fast an answer reaches its reader in a long chat, and beside many chats, next to an empty chat on its own. */
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { globSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import Database from 'better-sqlite3-multiple-ciphers';
+import { ChatStore } from '../../src/platform/chat/internal/chat-store.ts';
+import type { Connection } from '../../src/platform/db/index.ts';
+import { ask } from '../ask.ts';
+import { startApp } from '../driver/index.ts';
+import type { DrivenPage } from '../driver/page.ts';
+import { timeOf, type Wait } from '../measure.ts';
 
-process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
-const { chatEntries } = await import('../../src/app/chat/chat-entries.ts');
-const { installChat } = await import('../../src/app/chat/install-chat.ts');
-const { CHAT_WITHOUT_TOOLS, openExecution } = await import('../../src/app/agents/testing-execution.ts');
-const { answer, scriptedModel } = await import('../../src/capabilities/harness/testing.ts');
-const { testRedactor } = await import('../../src/capabilities/profile/testing.ts');
-const { ChatStore } = await import('../../src/platform/chat/internal/chat-store.ts');
-const { DesktopDispatcher } = await import('../../src/platform/ingress/ipc/index.ts');
+const TURNS = 500;
+const ROUNDS = 7;
+const KEYS = 20;
+const TEXT = 'The roof is **new**, and its scaffold stands in the price of `May` while we wait for a word. '.repeat(8);
+/** Settles once the engine has drawn the page as it is now. */
+const DRAWN = 'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))';
 
-const WORDS = 2_000;
-const TURNS = 49;
-const CALLS = 15;
-const CHATS = 100;
-/** No page is done with a value sooner. */
-const READ_MS = 2;
-const TEXT = 'The roof is **new**, and its scaffold stands in the price of `May` while we wait for a word. '.repeat(60);
-
-const model = scriptedModel({ tokenSize: { min: 2, max: 2 } });
-const scenes = [
-  { name: `a chat of ${TURNS} answers with ${CALLS} calls each`, turns: TURNS, others: 0, ratios: [] as number[] },
-  { name: `an empty chat beside ${CHATS} others`, turns: 0, others: CHATS, ratios: [] as number[] },
-];
-const floors: number[] = [];
-await wordsPerSecond(0, 0); // the first one also loads and compiles
-for (let round = 0; round < 7; round++) {
-  const floor = await wordsPerSecond(0, 0);
-  floors.push(floor);
-  for (const { turns, others, ratios } of scenes) ratios.push((await wordsPerSecond(turns, others)) / floor);
-}
-console.log(`an answer in an empty chat: ${median(floors).toFixed(0)} words a second`);
-for (const { name, ratios } of scenes) console.log(`${name}: ${median(ratios).toFixed(2)} times that (at least 0.9)`);
-
-/** Of an answer that comes as fast as main takes it. One reader follows the chat and the list of all chats. */
-async function wordsPerSecond(turns: number, others: number): Promise<number> {
-  const userData = mkdtempSync(join(tmpdir(), 'zivra-bench-'));
+export default async function* (): AsyncGenerator<Wait> {
+  const userData = await mkdtemp(join(tmpdir(), 'zivra-bench-'));
+  const model = `--import=${join(import.meta.dirname, '../scripted-model.ts')}`;
+  const options = { mode: 'demo', userData, env: { NODE_OPTIONS: model } } as const;
   try {
-    await using opened = await openExecution(userData, model, { redactor: testRedactor() });
-    const { service: execution, databases, entries, access } = opened;
-    const store = new ChatStore(databases.chat.get());
-    const chat = installChat({ execution, db: databases.chat.get(), definition: CHAT_WITHOUT_TOOLS });
-    const send = async (conversationId: string | null, text: string) => {
-      model.answers(answer(text));
-      const sent = await chat.send({ conversationId, text: 'And the roof?', requestKey: randomUUID() });
-      while (chat.get(sent.conversationId, 1).state === 'running') await sleep(READ_MS);
-      return sent.conversationId;
-    };
-    const conversationId = await send(null, 'Hello');
-    fill(store, conversationId, turns);
-    for (let time = 1; time <= others; time++) {
-      const id = store.createConversation({ title: 'The roof', sessionId: randomUUID(), model: '', time });
-      fill(store, id, 1);
-    }
-
-    entries.platform.register(chatEntries(chat));
-    const dispatcher = new DesktopDispatcher({ ...entries, access, confirm: async () => false, warn: console.error });
-    const watch = (name: string, args = {}) =>
-      dispatcher.watch(1, { bridge: 'platform', name, id: name, args }, (event) => {
-        JSON.stringify(event); // as it goes to a page
-        if (!('sequence' in event)) throw new Error('the stream has ended');
-        const { sequence = 0, generation = 0 } = event;
-        setTimeout(() => dispatcher.acknowledge(1, name, sequence, generation), READ_MS);
-      });
-    for (const [name, args] of [['conversations.watch'], ['conversations.get', { conversationId }]] as const) {
-      await watch(name, args);
-      dispatcher.acknowledge(1, name, 1, 0);
-    }
-    const start = performance.now();
-    await send(conversationId, 'A word. '.repeat(WORDS / 2));
-    const seconds = (performance.now() - start) / 1_000;
-    dispatcher.dispose();
-    chat.close();
-    return WORDS / seconds;
+    fill(userData, await startChat(options));
+    await using app = await startApp(options);
+    const ui = await app.view('http://localhost:');
+    await ui.waitFor(`document.activeElement.ariaLabel === 'Message'`);
+    yield* switchPages(ui);
+    yield await typeKeys(ui);
+    yield await getAnswers(ui);
   } finally {
-    rmSync(userData, { recursive: true });
+    await rm(userData, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
-function fill(store: InstanceType<typeof ChatStore>, conversationId: string, turns: number): void {
-  const call = { tool: 'fs_read', state: 'done', input: '{}', output: TEXT.slice(0, 2_000) } as const;
-  const calls = Array.from({ length: CALLS }, () => ({ ...call, callId: randomUUID() }));
-  for (let time = 1; time <= turns; time++) {
+/** Between the chat and the settings. */
+async function* switchPages(ui: DrivenPage): AsyncGenerator<Wait> {
+  const floorName = 'the engine draws the same elements';
+  const chat: Wait = { name: `a chat of ${2 * TURNS} messages shows`, times: [], floorName, floorTimes: [] };
+  const settings: Wait = { name: 'another page of the window shows', times: [], floorName, floorTimes: [] };
+  const visits = [
+    { wait: settings, link: 'a[href="/settings"]', content: '.settings' },
+    { wait: chat, link: '.chat-row[title="say Hello"]', content: '.thread .message' },
+  ];
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const { wait, link, content } of visits) {
+      if (wait === chat) {
+        await ui.click('a[href="/chat"]');
+        await ui.click('.chat-main'); // which is empty
+        await ui.waitFor(`document.querySelector('.welcome') && document.querySelector('${link}')`);
+      }
+      wait.times.push(
+        await timeOf(() =>
+          ui.evaluate(`(async () => {
+            document.querySelector('${link}').click();
+            while (!document.querySelector('${content}')) await ${DRAWN};
+            await ${DRAWN};
+          })()`),
+        ),
+      );
+      wait.floorTimes.push(
+        await timeOf(() =>
+          ui.evaluate(`(async () => {
+            const copy = document.createElement('div');
+            copy.style = 'position: fixed; inset: 0; overflow: auto';
+            copy.innerHTML = document.querySelector('main').outerHTML;
+            document.body.append(copy);
+            await ${DRAWN};
+            copy.remove();
+          })()`),
+        ),
+      );
+    }
+  }
+  yield chat;
+  yield settings;
+}
+
+async function typeKeys(ui: DrivenPage): Promise<Wait> {
+  const wait: Wait = {
+    name: 'a typed key shows in this chat',
+    times: [],
+    floorName: 'in a bare field',
+    floorTimes: [],
+  };
+  await ui.evaluate(`void document.body.append(globalThis.bare = document.createElement('textarea'))`);
+  const fields = [
+    { focus: `bare.focus()`, times: wait.floorTimes },
+    { focus: `document.querySelector('[aria-label="Message"]').focus()`, times: wait.times },
+  ];
+  for (let key = 0; key < KEYS; key++) {
+    for (const { focus, times } of fields) {
+      await ui.evaluate(`void ${focus}`);
+      times.push(
+        await timeOf(async () => {
+          await ui.press('a');
+          await ui.evaluate(DRAWN);
+        }),
+      );
+    }
+  }
+  await ui.evaluate('bare.remove()');
+  await ui.press('Control+A');
+  return wait;
+}
+
+async function getAnswers(ui: DrivenPage): Promise<Wait> {
+  const floorName = 'a bare call to main, drawn';
+  const wait: Wait = { name: 'the first words of an answer show', times: [], floorName, floorTimes: [] };
+  for (let round = 0; round < ROUNDS; round++) {
+    const text = randomUUID();
+    await ui.send('Input.insertText', { text: `say ${text}` });
+    wait.times.push(
+      await timeOf(async () => {
+        await ui.press('Enter');
+        await ui.evaluate(`(async () => {
+          while (![...document.querySelectorAll('.answer')].at(-1)?.innerText.includes('${text}')) await ${DRAWN};
+        })()`);
+      }),
+    );
+    wait.floorTimes.push(await timeOf(() => ui.evaluate(`platform.call('settings.get', {}).then(() => ${DRAWN})`)));
+  }
+  return wait;
+}
+
+async function startChat(options: Parameters<typeof startApp>[0]): Promise<string> {
+  await using app = await startApp(options);
+  return (await ask(await app.view('http://localhost:'), null, ['say Hello'])).id;
+}
+
+function fill(userData: string, conversationId: string): void {
+  const [file = ''] = globSync('*/**/chat.db', { cwd: userData });
+  const db = new Database(join(userData, file));
+  const store = new ChatStore(db as unknown as Connection);
+  for (let time = 1; time < TURNS; time++) {
     const turn = { conversationId, text: 'And the roof?', requestKey: randomUUID(), runId: randomUUID(), time };
     const { assistantMessageId: id } = store.addTurn(turn);
-    store.finishMessage({ id, conversationId, text: TEXT, error: null, calls, time });
+    store.finishMessage({ id, conversationId, text: TEXT, error: null, calls: [], time });
   }
-}
-
-function median(paces: number[]): number {
-  return paces.sort((a, b) => a - b)[Math.floor(paces.length / 2)]!;
+  db.close();
 }

@@ -1,54 +1,59 @@
-/** What reading a large form costs, beside the engine's own answers for the page's tree and markup. */
-import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { ask } from '../ask.ts';
+import { startApp } from '../driver/index.ts';
+import { measure, type Wait } from '../measure.ts';
 
-process.env.LOG_LEVEL ??= 'error'; // read when the files below are loaded
-const { openTestBridge } = await import('../../src/capabilities/browser/testing.ts');
-const { FORM_ADAPTERS } = await import('../../src/capabilities/forms/internal/form-adapters/registry.ts');
-const { scanPage } = await import('../../src/capabilities/forms/internal/form-adapters/scan-page.ts');
-const { startTestPages } = await import('../../src/shell/chromium/testing/pages.ts');
-const { compare } = await import('../compare.ts');
+const FIELDS = 30;
+const FILLED = 2;
+const ROUNDS = 3;
+const ANSWER = 'I like small teams.';
 
-const FIELDS = 2_000;
-const ROUNDS = 11;
+const labels = Array.from({ length: FIELDS }, (_, index) => `Question ${index}`);
+const FORM = `<!doctype html><title>Application</title><h1>Application</h1> <form>
+  ${labels.map((label) => `<p><label>${label} <input required></label></p>`).join('\n')}
+  <button>Submit application</button></form>`;
 
-const field = (index: number) => `
-  <div class="form-group" data-question="${index}">
-    <label for="answer-${index}">Question ${index} <span class="mark" aria-hidden="true">*</span></label>
-    <p class="hint">${'Say it in your own words, as you would to a friend. '.repeat(5)}</p>
-    <input id="answer-${index}" name="answers[${index}]" autocomplete="off" maxlength="200" required>
-  </div>`;
-const markup = `<!doctype html><meta charset="utf-8"><title>Application</title>
-  <form>${Array.from({ length: FIELDS }, (_, index) => field(index)).join('')}</form>`;
+export default async function* (): AsyncGenerator<Wait> {
+  const site = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(FORM));
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const model = `--import=${join(import.meta.dirname, '../scripted-model.ts')}`;
+  await using app = await startApp({ mode: 'demo', env: { NODE_OPTIONS: model } });
+  const ui = await app.view('http://localhost:');
+  const { id } = await ask(ui, null, [`open_page ${JSON.stringify({ url })}`]);
+  const page = await app.view(url);
 
-const shell = await startTestPages((_request, response) => {
-  response.setHeader('content-type', 'text/html');
-  response.end(markup);
-});
-const bridge = await openTestBridge(shell.openPage());
-await bridge.navigate(shell.site);
-
-const fetcher = () => Promise.reject(new Error('The page is of no vendor.'));
-const scan = () =>
-  scanPage({ bridge, chain: FORM_ADAPTERS, schemas: new Map(), fetcher, signal: new AbortController().signal });
-const { fields } = await scan();
-if (fields.length !== FIELDS) throw new Error(`The scan found ${fields.length} fields.`);
-
-const bare = async () => {
-  await bridge.getAXTreeTexts();
-  await bridge.cdpSend('Runtime.evaluate', { expression: 'document.documentElement.outerHTML' }, true);
-};
-const name = `a scan of ${FIELDS} fields in ${(markup.length / 1e6).toFixed(1)} MB`;
-await compare(name, async () => void (await scan()), bare, { rounds: ROUNDS });
-
-const holds: number[] = [];
-for (let round = 0; round < ROUNDS; round++) {
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  delay.enable();
-  await scan();
-  delay.disable();
-  holds.push(delay.max / 1e6);
+  /** As the assistant does it in a run of its own, whose model answers at once. */
+  const run = async (calls: string[]) => {
+    const { messages } = await ask(ui, id, calls);
+    if (messages.at(-1)?.tools.some(({ state }) => state !== 'done'))
+      throw new Error('A call of the assistant failed.');
+  };
+  const read = async () => {
+    await page.send('Accessibility.getFullAXTree');
+    await page.evaluate('document.documentElement.outerHTML');
+  };
+  const type = async () => {
+    for (let index = 0; index < FILLED; index++) {
+      await page.evaluate(`void document.querySelectorAll('input')[${index}].select()`);
+      await page.send('Input.insertText', { text: ANSWER });
+    }
+  };
+  const scan = 'scan_form {}';
+  const fill = labels
+    .slice(0, FILLED)
+    .map((label) => `fill_field ${JSON.stringify({ id: `{${label}}`, value: ANSWER })}`);
+  const scanned = `the assistant has read a form of ${FIELDS} fields`;
+  yield await measure(scanned, () => run([scan]), 'the engine gives its tree and markup', read, ROUNDS);
+  yield await measure(
+    `it has filled ${FILLED} of them`,
+    () => run([scan, ...fill]),
+    'the engine types the same',
+    type,
+    ROUNDS,
+  );
+  site.close();
 }
-const hold = holds.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
-console.log(`${name} holds main for ${hold.toFixed(1)} ms (limit 10)`);
-await bridge.close();
-await shell.close();

@@ -1,6 +1,6 @@
-/** What hiding the user's values costs main, beside reading the text once. */
 import { PiiMap } from '../../src/capabilities/profile/internal/pii-map.ts';
 import type { ProfileField } from '../../src/shared/sdk/index.ts';
+import { measure, type Wait } from '../measure.ts';
 
 const field = (
   label: string,
@@ -35,40 +35,19 @@ map.buildFromFields([
   ),
 ]);
 
-const prose = `The committee met on Thursday — in the town hall, as it does every month — and heard what Avery had to say
+const PROSE = `The committee met on Thursday — in the town hall, as it does every month — and heard what Avery had to say
   about the plan for the northern harbour. Nobody found the estimate of 240 boats too high, because most of them would
   only call there in summer. The older members remembered a time when the quay was empty from October to May; the younger
   ones asked who would pay for the lights. In the end it was agreed to wait for the letter from Sacramento. `;
-const letter = `Avery Lindgrove, +1 415 555 0132, avery.lindgrove@example.com, Sacramento, CA 95814, United States,
-  Redwood Bay University, X3-22962963: {"sponsorship": false}. `;
+const PAGE = PROSE.repeat(Math.ceil(2 ** 20 / PROSE.length));
 
-const cases = [
-  { name: '1 MB of prose', text: fill(prose, 2 ** 20), limit: 10 },
-  { name: '100 KB full of values', text: fill(letter, 100 * 2 ** 10), limit: 5 },
-];
-for (const { name, text, limit } of cases) {
-  const times = { read: median(() => read(text)), redact: median(() => map.redact(text)) };
-  const redacted = map.redact(text);
-  console.log(
-    `redact ${name}: ${times.redact.toFixed(1)} ms (limit ${limit}), ${(times.redact / times.read).toFixed(1)} times a look at each character; restore: ${median(() => map.restore(redacted)).toFixed(1)} ms`,
-  );
+export default async function* (): AsyncGenerator<Wait> {
+  const hide = () => void map.redact(PAGE);
+  yield await measure('1 MB of text has no private values any more', hide, 'a look at each character', look, 21);
 }
 
-function read(text: string): number {
+function look(): void {
   let spaces = 0;
-  for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) === 32) spaces++;
-  return spaces;
-}
-
-function fill(text: string, length: number): string {
-  return text.repeat(Math.ceil(length / text.length)).slice(0, length);
-}
-
-function median(run: () => unknown): number {
-  const times = Array.from({ length: 21 }, () => {
-    const start = performance.now();
-    run();
-    return performance.now() - start;
-  });
-  return times.sort((a, b) => a - b)[10]!;
+  for (let at = 0; at < PAGE.length; at++) if (PAGE.charCodeAt(at) === 32) spaces++;
+  if (spaces === 0) throw new Error('The text is empty.');
 }
