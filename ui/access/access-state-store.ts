@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { AccessLevel, AccessState } from '../../src/shared/access-state.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 
 export const AccessStateStore = createStore<{
   /** Null until a screen has watched it; the last snapshot stays. */
@@ -24,7 +23,7 @@ export function startAccessState(onState?: (state: AccessState) => void, onEnd?:
     AccessStateStore.setState({ hasEnded: true });
     onEnd?.();
   };
-  return keepWatching((onStreamEnd) => watchPlatform('access.state', {}, take, onStreamEnd), end);
+  return watchPlatform('access.state', {}, take, end);
 }
 
 export interface AccessEdit {

@@ -2,7 +2,6 @@ import { createStore } from 'zustand/vanilla';
 import type { AccountsState } from '../../src/shared/platform-contracts/accounts.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 
 export interface Accounts {
   /** The last one that was read. */
@@ -30,9 +29,10 @@ const { getState, setState } = AccountsStore;
 /** Keeps the store current until the returned call. */
 export function watchAccounts(): () => void {
   setState({ snapshot: null, statusError: null });
-  return keepWatching(
-    (onEnd) =>
-      watchPlatform('accounts.state', {}, (snapshot) => setState({ snapshot, statusError: snapshot.error }), onEnd),
+  return watchPlatform(
+    'accounts.state',
+    {},
+    (snapshot) => setState({ snapshot, statusError: snapshot.error }),
     () => setState({ statusError: 'Account status could not be read.' }),
   );
 }

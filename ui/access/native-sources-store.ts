@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { NativeSourcesState } from '../../src/shared/platform-contracts/native-sources.ts';
 import { watchPlatform } from '../bridge/calls.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 
 interface NativeSources {
   snapshot: NativeSourcesState | null;
@@ -16,8 +15,10 @@ const { setState } = NativeSourcesStore;
 /** Keeps the store current until the returned call. */
 export function watchNativeSources(): () => void {
   setState({ snapshot: null, error: null });
-  return keepWatching(
-    (onEnd) => watchPlatform('nativeSources.state', {}, (snapshot) => setState({ snapshot, error: null }), onEnd),
+  return watchPlatform(
+    'nativeSources.state',
+    {},
+    (snapshot) => setState({ snapshot, error: null }),
     () => setState({ snapshot: null, error: 'Native source status could not be read.' }),
   );
 }

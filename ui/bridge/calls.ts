@@ -7,6 +7,7 @@ import {
 } from '../../src/shared/sdk/client/app-client.ts';
 import type { CapEntries } from '../../src/shared/sdk/index.ts';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
+import { withKeptStreams } from './kept-streams.ts';
 
 /** The entries of one bridge, by name. */
 type Calls<Table> = Pick<TypedClient<Table>, 'call' | 'watch'>;
@@ -25,7 +26,7 @@ function callsOf<Table>(client: () => EntryClient): Calls<Table> {
   return {
     call: (name, args) => unwrapEnvelope(client().call(name, args)) as Promise<never>,
     watch: (name, args, onEvent, onEnd = () => {}) =>
-      client().watch(name, args, onEvent as (data: unknown) => void, onEnd),
+      withKeptStreams(client()).watch(name, args, onEvent as (data: unknown) => void, onEnd),
   };
 }
 
@@ -38,5 +39,6 @@ export function capClient(appId: 'chat' | 'profile'): CapClient {
 
 /** What the page of a built-in app is given: the same as every other view. */
 export function viewClient(viewId: string): AppClient {
-  return createAppClient(appClient.view(viewId));
+  const { cap, platform } = appClient.view(viewId);
+  return createAppClient({ cap: withKeptStreams(cap), platform: withKeptStreams(platform) });
 }

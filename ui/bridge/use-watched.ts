@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { keepWatching } from './keep-watching.ts';
+import type { PlatformEntries } from '../../src/shared/bridge/platform-entries.ts';
+import { watchPlatform } from './calls.ts';
 import { reuseEqual } from './reuse-equal.ts';
 
 export interface Watched<Value> {
@@ -27,13 +28,19 @@ export function useWatched<Value>(key: string | null, open: Open<Value>): Watche
   useEffect(() => {
     if (!watch) return;
     const onValue = (value: Value) => setLatest((last) => reuseEqual(last, { watch, value, hasEnded: false }));
-    return keepWatching(
-      (onEnd) => open(onValue, onEnd),
-      () => setLatest((last) => ({ watch, value: last.watch === watch ? last.value : undefined, hasEnded: true })),
+    return open(onValue, () =>
+      setLatest((last) => ({ watch, value: last.watch === watch ? last.value : undefined, hasEnded: true })),
     );
   }, [watch]);
 
   const watchAgain = useCallback(() => setAttempt((last) => last + 1), []);
   const { value, hasEnded } = latest.watch === watch ? latest : NOTHING;
   return { value, hasEnded, loading: watch !== '' && value === undefined && !hasEnded, watchAgain };
+}
+
+/** Follows a platform entry that takes no arguments. */
+export function useWatchedEntry<Name extends keyof PlatformEntries>(
+  name: Name,
+): Watched<PlatformEntries[Name]['result']> {
+  return useWatched(name, (onValue, onEnd) => watchPlatform(name, {} as never, onValue as never, onEnd));
 }

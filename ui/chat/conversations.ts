@@ -1,7 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import type { ConversationView } from '../../src/shared/sdk/index.ts';
 import { watchPlatform } from '../bridge/calls.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 import { useWatched } from '../bridge/use-watched.ts';
 import type { ConversationListValue } from './open-chat.ts';
 
@@ -65,9 +64,6 @@ function openConversation(conversationId: string): FollowedConversation {
   followed.set(conversationId, conversation);
   const onView = ({ conversation: view }: { conversation: ConversationView | null }) =>
     show(view ? { status: 'ready', view } : GONE);
-  conversation.stop = keepWatching(
-    (onEnd) => watchPlatform('conversations.get', { conversationId }, onView, onEnd),
-    () => show(GONE),
-  );
+  conversation.stop = watchPlatform('conversations.get', { conversationId }, onView, () => show(GONE));
   return conversation;
 }

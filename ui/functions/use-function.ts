@@ -4,7 +4,6 @@ import type { ScriptRunSummary, ScriptRunView } from '../../src/shared/sdk/index
 import type { ScriptTarget } from '../apps/script-targets.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 import type { ScriptInput } from '../schedules/script-input.ts';
 import { isActive } from './script-runs.ts';
 import { useFunctionHistory } from './use-function-history.ts';
@@ -31,17 +30,13 @@ export function useFunction(
   useEffect(() => {
     if (!runId) return;
     let hasEnded = false;
-    return keepWatching(
-      (onEnd) =>
-        watchPlatform(
-          'scriptRuns.watch',
-          { appId, runId },
-          (next) => {
-            hasEnded = !isActive(next);
-            take(next);
-          },
-          onEnd,
-        ),
+    return watchPlatform(
+      'scriptRuns.watch',
+      { appId, runId },
+      (next) => {
+        hasEnded = !isActive(next);
+        take(next);
+      },
       (reason) => hasEnded || setError(`Run updates stopped: ${reason}`),
     );
   }, [appId, runId]);

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ScriptRunSummary } from '../../src/shared/sdk/index.ts';
 import type { ScriptTarget } from '../apps/script-targets.ts';
-import { callPlatform, watchPlatform } from '../bridge/calls.ts';
+import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { useWatched } from '../bridge/use-watched.ts';
+import { useWatchedEntry } from '../bridge/use-watched.ts';
 import { forEachOfMany } from '../schedules/run-outcomes.ts';
 import { withRuns } from './script-runs.ts';
 
@@ -33,7 +33,7 @@ export function useLastRuns(apps: ScriptTarget[] | undefined) {
     };
   }, [key]);
 
-  const active = useActiveRuns();
+  const active = useWatchedEntry('scriptRuns.active').value?.runs;
   const lastActive = useRef<ScriptRunSummary[]>([]);
   useEffect(() => {
     if (!active) return;
@@ -46,13 +46,6 @@ export function useLastRuns(apps: ScriptTarget[] | undefined) {
 
   const offer = useCallback((run: ScriptRunSummary) => setRuns((last) => withRuns(last, [run])), []);
   return { runs, error, offer };
-}
-
-function useActiveRuns(): ScriptRunSummary[] | undefined {
-  const { value } = useWatched<{ runs: ScriptRunSummary[] }>('scriptRuns.active', (onValue, onEnd) =>
-    watchPlatform('scriptRuns.active', {}, onValue, onEnd),
-  );
-  return value?.runs;
 }
 
 async function readLastRuns(functions: { appId: string; script: string }[]): Promise<ScriptRunSummary[]> {

@@ -2,7 +2,6 @@ import { createStore } from 'zustand/vanilla';
 import type { RemoteAccessStatus } from '../../src/shared/platform-contracts/remote-access.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 
 const log = UiLogger('remote-access');
 
@@ -22,14 +21,11 @@ export function startRemoteStatus(): void {
   if (isRunning || typeof platform === 'undefined') return;
   isRunning = true;
   const onStatus = (status: RemoteAccessStatus) => RemoteStatusStore.setState({ status, problem: null });
-  keepWatching(
-    (onEnd) => watchPlatform('remote.status', {}, onStatus, onEnd),
-    (problem) => {
-      isRunning = false;
-      RemoteStatusStore.setState({ problem });
-      log.warn('remote access status unavailable');
-    },
-  );
+  watchPlatform('remote.status', {}, onStatus, (problem) => {
+    isRunning = false;
+    RemoteStatusStore.setState({ problem });
+    log.warn('remote access status unavailable');
+  });
 }
 
 const REMOTE_ACTIONS = {

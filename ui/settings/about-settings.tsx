@@ -4,7 +4,6 @@ import { errorMessage } from '../../src/shared/error-message.ts';
 import type { UpdateStatus } from '../../src/shared/interface/update-status.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 import { Button, classNames, Wordmark } from '../kit/index.ts';
 import { updateLine } from './update-line.ts';
 
@@ -69,14 +68,7 @@ function useUpdates(): { status: UpdateStatus; isChecking: boolean; check(): Pro
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: every `show` does the same
-  useEffect(
-    () =>
-      keepWatching(
-        (onEnd) => watchPlatform('updates.status', {}, show, onEnd),
-        () => {},
-      ),
-    [],
-  );
+  useEffect(() => watchPlatform('updates.status', {}, show), []);
 
   async function check() {
     setChecking(true);

@@ -2,7 +2,6 @@ import { createStore } from 'zustand/vanilla';
 import { onOneLine } from '../../src/shared/plain-characters.ts';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import { watchPlatform } from '../bridge/calls.ts';
-import { keepWatching } from '../bridge/keep-watching.ts';
 
 interface Apps {
   apps: AppSummary[];
@@ -17,14 +16,10 @@ export const AppsStore = createStore<Apps>(() => ({ apps: [], hasLoaded: false, 
 
 /** Fills the store until the returned call. */
 export function startAppsList(): () => void {
-  return keepWatching(
-    (onEnd) =>
-      watchPlatform(
-        'app.watch',
-        {},
-        ({ apps }) => AppsStore.setState({ apps: apps.map(withCleanName), hasLoaded: true, error: null }),
-        onEnd,
-      ),
+  return watchPlatform(
+    'app.watch',
+    {},
+    ({ apps }) => AppsStore.setState({ apps: apps.map(withCleanName), hasLoaded: true, error: null }),
     () => AppsStore.setState({ error: 'The list of apps is not available.' }),
   );
 }

@@ -1,13 +1,10 @@
 import { useState } from 'react';
-import { watchPlatform } from '../bridge/calls.ts';
-import { useWatched } from '../bridge/use-watched.ts';
+import { useWatchedEntry } from '../bridge/use-watched.ts';
 import { Toast } from '../kit/index.ts';
 
 /** Says once that the disk is full, as soon as the page is there to say it on. */
 export function FullDiskNotice({ isPageShown }: { isPageShown: boolean }) {
-  const { value } = useWatched<{ isFull: boolean }>('data.diskFull', (onValue, onEnd) =>
-    watchPlatform('data.diskFull', {}, onValue, onEnd),
-  );
+  const { value } = useWatchedEntry('data.diskFull');
   const isFull = value?.isFull === true;
   const [isRead, setRead] = useState(false);
   if (isRead && !isFull) setRead(false);

@@ -1,18 +1,15 @@
 import { FolderCode } from 'lucide-react';
 import { useEffect, useId, useRef, useState } from 'react';
-import type { AppSourceReview } from '../../src/shared/sdk/index.ts';
-import { callPlatform, watchPlatform } from '../bridge/calls.ts';
+import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { useWatched } from '../bridge/use-watched.ts';
+import { useWatchedEntry } from '../bridge/use-watched.ts';
 import { Button, catchLostFocus, classNames, inputClass, labelClass, SectionCard, Spinner } from '../kit/index.ts';
 import { SourceReviewCard } from './source-review-card.tsx';
 import './source-reviews.css';
 
 /** Reviews apps whose source lies on the virtual disk, and installs them. */
 export function VirtualFileAppsCard() {
-  const { value, hasEnded } = useWatched<{ reviews: AppSourceReview[] }>('app.source.watch', (onValue, onEnd) =>
-    watchPlatform('app.source.watch', {}, onValue, onEnd),
-  );
+  const { value, hasEnded } = useWatchedEntry('app.source.watch');
   const { isBusy, failure, review } = useNewReview();
   const [path, setPath] = useState('/apps/hello-app');
   const error = failure || (hasEnded && 'App source reviews could not load.');

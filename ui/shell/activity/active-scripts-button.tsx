@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ScriptRunSummary } from '../../../src/shared/sdk/index.ts';
-import { callPlatform, watchPlatform } from '../../bridge/calls.ts';
-import { useWatched } from '../../bridge/use-watched.ts';
+import { callPlatform } from '../../bridge/calls.ts';
+import { useWatchedEntry } from '../../bridge/use-watched.ts';
 import { Button, Spinner, type Status, StatusDot } from '../../kit/index.ts';
 import { ActivityPopover } from './activity-popover.tsx';
 
@@ -17,9 +17,7 @@ export const SCRIPT_RUN_STATUS: Record<ScriptRunSummary['state'], Status> = {
 };
 
 export function ActiveScriptsButton() {
-  const { value, hasEnded } = useWatched<{ runs: ScriptRunSummary[] }>('scriptRuns.active', (onValue, onEnd) =>
-    watchPlatform('scriptRuns.active', {}, onValue, onEnd),
-  );
+  const { value, hasEnded } = useWatchedEntry('scriptRuns.active');
   const [isOpen, setIsOpen] = useState(false);
   const [hasFailed, setHasFailed] = useState(false);
   const runs = (!hasEnded && value?.runs) || [];
