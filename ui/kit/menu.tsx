@@ -1,5 +1,5 @@
 import { type ComponentProps, type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
-import { hideBrowserViewsUnder } from '../shell/browser-views-hidden.ts';
+import { hideBrowserViewsUnder } from './browser-views-hidden.ts';
 import { classNames } from './classes.ts';
 import { onPressOutside } from './press-outside.ts';
 

@@ -1,11 +1,11 @@
 import { type HTMLMotionProps, motion, useIsPresent } from 'motion/react';
 import { type CSSProperties, type KeyboardEvent, type MouseEvent, use, useEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { hideBrowserViewsUnder } from '../shell/browser-views-hidden.ts';
-import { ViewActiveContext } from '../shell/view-active.ts';
+import { hideBrowserViewsUnder } from './browser-views-hidden.ts';
 import { classNames } from './classes.ts';
 import { focusableIn, moveFocusInto } from './focus.ts';
 import { fade, itemMotion, useReducedMotion } from './motion.tsx';
+import { ViewActiveContext } from './view-active.ts';
 
 /** A dialog over everything. It closes only through its owner; inside an `AnimatePresence` it also leaves softly. */
 export function Modal({

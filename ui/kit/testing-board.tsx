@@ -22,7 +22,7 @@ import {
   Wordmark,
 } from './index.ts';
 
-export { isAnythingFloating } from '../shell/browser-views-hidden.ts';
+export { isAnythingFloating } from './browser-views-hidden.ts';
 
 const LEVELS = ['Off', 'Ask', 'Allow'].map((label) => ({ value: label.toLowerCase(), label }));
 

@@ -2,10 +2,10 @@ import { Check, CircleAlert, Info, type LucideIcon, X } from 'lucide-react';
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
 import { type ReactNode, use, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { ViewActiveContext } from '../shell/view-active.ts';
 import { classNames } from './classes.ts';
 import { IconButton } from './icon-button.tsx';
 import { itemMotion, useReducedMotion } from './motion.tsx';
+import { ViewActiveContext } from './view-active.ts';
 
 export type ToastType = 'success' | 'error' | 'info';
 

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
 import type { ProfileField } from '../../src/shared/sdk/index.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { ViewActiveContext } from '../shell/view-active.ts';
+import { ViewActiveContext } from '../kit/view-active.ts';
 import { createProfile, loadProfile, saveProfile } from './profile-saving.ts';
 import { ProfileStore } from './profile-stores.ts';
 

@@ -3,8 +3,8 @@ import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts
 import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.ts';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
 import { Button } from '../kit/index.ts';
+import { ViewActiveContext } from '../kit/view-active.ts';
 import { type LayOut, useNativePlace } from './use-native-place.ts';
-import { ViewActiveContext } from './view-active.ts';
 
 type OpenedView = { descriptor: ViewDescriptor } | { error: string };
 

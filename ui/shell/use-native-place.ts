@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from 'react';
-import { followCover, isCovered } from './browser-views-hidden.ts';
+import { followCover, isCovered } from '../kit/browser-views-hidden.ts';
 import { type Box, boxOf, followBox } from './follow-box.ts';
 
 /** Has main place a view. */

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { callPlatform } from '../bridge/calls.ts';
-import { followCover, isCovered } from '../shell/browser-views-hidden.ts';
+import { followCover, isCovered } from '../kit/browser-views-hidden.ts';
 import { followBox } from '../shell/follow-box.ts';
 import { BrowserHostPublisher } from './browser-host-publisher.ts';
 

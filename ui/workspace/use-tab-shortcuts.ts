@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 import { endsWithin } from '../../src/shared/ends-within.ts';
 import { watchPlatform } from '../bridge/calls.ts';
-import { isCovered } from '../shell/browser-views-hidden.ts';
+import { isCovered } from '../kit/browser-views-hidden.ts';
 
 type TabShortcut =
   | 'new-tab'

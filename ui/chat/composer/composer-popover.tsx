@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { hideBrowserViewsUnder } from '../../kit/browser-views-hidden.ts';
 import { classNames, focusFirstIn, onPressOutside } from '../../kit/index.ts';
-import { hideBrowserViewsUnder } from '../../shell/browser-views-hidden.ts';
 
 /**
  * Opens above the control that it shares its parent with, and gives it the focus back. A press outside that parent and

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { hideBrowserViewsUnder } from '../../kit/browser-views-hidden.ts';
 import { Button, ignoreDoubleClick, moveFocusInto } from '../../kit/index.ts';
-import { hideBrowserViewsUnder } from '../browser-views-hidden.ts';
 
 /** Under the right end of the title bar, over whatever the page shows. */
 export function ActivityPopover({ title, onClose, children }: { title: string; onClose(): void; children: ReactNode }) {
