@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { Link, Navigate, Route, Routes, useLocation } from 'react-router';
-import { Button, Spinner } from '../kit/index.ts';
+import { Failure, Loading } from '../kit/index.ts';
 import '../styles/management.css';
 import './access.css';
 import './accounts.css';
@@ -47,20 +47,8 @@ export function AccessPage() {
           <Route path="*" element={<Navigate to={ACCESS_ROUTES.resources} replace />} />
         </Routes>
       )}
-      {!access && !hasEnded && (
-        <p className="loading">
-          <Spinner />
-          Loading access…
-        </p>
-      )}
-      {!access && hasEnded && (
-        <p className="failure" role="alert">
-          Access could not be read.
-          <Button size="sm" onClick={watchAgain}>
-            Try again
-          </Button>
-        </p>
-      )}
+      {!access && !hasEnded && <Loading>Loading access…</Loading>}
+      {!access && hasEnded && <Failure onRetry={watchAgain}>Access could not be read.</Failure>}
       <AccountSignInDialog />
     </div>
   );

@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Link } from 'react-router';
-import { buttonClass, classNames } from '../kit/index.ts';
+import { buttonClass, classNames, Failure } from '../kit/index.ts';
 
 /** One thing of a list. With a path the whole row leads there; the controls in it stay their own. */
 export function AccessRow({
@@ -78,13 +78,7 @@ export function AccessList({
 }
 
 export function AccessErrorLine({ text }: { text: string | null }) {
-  return (
-    text && (
-      <p className="failure access-error" role="alert">
-        {text}
-      </p>
-    )
-  );
+  return text && <Failure className="access-error">{text}</Failure>;
 }
 
 /** What a page is about. */

@@ -2,7 +2,7 @@ import { Lock, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { AccessState } from '../../src/shared/access-state.ts';
-import { Button, IconButton, Modal, Spinner } from '../kit/index.ts';
+import { Failure, IconButton, Loading, Modal } from '../kit/index.ts';
 import { AccessList } from './access-rows.tsx';
 import { providerRows } from './ai-providers.ts';
 import { NativeSourcesList } from './native-sources-list.tsx';
@@ -44,17 +44,9 @@ function AiProviders({ access }: { access: AccessState }) {
 
   if (providers.length === 0) {
     return hasFailed ? (
-      <p className="failure" role="alert">
-        AI accounts could not be read.
-        <Button size="sm" onClick={load}>
-          Try again
-        </Button>
-      </p>
+      <Failure onRetry={load}>AI accounts could not be read.</Failure>
     ) : (
-      <p className="loading">
-        <Spinner />
-        Loading AI accounts…
-      </p>
+      <Loading>Loading AI accounts…</Loading>
     );
   }
   return (

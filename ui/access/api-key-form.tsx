@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react';
 import type { ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
 import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { Button, classNames, inputClass } from '../kit/index.ts';
+import { Button, classNames, Failure, inputClass } from '../kit/index.ts';
 import { loadProvidersQuietly } from './provider-store.ts';
 
 export function ApiKeyForm({ provider: { id, name }, onClose }: { provider: ProviderStatus; onClose(): void }) {
@@ -44,11 +44,7 @@ export function ApiKeyForm({ provider: { id, name }, onClose }: { provider: Prov
       <Button size="sm" onClick={onClose}>
         Cancel
       </Button>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure>{error}</Failure>}
     </form>
   );
 }

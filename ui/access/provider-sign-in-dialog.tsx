@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import type { LoginPrompt, ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
 import { callPlatform, watchPlatform } from '../bridge/calls.ts';
 import { copyToClipboard } from '../bridge/copy-to-clipboard.ts';
-import { Button, IconButton, inputClass, labelClass, Modal, Spinner } from '../kit/index.ts';
+import { Button, Failure, IconButton, inputClass, labelClass, Modal, Spinner } from '../kit/index.ts';
 import { ProviderSignIn, type SignInLink } from './provider-sign-in.ts';
 
 interface ProviderSignInDialogProps {
@@ -52,11 +52,7 @@ function SignInProgress({
       {phase.kind === 'prompt' && (
         <Prompt key={phase.promptId} prompt={phase.prompt} onAnswer={(value) => signIn.answer(value)} />
       )}
-      {hasFailed && (
-        <p className="failure" role="alert">
-          {phase.error}
-        </p>
-      )}
+      {hasFailed && <Failure>{phase.error}</Failure>}
       <footer>
         <Button onClick={onCancel}>{hasFailed ? 'Close' : 'Cancel'}</Button>
       </footer>

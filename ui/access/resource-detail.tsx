@@ -1,10 +1,10 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { Navigate, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import type { AccessState } from '../../src/shared/access-state.ts';
 import { aiAccountLabel } from '../../src/shared/models/ai-connection.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { Badge, Button, Spinner } from '../kit/index.ts';
+import { Badge, Button, Spinner, useIsMounted } from '../kit/index.ts';
 import { ConnectorIcon } from './access-icons.tsx';
 import { ACCESS_ROUTES } from './access-routes.ts';
 import { AccessBackLink, AccessErrorLine, AccessStaticRow } from './access-rows.tsx';
@@ -30,13 +30,7 @@ function ResourceView({ access, resource }: { access: AccessState; resource: Res
   const navigate = useNavigate();
   const [running, setRunning] = useState<'default' | 'disconnect' | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsMounted();
 
   async function run(action: 'default' | 'disconnect', call: () => Promise<unknown>) {
     setRunning(action);

@@ -5,7 +5,7 @@ import { useStore } from 'zustand';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import { FunctionsLayout } from '../functions/functions-layout.tsx';
-import { buttonClass, SegmentedControl, Spinner } from '../kit/index.ts';
+import { buttonClass, Failure, Loading, SegmentedControl } from '../kit/index.ts';
 import { useScheduleActions } from '../schedules/use-schedule-actions.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import '../styles/management.css';
@@ -31,17 +31,8 @@ function AppDetails({ appId }: { appId: string }) {
     <div>
       {app && <InstalledApp app={app} actions={actions} />}
       {!app && hasLoaded && !actions.isBusy && <p className="empty">App not found.</p>}
-      {!hasLoaded && !error && (
-        <p className="loading">
-          <Spinner />
-          Loading app…
-        </p>
-      )}
-      {!hasLoaded && error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {!hasLoaded && !error && <Loading>Loading app…</Loading>}
+      {!hasLoaded && error && <Failure>{error}</Failure>}
     </div>
   );
 }
@@ -69,9 +60,9 @@ function InstalledApp({ app, actions }: { app: AppSummary; actions: AppActions }
       </Link>
       <AppHead app={app} />
       {[...problems].map((problem) => (
-        <p key={problem} className="failure app-failure" role="alert">
+        <Failure key={problem} className="failure-above">
           {problem}
-        </p>
+        </Failure>
       ))}
       {functions > 0 && (
         <SegmentedControl<Section>

@@ -5,12 +5,11 @@ import { useStore } from 'zustand';
 import type { InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
 import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { Button, inputClass } from '../kit/index.ts';
+import { Button, Failure, inputClass } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import { isHiddenApp } from '../shell/hidden-apps.ts';
 import '../styles/management.css';
 import { AppInstallDialog } from './app-install-dialog.tsx';
-import './apps.css';
 import { countScripts, useScriptTargets } from './script-targets.ts';
 
 const SECTIONS = {
@@ -64,11 +63,7 @@ export function AppsHeader({
           Import ZIP
         </Button>
       </header>
-      {error && (
-        <p className="failure apps-failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure className="failure-above">{error}</Failure>}
       {preview && (
         <AppInstallDialog
           key={preview.token}

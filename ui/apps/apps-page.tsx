@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
-import { Spinner } from '../kit/index.ts';
+import { Failure, Loading } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import { isHiddenApp } from '../shell/hidden-apps.ts';
 import { VirtualFileAppsCard } from '../source-reviews/virtual-file-apps-card.tsx';
@@ -44,11 +44,7 @@ export function AppsPage() {
           </button>
         ))}
       </div>
-      {error && (
-        <p className="failure apps-failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure className="failure-above">{error}</Failure>}
       {shown.length > 0 && (
         <ul className="app-grid">
           {shown.map((app) => (
@@ -62,12 +58,7 @@ export function AppsPage() {
         </ul>
       )}
       {hasLoaded && shown.length === 0 && <p className="empty">No apps match.</p>}
-      {!hasLoaded && !listError && (
-        <p className="loading">
-          <Spinner />
-          Loading apps…
-        </p>
-      )}
+      {!hasLoaded && !listError && <Loading>Loading apps…</Loading>}
       <VirtualFileAppsCard />
     </div>
   );

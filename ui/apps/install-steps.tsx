@@ -5,7 +5,16 @@ import type { AccessState } from '../../src/shared/access-state.ts';
 import type { AppSummary, InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import type { Access } from '../access/use-access-state.ts';
-import { Button, buttonClass, ignoreDoubleClick, Spinner, Switch, useIgnoreEarlyClick } from '../kit/index.ts';
+import {
+  Button,
+  buttonClass,
+  Failure,
+  ignoreDoubleClick,
+  Loading,
+  Spinner,
+  Switch,
+  useIgnoreEarlyClick,
+} from '../kit/index.ts';
 import { shortRevision } from './app-texts.ts';
 import { type AccessChoices, describeAppDataUse, isInUse, requestedConnectors } from './install-access.ts';
 import type { AppInstall } from './use-app-install.ts';
@@ -110,20 +119,8 @@ export function AccessStep({
         Turn off anything you do not want. New resources use their Ask defaults. Existing Access settings stay unless
         you change a resource here.
       </p>
-      {!access && !hasEnded && (
-        <p className="loading">
-          <Spinner />
-          Loading access…
-        </p>
-      )}
-      {!access && hasEnded && (
-        <p className="failure" role="alert">
-          Access could not be read.
-          <Button size="sm" onClick={watchAgain}>
-            Try again
-          </Button>
-        </p>
-      )}
+      {!access && !hasEnded && <Loading>Loading access…</Loading>}
+      {!access && hasEnded && <Failure onRetry={watchAgain}>Access could not be read.</Failure>}
       {connectors.length > 0 && access && (
         <ul className="list">
           {connectors.map(({ id, name, description }) => {

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { AppSummary } from '../../src/shared/platform-contracts/apps.ts';
-import type { TargetCatalog } from '../../src/shared/sdk/contracts/schedules.ts';
-import { callPlatform } from '../bridge/calls.ts';
+import { readTargets, type TargetApp } from '../schedules/schedule-draft.ts';
 import { AppsStore, withCleanName } from '../shell/apps-store.ts';
+import { scheduleCalls } from './use-app-schedules.ts';
 
 /** An app with its scripts, which the user knows as functions. */
-export type ScriptTarget = TargetCatalog['apps'][number];
+export type ScriptTarget = TargetApp;
 
 interface ScriptTargets {
   /** Of all apps. Null until they have been read; the last ones stay while they are read anew. */
@@ -41,21 +41,10 @@ let lastRead: { apps: AppSummary[]; targets: Promise<ScriptTarget[]> } | null = 
 /** A page and its header ask at the same time. */
 function readOnce(apps: AppSummary[]): Promise<ScriptTarget[]> {
   if (lastRead?.apps === apps) return lastRead.targets;
-  const read = { apps, targets: readAll() };
+  const read = { apps, targets: readTargets(scheduleCalls).then((targets) => targets.map(withCleanName)) };
   lastRead = read;
   read.targets.catch(() => {
     if (lastRead === read) lastRead = null; // the next screen tries again
   });
   return read.targets;
-}
-
-async function readAll(): Promise<ScriptTarget[]> {
-  const targets: ScriptTarget[] = [];
-  let cursor: string | null = null;
-  do {
-    const page: TargetCatalog = await callPlatform('scheduleAdmin.targets', { limit: 20, ...(cursor && { cursor }) });
-    targets.push(...page.apps.map(withCleanName));
-    cursor = page.nextCursor;
-  } while (cursor !== null);
-  return targets;
 }

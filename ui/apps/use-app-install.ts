@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { type AppSummary, INSTALL_CANCELED, type InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
 import { setAccessLevel } from '../access/access-state-store.ts';
 import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
+import { useIsMounted } from '../kit/index.ts';
 import { type AccessChoices, accessEdits, waitForAppAccess } from './install-access.ts';
 
 export type InstallStep = 'review' | 'access' | 'installing' | 'ready' | 'error';
@@ -93,15 +94,4 @@ function installErrorText(failure: unknown): string {
   return isDenied
     ? 'This action was not allowed. Check Access, then try again.'
     : failureText(failure, 'Installation failed.');
-}
-
-function useIsMounted() {
-  const isMounted = useRef(false);
-  useEffect(() => {
-    isMounted.current = true;
-    return () => {
-      isMounted.current = false;
-    };
-  }, []);
-  return isMounted;
 }

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { useStore } from 'zustand';
 import { AppsHeader } from '../apps/apps-header.tsx';
+import { Failure } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import { FunctionsLayout } from './functions-layout.tsx';
 
@@ -13,11 +14,7 @@ export function AppScriptsPage() {
   return (
     <div>
       <AppsHeader section="functions" query={query} onQuery={setQuery} />
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure>{error}</Failure>}
       <FunctionsLayout query={query} appId={address.get('app') ?? undefined} />
     </div>
   );

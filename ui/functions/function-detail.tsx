@@ -4,7 +4,16 @@ import { Link } from 'react-router';
 import type { ScriptRunSummary, ScriptRunView } from '../../src/shared/sdk/index.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import type { ScriptTarget } from '../apps/script-targets.ts';
-import { Button, catchLostFocus, classNames, inputClass, labelClass, moveFocusInto, Spinner } from '../kit/index.ts';
+import {
+  Button,
+  catchLostFocus,
+  classNames,
+  Failure,
+  inputClass,
+  Loading,
+  labelClass,
+  moveFocusInto,
+} from '../kit/index.ts';
 import { SCRIPT_RUN_LABELS } from '../schedules/schedule-texts.ts';
 import { defaultScriptInput } from '../schedules/script-input.ts';
 import { ScriptInputForm } from '../schedules/script-input-form.tsx';
@@ -87,11 +96,7 @@ export function FunctionDetail({
           </Link>
         </p>
       )}
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure>{error}</Failure>}
       {run && <RunResult key={run.runId} run={run} onCancel={cancel} />}
       <FunctionSchedules appId={app.id} script={name} />
       <div className="list-title">
@@ -100,12 +105,7 @@ export function FunctionDetail({
           Refresh
         </Button>
       </div>
-      {!history.runs && history.isReading && (
-        <p className="loading">
-          <Spinner />
-          Loading run history…
-        </p>
-      )}
+      {!history.runs && history.isReading && <Loading>Loading run history…</Loading>}
       {history.runs?.length === 0 && <p className="small muted">No saved runs.</p>}
       {history.runs && history.runs.length > 0 && (
         <ul className="list">

@@ -1,25 +1,22 @@
-import { useState } from 'react';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { useAppSchedules } from '../apps/use-app-schedules.ts';
-import { callPlatform } from '../bridge/calls.ts';
+import { scheduleCalls, useAppSchedules } from '../apps/use-app-schedules.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { Button, classNames } from '../kit/index.ts';
+import { Button, classNames, Failure } from '../kit/index.ts';
+import { useScheduleActions } from '../schedules/use-schedule-actions.ts';
+
+const toggleErrorText = (failure: unknown) => failureText(failure, 'The schedule could not change.');
 
 /** The schedules that run one function. */
 export function FunctionSchedules({ appId, script }: { appId: string; script: string }) {
   const { value, hasEnded } = useAppSchedules(appId);
   const schedules = value?.filter(({ target }) => target.kind === 'script' && target.script === script);
-  const { isBusy, failure, toggle } = useToggle();
+  const { isBusy, error: failure, toggle } = useScheduleActions(scheduleCalls, undefined, toggleErrorText);
   const lost = value ? 'Schedule updates stopped.' : 'Schedules could not load.';
   const error = failure || (hasEnded && lost);
   return (
     <section aria-label="Function schedules">
       <h3 className="list-label">Schedule</h3>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure>{error}</Failure>}
       {schedules?.length === 0 && !error && <p className="small muted">No schedules use this function.</p>}
       {schedules && schedules.length > 0 && (
         <ul className="list">
@@ -30,23 +27,6 @@ export function FunctionSchedules({ appId, script }: { appId: string; script: st
       )}
     </section>
   );
-}
-
-function useToggle() {
-  const [isBusy, setIsBusy] = useState(false);
-  const [failure, setFailure] = useState('');
-  async function toggle({ id, version, enabled }: ScheduleView) {
-    if (isBusy) return;
-    setIsBusy(true);
-    setFailure('');
-    try {
-      await callPlatform('scheduleAdmin.setEnabled', { id, expectedVersion: version, enabled: !enabled });
-    } catch (error) {
-      setFailure(failureText(error, 'The schedule could not change.'));
-    }
-    setIsBusy(false);
-  }
-  return { isBusy, failure, toggle };
 }
 
 function Schedule({

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useStore } from 'zustand';
 import { type ScriptTarget, useScriptTargets } from '../apps/script-targets.ts';
 import { failureText } from '../bridge/failure-text.ts';
-import { Spinner } from '../kit/index.ts';
+import { Failure, Loading } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import '../styles/management.css';
 import { FunctionDetail } from './function-detail.tsx';
@@ -38,17 +38,8 @@ export function FunctionsLayout({
   const error = failure ? failureText(failure, 'Cannot read scripts.') : lastRuns.error;
   return (
     <div className="functions-place">
-      {error && (
-        <p className="failure functions-failure" role="alert">
-          {error}
-        </p>
-      )}
-      {!apps && !failure && (
-        <p className="loading">
-          <Spinner />
-          Loading functions…
-        </p>
-      )}
+      {error && <Failure className="failure-above">{error}</Failure>}
+      {!apps && !failure && <Loading>Loading functions…</Loading>}
       {apps && (
         <div className="functions">
           <div>

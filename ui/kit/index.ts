@@ -12,6 +12,8 @@ export { ignoreDoubleClick } from './double-click.ts';
 export { useIgnoreEarlyClick } from './early-click.ts';
 export { catchLostFocus, FOCUSABLE_SELECTOR, focusFirstIn, moveFocusInto } from './focus.ts';
 export { IconButton } from './icon-button.tsx';
+export { useIsMounted } from './is-mounted.ts';
+export { Failure, Loading } from './load-states.tsx';
 export { Menu } from './menu.tsx';
 export { Modal } from './modal.tsx';
 export {

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { onOneLine } from '../../src/shared/plain-characters.ts';
 import { AppInstallDialog } from '../apps/app-install-dialog.tsx';
 import { AppsHeader } from '../apps/apps-header.tsx';
-import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
+import { Button, catchLostFocus, Failure, Loading } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import './marketplace.css';
 import { SubmissionCard } from './submission-card.tsx';
@@ -38,19 +38,14 @@ export function MarketplacePage() {
         ))}
       </div>
       {error && (
-        <div className="failure marketplace-failure" role="alert">
+        <Failure className="failure-above">
           {error}
           <Button size="sm" disabled={isBusy} onClick={tryAgain}>
             Try again
           </Button>
-        </div>
+        </Failure>
       )}
-      {!submissions && !error && (
-        <p className="loading" role="status">
-          <Spinner />
-          Loading Marketplace…
-        </p>
-      )}
+      {!submissions && !error && <Loading role="status">Loading Marketplace…</Loading>}
       {isEmptyCatalog && <p className="empty">Apps appear here after admin approval.</p>}
       {shown?.length === 0 && !isEmptyCatalog && <p className="empty">No apps match these filters.</p>}
       {shown && shown.length > 0 && (

@@ -2,7 +2,7 @@ import '../styles/management.css';
 import './profile.css';
 import { useEffect, useRef } from 'react';
 import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
-import { Button, catchLostFocus, MotionPage, Spinner } from '../kit/index.ts';
+import { catchLostFocus, Failure, Loading, MotionPage } from '../kit/index.ts';
 import { ProfileEditor } from './profile-editor.tsx';
 import { resetProfileStore } from './profile-stores.ts';
 import { SaveIndicator } from './save-indicator.tsx';
@@ -32,19 +32,8 @@ function ProfilePage({ client }: { client: AppClient }) {
         <SaveIndicator onRetry={saveAgain} />
       </header>
       {profile && <ProfileEditor profileId={profile.id} fields={profile.fields} onEdit={edit} />}
-      {!profile && failure !== null && (
-        <div className="failure" role="alert">
-          <span>Couldn't load your profile: {failure}</span>
-          <Button size="sm" onClick={load}>
-            Try again
-          </Button>
-        </div>
-      )}
-      {!profile && failure === null && (
-        <p className="loading">
-          <Spinner aria-hidden /> Loading profile…
-        </p>
-      )}
+      {!profile && failure !== null && <Failure onRetry={load}>Couldn't load your profile: {failure}</Failure>}
+      {!profile && failure === null && <Loading>Loading profile…</Loading>}
     </>
   );
 }

@@ -2,7 +2,7 @@ import '../styles/management.css';
 import './phone.css';
 import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { Button, catchLostFocus, Spinner } from '../kit/index.ts';
+import { catchLostFocus, Failure, Loading } from '../kit/index.ts';
 import { RemoteAccessPanel } from './remote-access-panel.tsx';
 import { RemoteStatusStore, startRemoteStatus } from './remote-status.ts';
 
@@ -20,16 +20,9 @@ export function PhonePage() {
       {status ? (
         <RemoteAccessPanel status={status} />
       ) : problem ? (
-        <div className="failure" role="alert">
-          <span>The state of remote access could not be read.</span>
-          <Button size="sm" onClick={startRemoteStatus}>
-            Try again
-          </Button>
-        </div>
+        <Failure onRetry={startRemoteStatus}>The state of remote access could not be read.</Failure>
       ) : (
-        <p className="loading" role="status">
-          <Spinner /> Loading…
-        </p>
+        <Loading role="status">Loading…</Loading>
       )}
     </div>
   );

@@ -2,7 +2,7 @@ import { Check, Smartphone } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { Link } from 'react-router';
 import type { RemoteAccessStatus } from '../../src/shared/platform-contracts/remote-access.ts';
-import { Badge, Button, inputClass, SectionCard, Switch } from '../kit/index.ts';
+import { Badge, Button, Failure, inputClass, SectionCard, Switch } from '../kit/index.ts';
 import { ForgetRemoteAccess } from './forget-remote-access.tsx';
 import { PairedPhonesList } from './paired-phones-list.tsx';
 import { PairingDialog } from './pairing-dialog.tsx';
@@ -61,14 +61,14 @@ export function RemoteAccessPanel({ status }: { status: RemoteAccessStatus }) {
               </div>
             )}
             {error && error !== 'no_service' && (
-              <div className="failure" role="alert">
+              <Failure>
                 <span>{REMOTE_ERROR_TEXTS[error]}</span>
                 {REMOTE_RETRY_ERRORS.includes(error) && (
                   <Button size="sm" onClick={() => runRemoteAction((it) => it.retry())}>
                     Retry
                   </Button>
                 )}
-              </div>
+              </Failure>
             )}
           </>
         )}

@@ -1,7 +1,7 @@
 import { memo, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Badge, type BadgeTone, Button, catchLostFocus, SegmentedControl, Spinner } from '../kit/index.ts';
+import { Badge, type BadgeTone, Button, catchLostFocus, Failure, Loading, SegmentedControl } from '../kit/index.ts';
 import type { HistoryLine, ScheduleHistory } from './schedule-history.ts';
 import { deniedText, formatScheduleTime, runStatus } from './schedule-texts.ts';
 
@@ -58,12 +58,9 @@ export function RunHistory({
         />
       </div>
       {error && (
-        <div className="failure schedules-failure" role="alert">
+        <Failure className="schedules-failure" onRetry={() => history.tryAgain()} retryLabel="Retry">
           {error}
-          <Button size="sm" onClick={() => history.tryAgain()}>
-            Retry
-          </Button>
-        </div>
+        </Failure>
       )}
       {shown.length > 0 && (
         <div className="table-frame">
@@ -93,10 +90,9 @@ export function RunHistory({
         </Button>
       )}
       {isShort && (
-        <p className="loading history-more" role="status">
-          <Spinner />
+        <Loading className="history-more" role="status">
           Loading run history…
-        </p>
+        </Loading>
       )}
       {isComplete && !isLoading && !error && lines.length === 0 && <p className="card nothing muted">No saved runs.</p>}
       <p className="footnote">Run logs stay on this computer.</p>

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OccurrenceView, ScheduledRunView, ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Badge, Button, catchLostFocus, moveFocusInto, StatusDot, useReducedMotion } from '../kit/index.ts';
+import { Badge, Button, catchLostFocus, Failure, moveFocusInto, StatusDot, useReducedMotion } from '../kit/index.ts';
 import { isGone, type RunOutcomes, type ScheduleCalls } from './run-outcomes.ts';
 import {
   deniedText,
@@ -86,19 +86,16 @@ export function ScheduleDetail({
       </header>
       {removal.isAsking && <RemovalQuestion {...removal} />}
       {error && (
-        <div className="failure" role="alert">
+        <Failure
+          onRetry={() => {
+            removal.clearError();
+            past.loadAgain();
+            result.loadAgain();
+          }}
+          retryLabel="Reload"
+        >
           {error}
-          <Button
-            size="sm"
-            onClick={() => {
-              removal.clearError();
-              past.loadAgain();
-              result.loadAgain();
-            }}
-          >
-            Reload
-          </Button>
-        </div>
+        </Failure>
       )}
       {schedule && (
         <>

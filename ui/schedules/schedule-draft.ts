@@ -24,6 +24,15 @@ export interface EditorContent {
 }
 
 export async function loadEditor(calls: ScheduleCalls, scheduleId: string | null): Promise<EditorContent> {
+  const apps = await readTargets(calls);
+  if (scheduleId === null) return { apps, schedule: null, draft: newDraft() };
+  const { schedule, target } = await calls.call('scheduleAdmin.get', { id: scheduleId });
+  const { appId, definitionRevision, name, cron, timeZone } = schedule;
+  return { apps, schedule, draft: { appId, definitionRevision, name, cron, timeZone, target } };
+}
+
+/** What every app can run. */
+export async function readTargets(calls: Pick<ScheduleCalls, 'call'>): Promise<TargetApp[]> {
   const apps: TargetApp[] = [];
   let cursor: string | null = null;
   do {
@@ -31,10 +40,7 @@ export async function loadEditor(calls: ScheduleCalls, scheduleId: string | null
     apps.push(...page.apps);
     cursor = page.nextCursor;
   } while (cursor !== null);
-  if (scheduleId === null) return { apps, schedule: null, draft: newDraft() };
-  const { schedule, target } = await calls.call('scheduleAdmin.get', { id: scheduleId });
-  const { appId, definitionRevision, name, cron, timeZone } = schedule;
-  return { apps, schedule, draft: { appId, definitionRevision, name, cron, timeZone, target } };
+  return apps;
 }
 
 function newDraft(): ScheduleDraft {

@@ -1,7 +1,17 @@
 import { CircleAlert } from 'lucide-react';
 import { type ReactNode, useEffect, useId, useRef } from 'react';
 import type { ScheduleTarget, ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Button, classNames, focusFirstIn, inputClass, labelClass, moveFocusInto, Spinner } from '../kit/index.ts';
+import {
+  Button,
+  classNames,
+  Failure,
+  focusFirstIn,
+  inputClass,
+  Loading,
+  labelClass,
+  moveFocusInto,
+  Spinner,
+} from '../kit/index.ts';
 import type { ScheduleCalls } from './run-outcomes.ts';
 import { firstTarget, harnessTarget, type ModelConnection, scriptTarget, type TargetApp } from './schedule-draft.ts';
 import { ScriptInputForm } from './script-input-form.tsx';
@@ -37,17 +47,8 @@ export function ScheduleEditor({
   return (
     <section ref={section} tabIndex={-1} className="card schedule-editor" aria-label={title}>
       <h2>{title}</h2>
-      {isLoading && (
-        <p className="loading" role="status">
-          <Spinner />
-          Loading editor…
-        </p>
-      )}
-      {editor.error && (
-        <p className="failure" role="alert">
-          {editor.error}
-        </p>
-      )}
+      {isLoading && <Loading role="status">Loading editor…</Loading>}
+      {editor.error && <Failure>{editor.error}</Failure>}
       <form
         onSubmit={(event) => {
           event.preventDefault();
@@ -218,9 +219,7 @@ function TargetFields({
         ))}
       </Choice>
       {haveModelsFailed && (
-        <p className="failure wide" role="alert">
-          Models could not load. Check the app and Access settings.
-        </p>
+        <Failure className="wide">Models could not load. Check the app and Access settings.</Failure>
       )}
       <Named
         label="Message"

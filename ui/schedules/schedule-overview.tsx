@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
+import { AppInitial } from '../apps/app-marks.tsx';
 import { Badge, Button, classNames, SegmentedControl, type Status, Switch } from '../kit/index.ts';
 import { cronToWords, deniedText, formatScheduleTime, runStatus, scheduleTargetLabel } from './schedule-texts.ts';
 
@@ -129,9 +130,7 @@ function ScheduleRow({
     <tr aria-selected={isSelected}>
       <td>
         <div className="schedule-name">
-          <span className="initial initial-small" aria-hidden>
-            {[...appName][0]?.toUpperCase()}
-          </span>
+          <AppInitial name={appName} size="small" />
           <span>
             <button
               type="button"

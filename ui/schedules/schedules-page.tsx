@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react';
 import { useMemo, useRef, useState } from 'react';
 import type { AppClient } from '../../src/shared/sdk/client/app-client.ts';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Button, SegmentedControl, Spinner } from '../kit/index.ts';
+import { Button, Failure, Loading, SegmentedControl } from '../kit/index.ts';
 import '../styles/management.css';
 import './schedules.css';
 import { RunHistory } from './run-history.tsx';
@@ -65,26 +65,19 @@ export function SchedulesPage({ client }: { client: AppClient }) {
             New schedule
           </Button>
         </header>
-        {!schedules && !error && (
-          <p className="loading" role="status">
-            <Spinner />
-            Loading schedules…
-          </p>
-        )}
+        {!schedules && !error && <Loading role="status">Loading schedules…</Loading>}
         {error && (
-          <div className="failure schedules-failure" role="alert">
+          <Failure
+            className="schedules-failure"
+            onRetry={() => {
+              page.current!.focus(); // the button goes with its line
+              actions.clearError();
+              watchAgain();
+            }}
+            retryLabel="Retry"
+          >
             {error}
-            <Button
-              size="sm"
-              onClick={() => {
-                page.current!.focus(); // the button goes with its line
-                actions.clearError();
-                watchAgain();
-              }}
-            >
-              Retry
-            </Button>
-          </div>
+          </Failure>
         )}
         {schedules?.length === 0 && !error && (
           <p className="card nothing muted none-yet">No schedules. Select New schedule to create one.</p>

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useStore } from 'zustand';
 import type { AppSourceReview } from '../../src/shared/sdk/index.ts';
 import { shortRevision } from '../apps/app-texts.ts';
-import { Button, ignoreDoubleClick } from '../kit/index.ts';
+import { Button, Failure, ignoreDoubleClick } from '../kit/index.ts';
 import { AppsStore, withCleanName } from '../shell/apps-store.ts';
 import { SourcePreviewHost } from '../workspace/source-preview-host.tsx';
 import { type SourceFile, useSourceReview } from './use-source-review.ts';
@@ -70,11 +70,7 @@ export function SourceReviewCard({ review }: { review: AppSourceReview }) {
           {isUpdate ? 'Update app' : 'Load app'}
         </Button>
       </div>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure>{error}</Failure>}
       {preview && <SourcePreviewHost token={token} viewId={preview.viewId} view={preview.view} />}
       <Disclosure title={`Review all source files (${files.length})`}>
         <ul className="source-files">

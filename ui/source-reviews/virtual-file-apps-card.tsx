@@ -3,7 +3,16 @@ import { useEffect, useId, useRef, useState } from 'react';
 import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
 import { useWatchedEntry } from '../bridge/use-watched.ts';
-import { Button, catchLostFocus, classNames, inputClass, labelClass, SectionCard, Spinner } from '../kit/index.ts';
+import {
+  Button,
+  catchLostFocus,
+  classNames,
+  Failure,
+  inputClass,
+  labelClass,
+  SectionCard,
+  Spinner,
+} from '../kit/index.ts';
 import { SourceReviewCard } from './source-review-card.tsx';
 import './source-reviews.css';
 
@@ -49,11 +58,7 @@ export function VirtualFileAppsCard() {
           Review source
         </Button>
       </form>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure>{error}</Failure>}
       {value?.reviews.map((it) => (
         <SourceReviewCard key={it.token} review={it} />
       ))}

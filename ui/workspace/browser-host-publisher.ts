@@ -1,8 +1,7 @@
 import { errorMessage } from '../../src/shared/error-message.ts';
 import { UiLogger } from '../app/ui-logger.ts';
 import { callPlatform } from '../bridge/calls.ts';
-
-type Box = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>;
+import type { Box } from '../shell/follow-box.ts';
 
 const log = UiLogger('browser-host');
 

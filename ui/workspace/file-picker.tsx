@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { errorMessage } from '../../src/shared/error-message.ts';
 import { callPlatform, capClient } from '../bridge/calls.ts';
-import { Button, ignoreDoubleClick } from '../kit/index.ts';
+import { Button, Failure, ignoreDoubleClick } from '../kit/index.ts';
 import { copyFileToDisk } from './copy-file.ts';
 import { PaneButton } from './pane-button.tsx';
 import { WorkspaceFileSelection } from './pane-stores.ts';
@@ -87,11 +87,7 @@ export function FilePicker({ onOpen, onBack }: { onOpen(path: string): void; onB
           )}
         </header>
         {isBusy && <p className="muted">Loading files…</p>}
-        {error && (
-          <p className="failure" role="alert">
-            {error}
-          </p>
-        )}
+        {error && <Failure>{error}</Failure>}
         {shown.length > 0 && (
           <ul className="list" onClickCapture={ignoreDoubleClick}>
             {shown.map(({ path, kind, size }) => (

@@ -2,6 +2,7 @@ import { Box, ChevronRight } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { AccessStateStore, startAccessState } from '../access/access-state-store.ts';
+import { Failure } from '../kit/index.ts';
 import { AppsStore } from '../shell/apps-store.ts';
 import { isHiddenApp } from '../shell/hidden-apps.ts';
 import { PaneButton } from './pane-button.tsx';
@@ -29,11 +30,7 @@ export function MiniAppPicker({ onOpen, onBack }: { onOpen(app: WorkspaceAppChoi
       onBack={onBack}
     >
       <h3 className="list-label">Your apps</h3>
-      {error && (
-        <p className="failure" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Failure>{error}</Failure>}
       {shown.length === 0 && !error && <p className="muted">No mini apps are ready. Add an app in Apps.</p>}
       {shown.length > 0 && (
         <ul className="list">

@@ -1,7 +1,7 @@
 import { Globe } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import type { WorkspaceResource, WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
-import { Spinner } from '../kit/index.ts';
+import { Spinner, useIsMounted } from '../kit/index.ts';
 import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { PaneButton } from './pane-button.tsx';
@@ -29,14 +29,7 @@ export function NewTabView({
 
   const context = job?.id ?? null;
   const [isOpening, setOpening] = useState(false);
-
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsMounted();
 
   /** A failure leaves the tab open, for another try. */
   function closeAfter(opened: Promise<unknown>): void {

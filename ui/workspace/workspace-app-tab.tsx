@@ -1,18 +1,14 @@
 import { useStore } from 'zustand';
 import { AppViewHost } from '../shell/app-view-host.tsx';
 import { AppsStore } from '../shell/apps-store.ts';
+import { readyAppView } from '../shell/kept-app-views.ts';
 import type { WorkspaceAppChoice } from './pane-stores.ts';
 
 /** A view of a mini app. While another tab is shown it stays as it is, only hidden. */
 export function WorkspaceAppTab({ app, active }: { app: WorkspaceAppChoice; active: boolean }) {
-  const isOffered = useStore(AppsStore, ({ apps }) =>
-    apps.some(
-      ({ id, state, revision, views }) =>
-        id === app.appId &&
-        state === 'ready' &&
-        revision === app.revision &&
-        views.some(({ name }) => name === app.view),
-    ),
+  const isOffered = useStore(
+    AppsStore,
+    ({ apps }) => readyAppView(apps, app.appId, app.view)?.revision === app.revision,
   );
   return (
     <div className="pane-kept" hidden={!active}>

@@ -1,6 +1,6 @@
 import { File } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Button, ignoreDoubleClick, inputClass } from '../kit/index.ts';
+import { Button, Failure, ignoreDoubleClick, inputClass } from '../kit/index.ts';
 import { closeWorkspaceSheet, setChatFocus } from '../shell/layout-store.ts';
 import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
@@ -56,14 +56,14 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
         />
       )}
       {error && (
-        <div className="failure" role="alert">
+        <Failure>
           {error}
           {!file && (
             <Button size="sm" onClick={readAgain}>
               Try again
             </Button>
           )}
-        </div>
+        </Failure>
       )}
       {(file || draft) && (
         <footer className="buttons" onClickCapture={ignoreDoubleClick}>

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { ScriptRunSummary } from '../../../src/shared/sdk/index.ts';
 import { callPlatform } from '../../bridge/calls.ts';
 import { useWatchedEntry } from '../../bridge/use-watched.ts';
-import { Button, Spinner, type Status, StatusDot } from '../../kit/index.ts';
+import { Button, Failure, Spinner, type Status, StatusDot } from '../../kit/index.ts';
 import { ActivityPopover } from './activity-popover.tsx';
 
 export const SCRIPT_RUN_STATUS: Record<ScriptRunSummary['state'], Status> = {
@@ -60,11 +60,7 @@ export function ActiveScriptsButton() {
               </li>
             ))}
           </ul>
-          {hasFailed && (
-            <p role="alert" className="failure">
-              The script could not stop.
-            </p>
-          )}
+          {hasFailed && <Failure>The script could not stop.</Failure>}
         </ActivityPopover>
       )}
     </>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { PendingInteraction } from '../../../src/shared/sdk/index.ts';
 import { PrivateText } from '../../chat/private-text.tsx';
-import { Button, inputClass } from '../../kit/index.ts';
+import { Button, Failure, inputClass } from '../../kit/index.ts';
 import { RequestFacts } from './request-facts.tsx';
 import { useResolveInteraction } from './use-resolve-interaction.ts';
 
@@ -64,11 +64,7 @@ export function PendingRequestItem({ item }: { item: PendingInteraction }) {
           </div>
         </form>
       )}
-      {hasFailed && (
-        <p role="alert" className="failure">
-          This request could not be resolved.
-        </p>
-      )}
+      {hasFailed && <Failure>This request could not be resolved.</Failure>}
     </section>
   );
 }
