@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
-import { posix } from 'node:path';
+import { existsSync, readFileSync } from 'node:fs';
+import { join, posix } from 'node:path';
 import test from 'node:test';
 import { parseSync } from 'vite';
 import { ACCESS_REGISTRATION } from '../../src/app/access-registration.ts';
+import { MOBILE_APP_ENTRIES } from '../../src/platform/ingress/remote/internal/phone-entries/apps.ts';
 import { VFS_CONTENT } from '../../src/platform/vfs-content/index.ts';
 import { appDefinitionSchema, capContracts, matchesSchema, websiteRecipeSchema } from '../../src/shared/sdk/index.ts';
 import { contentModule, TARGET } from './write.ts';
@@ -47,6 +48,23 @@ test('entries, actions and tools that a guide names exist', () => {
       if (families.has(name.split('_')[0])) assert.ok(tools.has(name), `${path} names ${name}`);
     }
   }
+});
+
+test('files of the program that a guide names exist', () => {
+  for (const [path, content] of documents) {
+    for (const [, file = ''] of content.matchAll(/`((?:src|ui)\/[^`]+)`/g)) {
+      const isExample = file.includes('weather');
+      assert.ok(isExample || existsSync(join(import.meta.dirname, '../..', file)), `${path} names ${file}`);
+    }
+  }
+});
+
+test('a view on a phone reaches the families of entries that the guide lists', () => {
+  const guide = files.get('/references/developers/sdk.md')!;
+  const [list = ''] = /(?<=A view on a phone reaches only )[^;]+/.exec(guide) ?? [];
+  const listed = Array.from(list.matchAll(/`(\w+)\.\*`/g), ([, family]) => family);
+  const isListed = (name: string) => listed.includes(name.split('.')[0]);
+  assert.deepEqual(Object.keys(capContracts).filter(isListed).sort(), MOBILE_APP_ENTRIES.cap.toSorted());
 });
 
 test('the code in the guides can be parsed', () => {
