@@ -47,6 +47,12 @@ export interface AdmittedScript {
   deadlineAt: number;
 }
 
+interface Outcome {
+  state: 'completed' | 'failed' | 'cancelled';
+  result: ScalarRecord | null;
+  error: ScriptError | null;
+}
+
 /** The execution of one admitted run, from the making of its sandbox to its end. Only it writes the run's row. */
 export class LiveScriptRun {
   readonly admitted: AdmittedScript;
@@ -184,9 +190,13 @@ export class LiveScriptRun {
     const { cancelMs, cleanupMs, changed } = this.#deps;
     // For what the script does when it hears of the cancellation.
     if (this.#state === 'cancelling' && this.#sandbox) await sleep(cancelMs);
+    const cleanUp = this.#cleanUp();
     try {
-      if (!(await endsWithin(cleanupMs, this.#cleanUp()))) throw new Error('Cleanup timed out');
-      this.#storeEnd(result);
+      if (!(await endsWithin(cleanupMs, cleanUp))) {
+        this.#endLate(cleanUp, this.#outcome(result));
+        throw new Error('Cleanup timed out');
+      }
+      this.#storeEnd(this.#outcome(result));
     } catch (error) {
       log.error(`could not clean up (run=${runId}):`, errorMessage(error));
       this.#state = 'cancelling';
@@ -197,22 +207,36 @@ export class LiveScriptRun {
       } catch {
         // The next start finds the row open and ends it.
       }
-      if (isDiskFullError(error)) {
-        void whenDiskHasSpace(error, () => {
-          this.#storeEnd(null);
-          changed();
-        });
-      }
+      if (isDiskFullError(error)) this.#endWithSpace(error, this.#outcome(null));
     }
     clearTimeout(this.#deadline);
     changed();
   }
 
-  #storeEnd(result: ScalarRecord | null): void {
+  /** On a busy machine, a page can take long to end. Nothing is lost by that but time. */
+  #endLate(cleanUp: Promise<void>, outcome: Outcome): void {
+    cleanUp.then(
+      () => this.#endWithSpace(null, outcome),
+      () => {}, // the run stays as it is
+    );
+  }
+
+  #endWithSpace(failure: unknown, outcome: Outcome): void {
+    void whenDiskHasSpace(failure, () => {
+      this.#storeEnd(outcome);
+      this.#deps.changed();
+    });
+  }
+
+  #outcome(result: ScalarRecord | null): Outcome {
+    if (this.#state !== 'cancelling') return { state: 'completed', result, error: null };
+    return { state: this.#error ? 'failed' : 'cancelled', result: null, error: this.#error };
+  }
+
+  #storeEnd({ state, result, error }: Outcome): void {
     const { appId, runId } = this.admitted;
     const { store, forget } = this.#deps;
-    if (this.#state !== 'cancelling') store.update(appId, runId, 'completed', result);
-    else store.update(appId, runId, this.#error ? 'failed' : 'cancelled', null, this.#error);
+    store.update(appId, runId, state, result, error);
     forget(this);
   }
 

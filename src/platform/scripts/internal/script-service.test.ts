@@ -190,6 +190,18 @@ test('a script waits for the user, who sees which run asks', async () => {
   assert.deepEqual((await until(runId)).result, { text: 'true' });
 });
 
+test('a run that is cleaned up late ends as it would have, and its app starts the next', async () => {
+  const late = Promise.withResolvers<void>();
+  const waits = [null, late.promise]; // the first is for agents that the script may have left behind
+  const children = { children: () => [], settleChildren: async () => void (await waits.shift()) };
+  const { service, until } = started(({ result }) => result?.({ text: 'done' }), { children, cleanupMs: 1 });
+  const { runId } = service.start(APP, request());
+  await until(runId, (run) => run.cleanupError);
+  late.resolve();
+  assert.deepEqual(end(await until(runId)), { state: 'completed', error: null, result: { text: 'done' } });
+  await until(service.start(APP, request()).runId);
+});
+
 test('an app whose run cannot be cleaned up starts no other until the program does', async () => {
   const children = { children: () => [], settleChildren: () => new Promise<void>(() => {}) };
   const { db, service, until } = started(({ failed }) => failed?.('runtime_failed'), { children, cleanupMs: 1 });
