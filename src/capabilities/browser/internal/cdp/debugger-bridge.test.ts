@@ -217,11 +217,11 @@ test('a page that asks on and on is read, and left', async () => {
   await bridge.close();
 });
 
-test('what is kept in an isolated world is seen neither by the page nor by the next call', async () => {
+test('the isolated calls share one world, into which the page does not see', async () => {
   const bridge = await openBridge();
   const keep = `function (it) { const known = globalThis.kept; globalThis.kept = it; return String(known); }`;
   assert.equal(await bridge.evaluateIsolated(keep, 'secret'), 'undefined');
-  assert.equal(await bridge.evaluateIsolated(keep, 'secret'), 'undefined');
+  assert.equal(await bridge.evaluateIsolated(keep, ''), 'secret');
   assert.equal(await bridge.evaluate('typeof kept'), 'undefined');
   await assert.rejects(bridge.evaluateIsolated('() => missing'), /ReferenceError: missing is not defined/);
   await bridge.close();

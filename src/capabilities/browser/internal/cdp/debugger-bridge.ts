@@ -191,7 +191,7 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     return this.#page.evalActive(toExpression(fn, args));
   }
 
-  /** Out of reach of the page's own scripts, in a world that no other call shares. */
+  /** Out of reach of the page's own scripts, in a world that these calls share. */
   evaluateIsolated(fn: PageFunction, arg?: unknown): Promise<unknown> {
     return evaluateIsolated(this.#page, fn, arg);
   }

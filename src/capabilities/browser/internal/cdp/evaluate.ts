@@ -3,8 +3,6 @@ import { type ActivePage, pageValue } from './active-page.ts';
 /** A function as text, or one that uses only its arguments and what a page has. */
 export type PageFunction = string | ((...args: never[]) => unknown);
 
-let worlds = 0;
-
 /** A text is an expression already. */
 export function toExpression(fn: PageFunction, args: unknown[]): string {
   return typeof fn === 'string' ? fn : `(${fn})(${args.map((arg) => JSON.stringify(arg)).join(', ')})`;
@@ -14,7 +12,7 @@ export async function evaluateIsolated(page: ActivePage, fn: PageFunction, arg?:
   const { frameTree } = await page.active('Page.getFrameTree');
   const { executionContextId } = await page.active('Page.createIsolatedWorld', {
     frameId: frameTree.frame.id,
-    worldName: `zivra-isolated-${++worlds}`, // the engine gives the same world for the same name
+    worldName: 'zivra-isolated', // always the same one: the engine keeps every world until the tab leaves the site
   });
   const answer = await page.active('Runtime.callFunctionOn', {
     functionDeclaration: String(fn),

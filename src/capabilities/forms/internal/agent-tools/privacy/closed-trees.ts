@@ -24,7 +24,10 @@ export async function findClosedTrees(page: Protocol): Promise<number[]> {
 /** Calls a function with a value and with trees, out of reach of the page's own scripts. */
 export async function callWithTrees(page: Protocol, fn: PageFunction, value: unknown, trees: number[]): Promise<void> {
   const { frameTree } = await page.cdpSend('Page.getFrameTree');
-  const { executionContextId } = await page.cdpSend('Page.createIsolatedWorld', { frameId: frameTree.frame.id });
+  const { executionContextId } = await page.cdpSend('Page.createIsolatedWorld', {
+    frameId: frameTree.frame.id,
+    worldName: 'closed-trees', // without a name it would be a new one each time, and the engine keeps them
+  });
   const resolved = trees.map((backendNodeId) => page.cdpSend('DOM.resolveNode', { backendNodeId, executionContextId }));
   const { exceptionDetails } = await page.cdpSend('Runtime.callFunctionOn', {
     functionDeclaration: String(fn),

@@ -1,5 +1,5 @@
 // @ts-nocheck: runs in pages, which have what the type checker does not know here
-// Each function runs in a page with nothing of the program beside it, and each call in a script world of its own.
+// Each function runs in a page with nothing of the program beside it, and may leave nothing in its script world.
 
 /**
  * Covers everything that shows a private value, resolves when that is painted, and goes on watching the mask.
