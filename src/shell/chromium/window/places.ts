@@ -18,8 +18,12 @@ import type { InputKind } from '../keyboard/loans.ts';
 import type { KeyboardView } from '../keyboard/owners.ts';
 import { OpenedWindow } from './new-windows.ts';
 
+/** How many closed views the engine may remember. It holds some 20 kB of each and goes through them for every new one. */
+const REMEMBERED_VIEWS = 100;
+
 let lastId = 0;
 let lastBoxId = 0;
+let closedViews = 0;
 
 export interface WindowPlaceOptions {
   partition: string;
@@ -109,6 +113,14 @@ export class WindowPlace implements PagePlace, KeyboardView {
     this.#engine.keyboard.remove(this);
     await this.#options.window?.refuse();
     await this.#engine.host.call('removeView', this.id);
+    if (++closedViews % REMEMBERED_VIEWS === 0) await this.#forgetClosed();
+  }
+
+  /** The entry of the host page in its history lists every view since it was made. A new one begins with those that are. */
+  async #forgetClosed(): Promise<void> {
+    const { protocol, hostTarget } = this.#engine;
+    await protocol.send('Runtime.evaluate', { expression: `history.pushState(null, '')` }, hostTarget.sessionId);
+    await protocol.send('Page.resetNavigationHistory', undefined, hostTarget.sessionId);
   }
 
   onWindow(listener: (window: NewWindow) => void): Undo {
