@@ -8,6 +8,7 @@ const ZOOMS = [1 / 4, 1 / 3, 1 / 2, 2 / 3, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.
 let unsent = [];
 let userAgent = null; // of every view, where it is not the engine's own
 let painters = 0;
+let isPainting = false;
 let titleBar = null; // its colour, and how much light what lies above it leaves
 
 globalThis.host = {
@@ -139,7 +140,7 @@ globalThis.host = {
   /** Draws frame after frame for as long as anybody wants it. */
   keepPainting(isWanted) {
     painters += isWanted ? 1 : -1;
-    if (isWanted && painters === 1) paint();
+    if (isWanted && !isPainting) paint();
   },
 };
 
@@ -179,10 +180,14 @@ function taken(id) {
   return views.get(id)?.getZoom();
 }
 
-/** One pixel changes from frame to frame, too little for anybody to see. */
+/**
+ * One pixel changes from frame to frame, too little for anybody to see. It changes once in each: a second time would take
+ * the first back, and nothing would be drawn.
+ */
 function paint() {
   pixel.style.opacity = pixel.style.opacity === '0.01' ? 0.02 : 0.01;
-  if (painters > 0) requestAnimationFrame(paint);
+  isPainting = painters > 0;
+  if (isPainting) requestAnimationFrame(paint);
 }
 
 /** The window's close button becomes a question that main answers. */

@@ -106,6 +106,23 @@ test('views lie in their order, with round corners, transparent or not seen', as
   assert.deepEqual([...covered], [], 'something is seen through a transparent one');
 });
 
+test('each frame shows something new for as long as pictures are taken, also one right after the other', async (t) => {
+  const { engine, close } = await startTestEngine();
+  t.after(close);
+  const expression = `(async () => {
+    for (const isWanted of [true, false, true]) host.keepPainting(isWanted);
+    const shown = [];
+    while (shown.length < 6) {
+      await new Promise(requestAnimationFrame);
+      shown.push(pixel.style.opacity);
+    }
+    return shown.filter((it, at) => it === shown[at - 1]).length;
+  })()`;
+  const command = { expression, awaitPromise: true, returnByValue: true };
+  const { result } = await engine.protocol.send('Runtime.evaluate', command, engine.hostTarget.sessionId);
+  assert.equal(result.value, 0);
+});
+
 test('its close button asks, and the program may refuse', { skip: process.platform !== 'linux' }, async (t) => {
   const display = await openTestDisplay();
   t.after(() => display.end());
