@@ -20,6 +20,8 @@ let done: string[];
 let images: StepImage[];
 let snapshot: Pick<WorkspaceSnapshot, 'panel' | 'resources'>;
 let userControls: string[];
+/** How many pictures an answer keeps. */
+let room: number;
 
 const phoneChat = new PhoneChat({
   workspace: { snapshot: () => snapshot },
@@ -34,6 +36,7 @@ const phoneChat = new PhoneChat({
   chat: {
     current: {
       conversationOfRequest: (requestKey: string) => (requestKey === 'unknown' ? undefined : requestKey),
+      hasRoomForImage: () => images.length < room,
       addImage: (image: StepImage) => images.push(image) > 0,
     },
   },
@@ -43,6 +46,7 @@ beforeEach(() => {
   done = [];
   images = [];
   userControls = [];
+  room = 4;
   snapshot = { panel: { selectedResourceId: null }, resources: [page('first'), page('second')] };
 });
 
@@ -136,6 +140,16 @@ test('a picture that cannot be made changes nothing of the result', async () => 
   const lost = { ...(run.context.phoneChat as object), privacy: { maskImage: () => Promise.reject(new Error('x')) } };
   assert.deepEqual(await press({ ...run, context: { ...run.context, phoneChat: lost } }), { ok: true });
   assert.deepEqual(images, []);
+});
+
+test('no step waits for a picture that its answer would not keep', async () => {
+  const run = await start();
+  let taken = 0;
+  const maskImage = async () => String(++taken);
+  room = 0;
+  const full = { ...run.context, phoneChat: { ...(run.context.phoneChat as object), privacy: { maskImage } } };
+  assert.deepEqual(await press({ ...run, context: full }), { ok: true });
+  assert.equal(taken, 0);
 });
 
 test('a cancelled step does not wait for the picture of a page that hangs', async (t) => {

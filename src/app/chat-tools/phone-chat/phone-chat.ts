@@ -55,7 +55,7 @@ const CAPTURE_MS = 3_000;
 const log = createLogger('phone-chat');
 
 export interface PhoneChatDeps extends PhoneChatPages {
-  chat: Late<Pick<ChatService, 'addImage' | 'conversationOfRequest'>>;
+  chat: Late<Pick<ChatService, 'addImage' | 'conversationOfRequest' | 'hasRoomForImage'>>;
   access: AccessService;
   collections: CollectionService;
   appControl: ReturnType<typeof installAppControl>;
@@ -144,7 +144,10 @@ export class PhoneChat {
     };
   }
 
-  /** Keeps a picture of the run's page beside the tool call, unless that is cancelled. Never fails. */
+  /**
+   * Keeps a picture of the run's page beside the tool call, unless that is cancelled or the answer has its share. Never
+   * fails.
+   */
   async capture({ runId, privacy }: ChatRun, callId: string, cancelled?: AbortSignal): Promise<void> {
     const chat = this.#deps.chat.current;
     if (!chat) return;
@@ -153,6 +156,7 @@ export class PhoneChat {
     const timer = setTimeout(() => limit.abort(late), CAPTURE_MS);
     const signal = cancelled ? AbortSignal.any([limit.signal, cancelled]) : limit.signal;
     try {
+      if (!chat.hasRoomForImage(runId)) return; // the user would wait for nothing
       const png = await untilAborted(signal, () => privacy.maskImage(''));
       const image = await this.#images.run('encode', png, signal);
       if (image) chat.addImage({ runId, callId, ...image });

@@ -154,6 +154,12 @@ export class ChatService {
     return this.#store.titleOfSession(sessionId);
   }
 
+  /** Whether the answer of the run would keep another image. */
+  hasRoomForImage(runId: string): boolean {
+    const answer = this.#live.get(runId);
+    return answer !== undefined && this.#store.hasRoomForImage(answer.messageId);
+  }
+
   /** Whether the image was kept: only a live answer takes some. */
   addImage({ runId, callId, width, height, jpeg }: StepImage): boolean {
     const answer = this.#live.get(runId);

@@ -261,11 +261,15 @@ export class ChatStore {
     });
   }
 
+  hasRoomForImage(messageId: string, limits = IMAGE_LIMITS): boolean {
+    return this.images(messageId).length < limits.perMessage;
+  }
+
   /** Keeps a step image and gives its id, or null when the answer has its share. The conversation's oldest make room. */
   addImage(image: NewImage, limits = IMAGE_LIMITS): string | null {
     const { conversationId, messageId, callId, width, height, bytes, time } = image;
     return this.transaction(() => {
-      if (this.images(messageId).length >= limits.perMessage) return null;
+      if (!this.hasRoomForImage(messageId, limits)) return null;
       const id = randomUUID();
       const sha256 = createHash('sha256').update(bytes).digest('hex');
       this.#run(
