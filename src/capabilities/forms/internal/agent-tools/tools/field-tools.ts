@@ -11,7 +11,7 @@ import type { FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
 import type { FillRun } from '../fill-run.ts';
 import { hasAttribute, isNamedIn, resolveProfileValue } from '../profile/candidate-profile.ts';
-import { NoParams, PageTool } from './page-tool.ts';
+import { NoParams, PAGE_PICTURE, PageTool } from './page-tool.ts';
 
 const SNAPSHOT_REF = /^(?:g:)?f\d+[:@]|^@?e\d+$/;
 
@@ -35,14 +35,8 @@ export class ScanFormTool extends PageTool<typeof NoParams> {
     const values = fill.candidate.visibleValues();
     const counts = `fields=${fields.length} attributes=${attributes.length} values=${Object.keys(values).length}`;
     log.debug(`scan_form: ${counts} adapter=${adapter} ${JSON.stringify(coverage ?? {})}`);
-    const text = toolText({ fields, attributes, values, adapter, ...(coverage && { coverage }) });
-    try {
-      const png = await fill.bridge.screenshot({ fullPage: false }); // a masked one takes its place
-      return { content: [...text.content, { type: 'image', data: png.toString('base64'), mimeType: 'image/png' }] };
-    } catch (error) {
-      log.warn(`scan_form: screenshot failed: ${errorMessage(error)}`);
-      return text;
-    }
+    const { content } = toolText({ fields, attributes, values, adapter, ...(coverage && { coverage }) });
+    return { content: [...content, PAGE_PICTURE] };
   }
 }
 

@@ -7,7 +7,7 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
 import { isPressedByNode, showsTextNode } from '../nav-action.page.js';
 import { findGuardedButton } from '../nav-action.ts';
-import { NoParams, PageTool } from './page-tool.ts';
+import { NoParams, PAGE_PICTURE, PageTool } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
@@ -181,10 +181,8 @@ export class ScreenshotTool extends PageTool<typeof NoParams> {
     'Take a picture of what the selected page or app preview shows, when its texts do not explain a control or a layout. scroll_to brings other fields into view. Black boxes cover private values, some with the placeholder of the value; a covered input is filled.';
   readonly parameters = NoParams;
 
-  /** The picture itself never leaves the tool: a masked one takes its place. */
-  protected async act(_params: unknown, { bridge }: FillRun): Promise<ToolResult> {
-    const png = await bridge.screenshot({ fullPage: false });
-    return { content: [{ type: 'image', data: png.toString('base64'), mimeType: 'image/png' }] };
+  protected async act(): Promise<ToolResult> {
+    return { content: [PAGE_PICTURE] };
   }
 }
 
