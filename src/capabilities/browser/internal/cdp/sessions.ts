@@ -58,7 +58,7 @@ export class SessionRegistry {
   }
 
   async enableDomains(sessionId?: string): Promise<void> {
-    for (const domain of BRIDGE_DOMAINS) await this.#transport.send(`${domain}.enable`, {}, sessionId);
+    await Promise.all(BRIDGE_DOMAINS.map((domain) => this.#transport.send(`${domain}.enable`, {}, sessionId)));
   }
 
   /** Every session needs it, or nobody would hear of the frames of other sites within a frame of another site. */

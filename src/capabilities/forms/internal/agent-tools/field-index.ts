@@ -116,12 +116,13 @@ export class FieldIndex {
 
   /**
    * The element that stands now for one of the scan: some pages build their form anew after each answer. Null when the
-   * page has none any more.
+   * page has none any more. Fails like `requireDocument`.
    */
   async currentElement(backendId: number): Promise<number | null> {
     const known = this.#successors.get(backendId) ?? backendId;
-    const isAttached = await this.#options.bridge.callOnRef(known, isAttachedNode).catch(() => false); // it is forgotten
-    if (isAttached || !this.targets().some((it) => elementsOf(it).includes(backendId))) return known;
+    const isAttached = this.#options.bridge.callOnRef(known, isAttachedNode).catch(() => false); // it is forgotten
+    await this.requireDocument(); // asked in one go: a busy engine takes its time for each answer
+    if ((await isAttached) || !this.targets().some((it) => elementsOf(it).includes(backendId))) return known;
     const { targets } = await this.#scan();
     this.#successors = successorsOf(this.targets(), [...targets.values()]);
     return this.#successors.get(backendId) ?? null;

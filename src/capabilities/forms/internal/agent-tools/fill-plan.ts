@@ -118,7 +118,6 @@ async function lookAgain(plan: Plan, items: readonly FillPlanItem[], results: Fi
     const { field, action, id, backendId, optionBackendId } = item;
     const [result, element] = [results[at]!, optionBackendId ?? backendId];
     const isLost = async () => {
-      await index.requireDocument();
       if ((await index.currentElement(element!)) === null) return false;
       return (await keptValue(plan, item, result.ok ? result.actualValue : '')) === null;
     };
@@ -141,9 +140,8 @@ function targetOf(index: FieldIndex, { id }: FillPlanItem): FieldTarget | undefi
 
 /** On the page itself, since this has to be done after the end of the run, too. */
 async function unhighlight(bridge: BrowserBridge, { backendId }: FillPlanItem): Promise<void> {
-  const isGone = async () => undefined;
-  if (backendId !== undefined) await bridge.callOnRef(backendId, unhighlightFieldNode).catch(isGone);
-  await bridge.evaluate(unhighlightFieldNode).catch(isGone);
+  const onField = backendId !== undefined && bridge.callOnRef(backendId, unhighlightFieldNode);
+  await Promise.allSettled([onField, bridge.evaluate(unhighlightFieldNode)]); // either may be gone
 }
 
 async function pause(ms: number, signal: AbortSignal): Promise<void> {

@@ -14,13 +14,11 @@ const ON_ELEMENTS = ['callOnRef', 'resolveNode', 'tagName', 'click', 'scrollToCe
 export function heldPage(bridge: BrowserBridge, index: FieldIndex, signal: AbortSignal): BrowserBridge {
   const operation = (name: string) => Reflect.get(bridge, name) as Operation;
   const perform = async (name: string, args: unknown[]) => {
-    await index.requireDocument();
+    const isOnElement = ON_ELEMENTS.includes(name);
+    const element = isOnElement ? await index.currentElement(args[0] as number) : await index.requireDocument();
     signal.throwIfAborted(); // or a key would still be pressed after the end of the run
-    if (!ON_ELEMENTS.includes(name)) return operation(name).apply(bridge, args);
-    const element = await index.currentElement(args[0] as number);
     if (element === null) throw new Error('the page no longer has this field — re-scan the form');
-    signal.throwIfAborted();
-    return operation(name).apply(bridge, [element, ...args.slice(1)]);
+    return operation(name).apply(bridge, isOnElement ? [element, ...args.slice(1)] : args);
   };
   return new Proxy(bridge, {
     get(_target, name) {
