@@ -32,7 +32,7 @@ test('who put off the AI account in the first run connects one in Access, and ca
   await ui.click('input[type=email]');
   await ui.type('ada@example.com');
   await ui.press('Enter');
-  await shows('We sent a 6-digit code');
+  await shows('a 6-digit code');
   await ui.type('123456');
   await ui.press('Enter');
   for (const name of ['Do this later', 'Continue anyway', 'Start chatting', 'Connect an AI account.', 'Add account']) {

@@ -15,7 +15,7 @@ test('a new user without a keyring hears of it, signs in by the code, and reache
   await isAccessible();
   await page.type('ada@example.com');
   await page.press('Enter');
-  await shows('We sent a 6-digit code to ada@example.com');
+  await shows('One of them shows a 6-digit code for ada@example.com');
   const code = await signInCode(app);
   const wrong = code === '000000' ? '111111' : '000000';
   await page.type(wrong);
@@ -68,7 +68,7 @@ test('the keyboard alone leads through the first run, and to the page that is ch
   await tabTo('Email');
   await page.type('ada@example.com');
   await page.press('Enter');
-  await isAtStep('Check your email');
+  await isAtStep('Check your notifications');
   await page.type(await signInCode(app));
   await page.press('Enter');
 

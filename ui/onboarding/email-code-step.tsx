@@ -96,12 +96,13 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
 
   return (
     <>
-      <h2>Check your email</h2>
+      <h2>{config?.codesAreShown ? 'Check your notifications' : 'Check your email'}</h2>
       {error ? (
         <OnboardingNotice tone="red">{SIGN_IN_ERROR_TEXTS[error]}</OnboardingNotice>
       ) : (
         <p className="muted">
-          We sent a 6-digit code to {signIn.email}. It works for {config?.codeMinutes ?? CODE_MINUTES} minutes.
+          {config?.codesAreShown ? 'One of them shows a 6-digit code for' : 'We sent a 6-digit code to'} {signIn.email}.
+          It works for {config?.codeMinutes ?? CODE_MINUTES} minutes.
         </p>
       )}
       <form onSubmit={verify}>

@@ -12,7 +12,7 @@ import { SIGN_IN_ERROR_TEXTS } from './sign-in-errors.ts';
 interface EmailSignInStepProps {
   email: string;
   onEmail(email: string): void;
-  /** The user came to change the address. */
+  /** The user came to write the address. */
   hasFocus: boolean;
   go: Go;
 }
@@ -71,7 +71,7 @@ export function EmailSignInStep({ email, onEmail, hasFocus, go }: EmailSignInSte
         )}
         <Button variant="primary" type="submit" className="button-wide" disabled={!canSend}>
           {isSending && <Spinner />}
-          Email me a sign-in code
+          {config?.codesAreShown ? 'Show me a sign-in code' : 'Email me a sign-in code'}
         </Button>
       </form>
       <p className="small muted">New here? The same steps create your account.</p>

@@ -36,7 +36,7 @@ export function SignInTroubleStep({ go, onEmail, onBack }: SignInTroubleStepProp
         <li>
           <TroubleRow
             title="I did not get the code"
-            line="Check spam, then send a new code"
+            line={`Check ${config?.codesAreShown ? 'your notifications' : 'spam'}, then send a new code`}
             disabled={isSending}
             onClick={sendAgain}
           />

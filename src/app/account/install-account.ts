@@ -33,7 +33,7 @@ export async function installAccount(
         },
       }),
     {
-      config: { issuer, onboarding: zivraAccount },
+      config: { issuer, onboarding: { ...zivraAccount, codesAreShown: !remoteAccount && !ACCOUNT_SMTP } },
       close: (installed) => installed.close(),
     },
   );

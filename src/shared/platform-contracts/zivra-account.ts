@@ -12,8 +12,10 @@ export interface OnboardingStatus {
 }
 
 export interface OnboardingConfig {
-  /** How long the code in the e-mail is valid. */
+  /** How long a code is valid. */
   codeMinutes: number;
+  /** The code comes in a notification: there is no server that could send an e-mail. */
+  codesAreShown?: boolean;
   supportEmail: string;
   termsUrl: string;
   privacyUrl: string;
