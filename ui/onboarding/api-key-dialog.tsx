@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ProviderStatus } from '../../src/shared/platform-contracts/models.ts';
 import { ApiKeyForm } from '../access/api-key-form.tsx';
-import { Button, Modal } from '../kit/index.ts';
+import { Badge, Button, Modal } from '../kit/index.ts';
 
 const KEY_PROVIDERS = [
   { id: 'anthropic', name: 'Anthropic' },
@@ -23,6 +23,7 @@ export function ApiKeyDialog({ providers, onClose }: { providers: ProviderStatus
                 <span className="row-text">
                   <b className="row-title">{name}</b>
                 </span>
+                {provider?.status === 'connected' && <Badge tone="green">Connected</Badge>}
                 <Button
                   size="sm"
                   aria-label={`Add ${name} key`}

@@ -7,7 +7,7 @@ import { PROVIDER_MARKS } from '../access/ai-providers.ts';
 import { ProviderSignInDialog } from '../access/provider-sign-in-dialog.tsx';
 import { loadProviders, ProviderStore } from '../access/provider-store.ts';
 import { UiLogger } from '../app/ui-logger.ts';
-import { Badge, Button } from '../kit/index.ts';
+import { Badge, Button, classNames } from '../kit/index.ts';
 import { type AiRow, onboardingAiRows } from './ai-rows.ts';
 import { ApiKeyDialog } from './api-key-dialog.tsx';
 import { OnboardingNotice } from './onboarding-notice.tsx';
@@ -100,7 +100,8 @@ function AiProviderRow({ row, onConnect }: { row: AiRow; onConnect(provider: Pro
       </span>
       <span className="row-text">
         <b className="row-title">{name}</b>
-        <span className="row-line ellipsis" title={line}>
+        {/* Only an address can be too long to be shown whole. */}
+        <span className={classNames('row-line', isConnected && 'ellipsis')} title={line}>
           {line}
         </span>
       </span>

@@ -12,7 +12,7 @@ import { SIGN_IN_ERROR_TEXTS } from './sign-in-errors.ts';
 interface EmailSignInStepProps {
   email: string;
   onEmail(email: string): void;
-  /** The user came to write the address. */
+  /** The user came to change the address. */
   hasFocus: boolean;
   go: Go;
 }
