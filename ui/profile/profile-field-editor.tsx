@@ -38,38 +38,40 @@ function FieldRow({ field, token, missing, onChange, onDelete }: FieldEditorProp
   const controlId = useId();
   const problem = problemWith(field);
   return (
-    <div className="field-row">
-      <label htmlFor={controlId}>
-        {label}
-        {piiType && !token && (
-          <span className="private-mark" title="Private">
-            <ShieldCheck aria-label="Private" />
-          </span>
-        )}
-      </label>
-      <div className={classNames(missing && 'missing')}>
-        <FieldControl
-          field={field}
-          id={controlId}
-          problemId={problem ? `${controlId}-problem` : undefined}
-          onChange={(value) => onChange({ ...field, value })}
-        />
-        {problem && (
-          <p className="field-error" id={`${controlId}-problem`}>
-            {problem}
-          </p>
-        )}
+    <>
+      <div className="field-row">
+        <label htmlFor={controlId}>
+          {label}
+          {piiType && !token && (
+            <span className="private-mark" title="Private">
+              <ShieldCheck aria-label="Private" />
+            </span>
+          )}
+        </label>
+        <div className={classNames(missing && 'missing')}>
+          <FieldControl
+            field={field}
+            id={controlId}
+            problemId={problem ? `${controlId}-problem` : undefined}
+            onChange={(value) => onChange({ ...field, value })}
+          />
+          {problem && (
+            <p className="field-error" id={`${controlId}-problem`}>
+              {problem}
+            </p>
+          )}
+        </div>
+        <span className="field-aside">
+          {token && <TokenChip token={token} />}
+          {isSentUnlikeSaid(field) && (
+            <Badge tone="amber" title="This field has no PII category, so the AI reads the answer.">
+              Sent as it is
+            </Badge>
+          )}
+        </span>
       </div>
-      <span className="field-aside">
-        {token && <TokenChip token={token} />}
-        {isSentUnlikeSaid(field) && (
-          <Badge tone="amber" title="This field has no PII category, so the AI reads the answer.">
-            Sent as it is
-          </Badge>
-        )}
-        <IconButton label={`Delete ${label}`} icon={<Trash2 />} onClick={() => onDelete(id)} />
-      </span>
-    </div>
+      <IconButton label={`Delete ${label}`} icon={<Trash2 />} onClick={() => onDelete(id)} />
+    </>
   );
 }
 
