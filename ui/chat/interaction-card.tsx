@@ -1,5 +1,7 @@
 import { type FormEvent, useId, useState } from 'react';
+import { Link } from 'react-router';
 import type { InteractionReply, PendingInteraction } from '../../src/shared/sdk/index.ts';
+import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import { Badge, Button, ignoreDoubleClick, inputClass, labelClass } from '../kit/index.ts';
 import { RequestFacts, useResolveInteraction } from '../shell/activity/index.ts';
 import { focusMessageField } from './focus-message-field.ts';
@@ -11,7 +13,11 @@ export function InteractionCard({ interaction }: { interaction: PendingInteracti
   return <Card interaction={interaction} />;
 }
 
-function ApprovalCard({ interaction: { id, title, summary, connection, call } }: { interaction: PendingInteraction }) {
+function ApprovalCard({
+  interaction: { id, appId, title, summary, connection, call },
+}: {
+  interaction: PendingInteraction;
+}) {
   const { reply, isBusy, hasFailed } = useReply(id);
   const headingId = useId();
   return (
@@ -35,7 +41,12 @@ function ApprovalCard({ interaction: { id, title, summary, connection, call } }:
         )}
         {call && <RequestFacts call={call} />}
         <dt>Why ask</dt>
-        <dd>Access asks for confirmation before this action.</dd>
+        <dd>
+          <Link className="button-link" to={ACCESS_ROUTES.app(appId)}>
+            Access
+          </Link>{' '}
+          asks for confirmation before this action.
+        </dd>
       </dl>
       <footer onClickCapture={ignoreDoubleClick}>
         <Button size="sm" disabled={isBusy} onClick={() => reply({ decision: 'denied' })}>

@@ -32,6 +32,7 @@ beforeEach(() => {
       resolveConnection: () => ({ id: 'fs:main', name: 'Main' }) as never,
       appName: (appId) => appId,
       actionLabel: () => 'Read Files',
+      connectionName: () => 'Main',
       onChange: () => () => {},
     },
     confirm: assert.fail,

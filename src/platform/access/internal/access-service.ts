@@ -92,6 +92,10 @@ export class AccessService {
     return onOneLine(this.#registry.app(appId)?.name ?? '') || appId;
   }
 
+  connectionName(connectionId: string): string {
+    return onOneLine(this.#connections.find(connectionId)?.name ?? '') || connectionId;
+  }
+
   actionLabel(actionId: string): string {
     return this.action(actionId)?.action.label ?? actionId;
   }

@@ -71,6 +71,7 @@ function startService(loadLimitMs = 10_000): SandboxService {
     resolveConnection: () => null as never,
     appName: (id: string) => id,
     actionLabel: (id: string) => id,
+    connectionName: (id: string) => id,
     onChange: () => () => {},
   };
   const dispatcher = new DesktopDispatcher({

@@ -22,10 +22,10 @@ export type Admission =
   { ok: true; invocation: InvocationLease | undefined } | { ok: false; code: 'unauthorized' | 'denied' };
 
 export interface AdmissionDeps {
-  access: Pick<AccessService, 'available' | 'check' | 'appName' | 'actionLabel'>;
+  access: Pick<AccessService, 'available' | 'check' | 'appName' | 'actionLabel' | 'connectionName'>;
   cap: Pick<EntryRegistry, 'get'>;
   /** The connection that this request touches, resolved anew each time. */
-  resolve(): { id: string; name: string } | null;
+  resolve(): { id: string } | null;
   confirm: Confirm;
   isFromPage: boolean;
   /** This call is at Ask where others are allowed. */
@@ -80,7 +80,7 @@ export async function admitCapability(
         name: entry.name,
         appName: deps.access.appName(appId),
         actionLabel: deps.access.actionLabel(action),
-        connectionName: connection.name,
+        connectionName: deps.access.connectionName(connection.id),
       };
       const signal = lease?.context.signal ?? deps.signal ?? new AbortController().signal;
       const ask = () => deps.confirm(prompt, signal);

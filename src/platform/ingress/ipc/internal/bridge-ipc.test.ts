@@ -103,6 +103,7 @@ beforeEach(async () => {
     resolveConnection: () => ({ id: 'fs:main', name: 'Main' }) as never,
     appName: (appId: string) => appId,
     actionLabel: () => 'Read files',
+    connectionName: (id: string) => id,
     onChange: () => () => {},
   };
   const confirm = async ({ appId }: { appId: string }) => {

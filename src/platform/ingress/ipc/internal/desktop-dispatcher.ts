@@ -19,7 +19,10 @@ import {
 export interface DispatcherDeps {
   platform: EntryRegistry;
   cap: EntryRegistry;
-  access: Pick<AccessService, 'check' | 'available' | 'resolveConnection' | 'appName' | 'actionLabel' | 'onChange'>;
+  access: Pick<
+    AccessService,
+    'check' | 'available' | 'resolveConnection' | 'appName' | 'actionLabel' | 'connectionName' | 'onChange'
+  >;
   /** Asks the user when the calling component brings no confirmation of its own. */
   confirm: Confirm;
   warn(text: string): void;
@@ -201,10 +204,10 @@ export class DesktopDispatcher {
     return entry?.access || entry?.appScoped ? entry : undefined;
   }
 
-  #connection(entry: Entry, args: unknown, caller: EntryCaller): { id: string; name: string } | null {
+  #connection(entry: Entry, args: unknown, caller: EntryCaller): { id: string } | null {
     if (!entry.access) return null;
     const id = entry.access.connection?.(args, caller);
-    return id ? { id, name: id } : this.#deps.access.resolveConnection(entry.access.action, args);
+    return id ? { id } : this.#deps.access.resolveConnection(entry.access.action, args);
   }
 
   /** The default connection may have changed since the admission. */

@@ -44,6 +44,7 @@ beforeEach(() => {
       resolveConnection: () => connection as never,
       appName: (appId) => appId.toUpperCase(),
       actionLabel: () => 'Read notes',
+      connectionName: (id: string) => id,
       onChange(listener) {
         accessChanged = listener;
         return () => {};
