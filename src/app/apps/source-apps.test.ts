@@ -76,14 +76,15 @@ test('an app has source reviewed, installed and updated at exactly one revision'
     };
   };
   apps.current = {
-    sources: { review: take(REVIEW) },
+    sources: { review: take(REVIEW), settle: take(Promise.resolve()) },
     catalog: { installSnapshot: take(Promise.resolve(APP)), updateSnapshot: take(Promise.resolve(APP)) },
   };
   assert.deepEqual(await call('apps.preview', source), { ok: true, result: REVIEW });
   assert.deepEqual(await call('apps.load', source), { ok: true, result: APP });
   assert.deepEqual(await call('apps.update', update), { ok: true, result: APP });
   const { snapshot } = readSource('/apps/hello');
-  assert.deepEqual(taken, [[snapshot, '/apps/hello', revision, 'notes'], [snapshot], ['hello', snapshot, 'r']]);
+  const installed = [[snapshot], ['r'], ['hello', snapshot, 'r'], ['r']]; // and no review of it is left
+  assert.deepEqual(taken, [[snapshot, '/apps/hello', revision, 'notes'], ...installed]);
 
   assert.deepEqual(await call('apps.load', { ...source, expectedRevision: 'old' }), {
     ok: false,
@@ -95,7 +96,7 @@ test('an app has source reviewed, installed and updated at exactly one revision'
 test('source is reviewed by the right to read its mount, and installed by the right to load apps from it', async () => {
   const { access, apps, call, revision } = await start();
   apps.current = {
-    sources: { review: () => REVIEW },
+    sources: { review: () => REVIEW, settle: async () => {} },
     catalog: { installSnapshot: async () => APP, updateSnapshot: async () => APP },
   };
   const source = { path: '/apps/hello', expectedRevision: revision };

@@ -11,22 +11,27 @@ import type { ModuleContext } from '../../platform/context/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import { seedVfsContent } from '../../platform/vfs-content/index.ts';
 import type { Late } from '../../shared/late.ts';
+import type { AppSummary } from '../../shared/platform-contracts/apps.ts';
 import type { Page } from '../../shell/types.ts';
 
 /** What is written on the virtual disk can become one of the small apps. */
 export interface SourceApps {
-  sources: Pick<AppSourceReviews, 'review'>;
+  sources: Pick<AppSourceReviews, 'review' | 'settle'>;
   catalog: Pick<AppCatalog, 'installSnapshot' | 'updateSnapshot'>;
 }
 
 /** Installs the virtual disk, joined to the mini apps that are written on it. */
 export function installSourceApps(ctx: ModuleContext, access: AccessService, installed: Late<SourceApps>) {
   const apps = () => installed.current ?? refuse();
+  const settled = async (app: AppSummary) => {
+    await apps().sources.settle(app.revision);
+    return app;
+  };
   const { service, seed: seedMounts } = installFilesystem(ctx, access, {
     preview: (files, path, revision, creator) => apps().sources.review(sourcePackage(files), path, revision, creator),
-    load: (files) => apps().catalog.installSnapshot(sourcePackage(files)),
-    update: (appId, files, expectedInstalledRevision) =>
-      apps().catalog.updateSnapshot(appId, sourcePackage(files), expectedInstalledRevision),
+    load: async (files) => settled(await apps().catalog.installSnapshot(sourcePackage(files))),
+    update: async (appId, files, expectedInstalledRevision) =>
+      settled(await apps().catalog.updateSnapshot(appId, sourcePackage(files), expectedInstalledRevision)),
   });
 
   const seedContent = () => seedVfsContent(service);

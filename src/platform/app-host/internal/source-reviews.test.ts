@@ -79,6 +79,14 @@ test('eight reviews are kept at a time', async () => {
   ninth();
 });
 
+test('nobody is asked to review what the agent has installed', async () => {
+  review();
+  await reviews.settle('another');
+  assert.equal(reviews.list().reviews.length, 1);
+  await reviews.settle(HELLO.revision);
+  assert.equal(reviews.list().reviews.length, 0);
+});
+
 test('a preview may do nothing, and is gone without a trace when it stops', async () => {
   const { token } = review();
   const view = await reviews.open(token, 'main');

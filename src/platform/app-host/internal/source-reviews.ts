@@ -157,6 +157,12 @@ export class AppSourceReviews {
     });
   }
 
+  /** This package is installed, by the agent: nobody has to decide on it any more. */
+  async settle(revision: string): Promise<void> {
+    const settled = [...this.#reviews.values()].filter(({ summary }) => summary.revision === revision);
+    await Promise.all(settled.map(({ summary }) => this.discard(summary.token)));
+  }
+
   async discard(token: string): Promise<void> {
     const review = this.#reviews.get(token);
     this.#reviews.delete(token);
