@@ -8,6 +8,8 @@ export interface ToolRequest {
   args?: object;
   /** What the model says to itself before. */
   thinking?: string;
+  /** What it says to the user before. */
+  text?: string;
 }
 
 export interface Result {
@@ -44,9 +46,12 @@ export function playTurn({ prefix, refusal, script }: ScriptedTurn, context: Con
     step = run.next(result);
   }
   if (step.done) return reply(step.value);
-  const { name, args = {}, thinking } = step.value;
-  const call = { type: 'toolCall', id: `${prefix}-${results.length}`, name, arguments: args } as ToolCall;
-  return { stopReason: 'toolUse', content: [...(thinking ? [{ type: 'thinking' as const, thinking }] : []), call] };
+  const { name, args = {}, thinking, text } = step.value;
+  const content: StepAnswer['content'] = [];
+  if (thinking) content.push({ type: 'thinking', thinking });
+  if (text) content.push({ type: 'text', text });
+  content.push({ type: 'toolCall', id: `${prefix}-${results.length}`, name, arguments: args } as ToolCall);
+  return { stopReason: 'toolUse', content };
 }
 
 const reply = (text: string): StepAnswer => ({ stopReason: 'stop', content: [{ type: 'text', text }] });
