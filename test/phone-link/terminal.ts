@@ -5,6 +5,7 @@ import { createInterface } from 'node:readline/promises';
 import type { PhoneEntryTypes } from '../../src/platform/ingress/remote/index.ts';
 import { keyFingerprint } from '../../src/platform/ingress/remote/internal/secure-session/secure-session.ts';
 import { Phone } from './phone.ts';
+import { TerminalPage } from './terminal-page.ts';
 import { watch } from './watch.ts';
 
 const terminal = createInterface(process.stdin, process.stdout);
@@ -20,8 +21,9 @@ if (outcome !== 'approved') end(`The phone was not paired: ${outcome}`);
 await phone.open();
 phone.ended().then((reason) => end(`The desktop is gone: ${reason}`));
 
-let chat: string | null = null;
-let areChatsListed = false;
+const chat = await mainChat();
+await followChat();
+const page = new TerminalPage(phone, chat, say);
 let question: PhoneEntryTypes['interactions.pending']['result']['interactions'][number] | undefined;
 await watch(phone, 'interactions.pending', {}, ({ interactions: [next] }) => {
   if (next && next.id !== question?.id) {
@@ -29,38 +31,46 @@ await watch(phone, 'interactions.pending', {}, ({ interactions: [next] }) => {
   }
   question = next;
 });
-await watch(phone, 'conversations.watch', {}, ({ conversations }) => {
-  if (!areChatsListed) say('Your chats:', ...conversations.map(({ title }) => `  ${title}`), 'Write a message:');
-  areChatsListed = true;
-});
+say('This phone follows the chat Main. Write a message, or /take to use its page yourself:');
 
 for await (const line of terminal) {
   const requestKey = randomUUID();
+  if (await page.takes(line)) continue;
   if (question) {
     const reply = question.kind === 'approval' ? { decision: line === 'y' ? 'approved' : 'denied' } : { answer: line };
     await call('interactions.resolve', { interactionId: question.id, requestKey, ...reply });
-  } else {
-    const sent = await call('chat.send', { conversationId: chat, text: line }, requestKey);
-    if (!chat && sent) watchAnswers(String(sent.conversationId));
+  } else if (line.trim()) {
+    await call('chat.send', { conversationId: chat, text: line }, requestKey);
   }
 }
 
 async function call(name: string, args: Record<string, unknown>, requestKey?: string) {
   const result = await phone.request(name, args, { requestKey }).catch((error) => end(error.message));
-  if (result.outcome === 'ok') return result.data;
-  say(result.error.message ?? result.error.code);
-  return null;
+  if (result.outcome !== 'ok') say(result.error.message ?? result.error.code);
 }
 
-function watchAnswers(conversationId: string): void {
-  chat = conversationId;
-  let last = '';
-  void watch(phone, 'conversations.get', { conversationId }, ({ state, messages }) => {
-    const answer = messages.at(-1);
-    const isOver = state === 'idle' || state === 'error';
-    if (!isOver || answer?.role !== 'assistant' || answer.id === last) return;
-    last = answer.id;
-    say(answer.error ?? answer.text);
+function mainChat(): Promise<string> {
+  return new Promise((resolve) => {
+    void watch(phone, 'conversations.watch', {}, ({ mainId }) => resolve(mainId!));
+  });
+}
+
+/** Tells what is written and done there from now on, wherever it is asked for. */
+async function followChat(): Promise<void> {
+  const told = new Set<string>();
+  let isNew = false;
+  await watch(phone, 'conversations.get', { conversationId: chat }, ({ state, messages }) => {
+    const tell = (id: string, text: string) => {
+      if (isNew && text && !told.has(id)) say(text);
+      told.add(id);
+    };
+    for (const { id, role, text, tools, error } of messages) {
+      if (role === 'user') tell(id, `> ${text}`);
+      for (const tool of tools) if (tool.state === 'done') tell(id + tool.id, `  ${tool.service}: ${tool.summary}`);
+      const isWritten = id !== messages.at(-1)?.id || state === 'idle' || state === 'error';
+      if (role === 'assistant' && isWritten) tell(id, error ?? text);
+    }
+    isNew = true;
   });
 }
 
