@@ -115,7 +115,7 @@ test('a pane in which nothing was asked for shows the tasks of a chat only as lo
   const closed = resources.filter(({ live }) => !live);
   assert.equal(look(null).shown, 'browser: Page');
   assert.equal(look(null, { resources: [] }).shown, 'tasks: Tasks');
-  assert.equal(look('closed', { resources: closed }).shown, 'browser: ');
+  assert.equal(look('closed', { resources: closed }).shown, 'tasks: Tasks');
   assert.equal(look(null, { workspaceKey: 'diary/a', resources: [] }).shown, 'browser: ');
 });
 

@@ -49,7 +49,9 @@ function pickPseudoTab(
   if (tabs.isNewTabOpen) return 'new-tab';
   if (tabs.isFileSelected) return 'file';
   if (tabs.isAppSelected) return 'app';
-  const isEmpty = panel.selectedResourceId === null && !resources.some(isLivePage);
+  const selected = resources.find(({ id }) => id === panel.selectedResourceId);
+  // A page of the last start is still selected, but has no tab.
+  const isEmpty = (!selected || selected.kind === 'browser') && !resources.some(isLivePage);
   return isChatWorkspace(workspaceKey) && (tabs.isTasksForced || isEmpty) ? 'tasks' : null;
 }
 
