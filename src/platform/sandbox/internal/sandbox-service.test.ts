@@ -427,10 +427,10 @@ test('a partition goes to the next sandbox once nothing is left in it, and never
   const { session } = shell.page(first.view.page);
   const renewing = Promise.withResolvers<void>();
   session.renewing = () => renewing.promise;
-  const closed = first.close();
+  await first.close(); // a run has only seconds to end, and a busy computer may take longer to clean up
   service.create('one', script());
   renewing.resolve();
-  await closed;
+  await turn();
   const fourth = service.create('one', script());
   const [one, two, three] = new Set(partitions());
   assert.deepEqual(partitions(), [one, two, three, one]);
@@ -438,6 +438,7 @@ test('a partition goes to the next sandbox once nothing is left in it, and never
 
   session.renewing = () => Promise.reject(new Error('something is left'));
   await fourth.close();
+  await turn();
   service.create('one', script());
   assert.equal(new Set(partitions()).size, 4);
 });

@@ -239,7 +239,7 @@ export class Sandbox implements SandboxHandle {
     void this.close();
   }
 
-  async #end(): Promise<void> {
+  #end(): void {
     this.abort();
     this.#isAlive = false;
     clearTimeout(this.#loadTimer);
@@ -248,7 +248,8 @@ export class Sandbox implements SandboxHandle {
     this.#stopServing();
     this.#parts.ended();
     this.view.page.close();
-    await this.#parts.partitions.giveBack(this.#session);
+    // Nobody gets it before it is clean. A busy computer can need longer for that than the run of a script has to end.
+    void this.#parts.partitions.giveBack(this.#session);
   }
 
   #closePort(): void {
