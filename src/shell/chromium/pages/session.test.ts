@@ -182,21 +182,27 @@ test('the next one who uses a partition finds nothing of the one before', async 
   next.close();
 });
 
-test('a partition is as new only once the process of its page has ended', {
-  skip: process.platform === 'win32',
-}, async () => {
-  const renderers = async () => {
-    const { processInfo } = await shell.protocol.send('SystemInfo.getProcessInfo');
-    return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
-  };
-  const others = await renderers();
-  const page = shell.openPage({ partition: 'ending' });
-  await page.load(shell.site);
-  const id = (await renderers()).find((it) => !others.includes(it))!;
-  process.kill(id, 'SIGSTOP'); // it ends as late as on a busy machine
-  await shell.session('ending').renew();
-  assert.throws(() => process.kill(id, 0), { code: 'ESRCH' });
-});
+for (const { name, script } of [
+  { name: 'its page', script: '0' },
+  { name: 'its page and of a service worker', script: REGISTER },
+]) {
+  test(`a partition is as new only once the process of ${name} has ended`, {
+    skip: process.platform === 'win32',
+  }, async () => {
+    const renderers = async () => {
+      const { processInfo } = await shell.protocol.send('SystemInfo.getProcessInfo');
+      return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+    };
+    const others = await renderers();
+    const page = shell.openPage({ partition: 'ending' });
+    await page.load(shell.site);
+    await evaluate(page, script);
+    const id = (await renderers()).find((it) => !others.includes(it))!;
+    process.kill(id, 'SIGSTOP'); // it ends as late as on a busy machine
+    await shell.session('ending').renew();
+    assert.throws(() => process.kill(id, 0), { code: 'ESRCH' });
+  });
+}
 
 test('a page gets no permission and no device', async () => {
   const page = shell.openPage({ partition: 'strict' });

@@ -127,6 +127,7 @@ export class ChromiumSession implements Session {
     for (const { page } of [...this.#pages.keys()]) page.close();
     await Promise.all(this.#endings); // until then, they could store something
     await this.#withPlace(async (place, target) => {
+      await this.#endWorkers(target);
       // Cookies of their last moment may still be on their way, and other origins could read them.
       do await this.#clearThrough(target);
       while (await this.#hasCookies(target));
@@ -199,12 +200,18 @@ export class ChromiumSession implements Session {
    * The engine drops a page before the page's process has ended, and a script that is busy goes on until then. It does not
    * say which process that is, but lists it no longer.
    */
-  async #ending(dropped: Promise<void>): Promise<void> {
+  async #ending(dropped: Promise<unknown>): Promise<void> {
     const before = this.#renderers(); // the engine hears this before it hears of the close
     await dropped;
     const after = await this.#renderers();
     const ending = (await before).filter((id) => !after.includes(id));
     while (ending.some(isRunning)) await sleep(LOOK_MS);
+  }
+
+  /** A service worker may keep the process of a closed page, and with it the page's busy script. */
+  async #endWorkers({ sessionId }: Target): Promise<void> {
+    await this.#protocol.send('ServiceWorker.enable', undefined, sessionId);
+    await this.#ending(this.#protocol.send('ServiceWorker.stopAllWorkers', undefined, sessionId));
   }
 
   /** Ids of the processes that pages run in. */
