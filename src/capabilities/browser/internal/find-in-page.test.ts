@@ -109,7 +109,7 @@ test('each match comes into sight in turn, and the last one is selected in the e
 });
 
 test('a search gives way to the next one, and stops at too many matches', async () => {
-  await show(`${'<p>Some <b>words</b></p>'.repeat(30_000)}<p>The end`);
+  await show(`${'<p>Some'.repeat(10_001)}<p>The end`);
   const first = find('end');
   const second = await find('some');
   assert.deepEqual([(await first).count, second.count, second.isCut], [0, 10_000, true]);

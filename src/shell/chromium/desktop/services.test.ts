@@ -3,8 +3,7 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { startTestEngine, type TestEngine } from '../testing/engine.ts';
+import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
 import { HostClipboard } from './clipboard.ts';
 import { SystemNotifications } from './notifications.ts';
 import { SystemPower } from './power.ts';
@@ -69,7 +68,3 @@ test('sleep and waking are told', { skip: process.platform !== 'linux' }, async 
   process.env.PATH = path;
   rmSync(folder, { recursive: true });
 });
-
-async function until(condition: () => Promise<boolean>): Promise<void> {
-  for (const deadline = Date.now() + 5000; !(await condition()); await sleep(10)) assert.ok(Date.now() < deadline);
-}

@@ -36,9 +36,10 @@ for (const { name, keys, answer } of [
 ]) {
   test(name, async () => {
     await evaluate('document.activeElement.blur()');
+    const before = Date.now();
     const answered = boxes.ask(null, BOX);
     await shown('Allow access?');
-    await press('Escape'); // too early: it was meant for what was there before
+    await press('Escape', before); // it was meant for what was there then
     await sleep(UNREAD_MS);
     for (const key of keys) await press(key);
     assert.equal(await answered, answer);
@@ -127,17 +128,14 @@ async function evaluate(expression: string): Promise<unknown> {
 }
 
 async function shown(title: string | null): Promise<void> {
-  const deadline = Date.now() + 5000;
-  while ((await evaluate('document.querySelector(".box h2")?.textContent ?? null')) !== title) {
-    assert.ok(Date.now() < deadline, `no box ${title}`);
-    await sleep(10);
-  }
+  await until(async () => (await evaluate('document.querySelector(".box h2")?.textContent ?? null')) === title);
 }
 
-async function press(key: string): Promise<void> {
+/** `at`: when the user pressed it, if the engine hears of it only now. */
+async function press(key: string, at = Date.now()): Promise<void> {
   const text = key === 'Enter' ? '\r' : key.length === 1 ? key : undefined;
   const session = engine.engine.hostTarget.sessionId;
   const params = { key, code: key, text, windowsVirtualKeyCode: { Enter: 13, Escape: 27, Tab: 9 }[key] };
-  await engine.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', ...params }, session);
+  await engine.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', timestamp: at / 1000, ...params }, session);
   await engine.protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...params, text: undefined }, session);
 }

@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { KeyPress, MenuItem } from '../../types.ts';
 import type { Target } from '../contract.ts';
-import { startTestEngine, type TestEngine } from '../testing/engine.ts';
+import { startTestEngine, type TestEngine, until } from '../testing/engine.ts';
 import { HostMenus } from './menus.ts';
 
 let engine: TestEngine;
@@ -53,11 +53,11 @@ test('accelerators of hidden items work, those of disabled ones and editing keys
 test('F10 opens the menu, which the keyboard steers', async () => {
   done.length = 0;
   assert.equal(menus.takeKey(press('F10')), true);
-  await until(`document.activeElement.textContent.startsWith('New Tab')`);
+  await shown(`document.activeElement.textContent.startsWith('New Tab')`);
   for (const key of ['ArrowRight', 'ArrowLeft', 'ArrowDown', 'n']) await type(key);
   await type('Enter');
-  await until(`!document.querySelector('.menu')`);
-  await sleep(50);
+  await shown(`!document.querySelector('.menu')`);
+  await until(() => done.length > 0);
   assert.deepEqual(done, ['New Tab']);
 });
 
@@ -65,29 +65,26 @@ test('a context menu has closed before its item is clicked; standard items act o
   done.length = 0;
   const menu = [item('Copy Link', { id: 'copy-link' }), { role: 'selectAll' } as const];
   const closed = menus.popup(menu, { x: 5000, y: 10 }).then((id) => done.push(`closed with ${id}`));
-  await until(`document.querySelector('.menu')`);
+  await shown(`document.querySelector('.menu')`);
   await choose('Copy Link');
   await closed;
-  await sleep(10);
+  await until(() => done.length > 1);
   assert.deepEqual(done, ['closed with copy-link', 'Copy Link']);
 
   const selected = menus.popup([{ role: 'selectAll' }], { x: 10, y: 10 });
-  await until(`document.querySelector('.menu')`);
+  await shown(`document.querySelector('.menu')`);
   await choose('Select All');
   assert.equal(await selected, null);
-  await sleep(100);
-  const length = await evaluate(
-    view.sessionId,
-    'document.querySelector("input").selectionEnd - document.querySelector("input").selectionStart',
-  );
-  assert.equal(length, 'some text'.length);
+  const selection = `(({ value, selectionStart, selectionEnd }) => value.slice(selectionStart, selectionEnd))
+    (document.querySelector('input'))`;
+  await until(async () => (await evaluate(view.sessionId, selection)) === 'some text');
 });
 
 test('Escape and a click beside it close a context menu', async () => {
   const ways = [() => type('Escape'), () => click(500, 5)];
   for (const close of ways) {
     const chosen = menus.popup([item('Reload')], { x: 10, y: 10 });
-    await until(`document.querySelector('.menu')`);
+    await shown(`document.querySelector('.menu')`);
     await sleep(50); // the engine moves the focus out of the view a moment later
     await close();
     assert.equal(await chosen, null);
@@ -103,12 +100,8 @@ async function evaluate(sessionId: string, expression: string): Promise<unknown>
   return (await engine.protocol.send('Runtime.evaluate', { expression, returnByValue: true }, sessionId)).result.value;
 }
 
-async function until(condition: string): Promise<void> {
-  const deadline = Date.now() + 5000;
-  while (!(await evaluate(host, `Boolean(${condition})`))) {
-    assert.ok(Date.now() < deadline, condition);
-    await sleep(10);
-  }
+async function shown(condition: string): Promise<void> {
+  await until(() => evaluate(host, `Boolean(${condition})`));
 }
 
 async function choose(label: string): Promise<void> {
