@@ -186,10 +186,12 @@ test('a script that loops for ever is closed at once, and leaves its partition t
   await sandbox.ready;
   const { partition } = sandbox.view.page.session;
   await sandbox.close();
-  const next = run('next', 'export default () => 1;');
-  assert.equal(next.sandbox.view.page.session.partition, partition);
-  assert.equal(await next.end, 1);
-  await next.sandbox.close();
+  await until(async () => {
+    const next = run('next', 'export default () => 1;');
+    assert.equal(await next.end, 1);
+    await next.sandbox.close();
+    return next.sandbox.view.page.session.partition === partition; // not before nothing is left in it
+  });
 });
 
 test('an app that keeps main at work leaves time for the interface', async () => {

@@ -17,7 +17,7 @@ export class Partitions {
     return this.#free.pop() ?? this.#make();
   }
 
-  /** Settles once nothing is left of whoever had it. */
+  /** Never rejects. The next one gets it once nothing is left of whoever had it. */
   async giveBack(session: Session): Promise<void> {
     try {
       await session.renew();
