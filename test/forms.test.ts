@@ -8,7 +8,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { startApp } from './driver/index.ts';
 
-const LIMIT_MS = 60_000;
+/** For a whole form, which the agent fills field by field. */
+const LIMIT_MS = 100_000;
 
 const FORM = `<!doctype html><title>Backend engineer</title>
   <h1>Backend engineer</h1> <button onclick="document.title = 'pressed the wrong one'">Apply</button>

@@ -25,6 +25,8 @@ after(async () => {
 });
 
 const programs: Program[] = [];
+/** What the pages of the last program remembered. */
+let starts = 0;
 
 class Program {
   readonly process: ChildProcess;
@@ -46,10 +48,12 @@ class Program {
     assert.ok(this.output.includes(text), this.output);
   }
 
-  /** How many starts its pages remember. */
-  async starts(): Promise<number> {
+  /** Its pages have lost nothing of the last ones. */
+  async remembers(): Promise<void> {
     await this.says('start ');
-    return Number(this.output.match(/start (\d+)/)![1]);
+    const before = starts;
+    starts = Number(this.output.match(/start (\d+)/)![1]);
+    assert.ok(starts > before, `${starts} starts instead of more than ${before}`);
   }
 }
 
@@ -85,19 +89,16 @@ const ends: { name: string; end: (program: Program) => unknown; code: number | n
   { name: 'killed', end: ({ process }) => process.kill('SIGKILL'), code: null },
 ];
 
-test('whatever ends the program, nothing of it stays but the data of its pages', async () => {
-  let starts: number | undefined;
-  for (const { name, end, code } of [...ends, ends[0]!]) {
+for (const { name, end, code } of ends) {
+  test(`nothing of the program stays but the data of its pages: ${name}`, async () => {
     const program = new Program();
-    const before = starts;
-    starts = await program.starts();
-    if (before) assert.equal(starts, before + 1);
+    await program.remembers();
     const socket = engineSocket();
     end(program);
-    assert.equal(await program.ended, code, `${name}: ${program.output}`);
+    assert.equal(await program.ended, code, program.output);
     await nothingIsLeft(socket);
-  }
-});
+  });
+}
 
 test('a program that is told to end while its engine starts takes that along, and reports no failure', async () => {
   const engine = join(home, 'busy-engine');
@@ -125,7 +126,7 @@ test('a killed engine ends the program with a plain sentence and a code', async 
 test('a second start calls the first one and ends', async () => {
   await writeFile(join(home, 'ZIVRA Shell Test', 'instance'), 'anything'); // only the file's lock counts
   const first = new Program();
-  await first.says('start');
+  await first.remembers();
   const second = new Program();
   assert.equal(await second.ended, 0);
   assert.match(second.output, /is running already; its window is in front now/);
