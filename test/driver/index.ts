@@ -13,7 +13,8 @@ import { Remote } from './remote.ts';
 /** The program's folder in the folder of the user's data. */
 const NAMES = { start: 'ZIVRA', dev: 'ZIVRA Dev', demo: 'ZIVRA Test', test: 'ZIVRA Test' };
 
-const START_LIMIT_MS = 30_000;
+/** Far more tests than processors may start programs at the same time. */
+const START_LIMIT_MS = 110_000;
 const STOP_LIMIT_MS = 20_000;
 
 export interface AppOptions {
