@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { until } from '../src/shell/chromium/testing/engine.ts';
 import { startApp } from './driver/index.ts';
 
 /** For a whole form, which the agent fills field by field. */
@@ -110,6 +111,7 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
     <= document.querySelector('.thread').getBoundingClientRect().bottom`);
   await ui.click('.request button', 'Allow once');
   await ui.waitFor('document.querySelector(".message:last-child .answer")', LIMIT_MS);
+  await until(() => sent.length > 0); // the press is answered before the site has it
   assert.deepEqual(sent, [ANSWERS]);
 
   const seen = readFileSync(log, 'utf8');
