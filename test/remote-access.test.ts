@@ -2,16 +2,15 @@ import assert from 'node:assert/strict';
 import { createHash, randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { PhoneEntryTypes } from '../src/platform/ingress/remote/index.ts';
 import { TestKeyring } from '../src/shell/chromium/testing/keyring.ts';
-import { type App, startApp } from './driver/index.ts';
+import { startApp } from './driver/index.ts';
 import { installApp } from './install-app.ts';
 import { pair, pairWithDemo, turnOn } from './phone-link/pair.ts';
 import { type RemotePhone, startPhone } from './phone-link/phone-process.ts';
 import { Relay } from './phone-link/relay.ts';
 import { watch } from './phone-link/watch.ts';
-import { signInCode } from './sign-in-code.ts';
+import { signInCode, signInLink } from './sign-in-code.ts';
 
 const relay = await Relay.start();
 after(() => relay[Symbol.asyncDispose]());
@@ -97,14 +96,6 @@ test('a paired phone chats, decides, sends a file and opens an app, and nothing 
   assert.ok(titles.includes('say next') && !titles.includes('say late'));
   assert.ok(!heard.has('say next'));
 });
-
-async function signInLink(app: App): Promise<string> {
-  for (;;) {
-    const link = /To turn on remote access, open (\S+)/.exec(app.output)?.[1];
-    if (link) return link;
-    await sleep(10);
-  }
-}
 
 async function call<Name extends keyof PhoneEntryTypes>(
   phone: RemotePhone,

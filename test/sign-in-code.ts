@@ -9,3 +9,12 @@ export async function signInCode(app: App, count = 1): Promise<string> {
     await sleep(10);
   }
 }
+
+/** The link that signs the owner in for phones, in place of an e-mail as well. */
+export async function signInLink(app: App): Promise<string> {
+  for (;;) {
+    const link = /To turn on remote access, open (\S+)/.exec(app.output)?.[1];
+    if (link) return link;
+    await sleep(10);
+  }
+}
