@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import type { Connection } from '../../platform/db/index.ts';
@@ -75,6 +75,13 @@ test('while a phone could still be authorized, nothing is deleted', async (t) =>
   };
   await assert.rejects(deleteAllData({ ...steps, resetRemoteAccess }), /a secret survives/);
   assert.equal(count(steps.databases.zivra, 'settings'), 1);
+});
+
+test('everything goes also where the disk has no room for the mark of a deletion', async (t) => {
+  const steps = filled(t);
+  mkdirSync(join(dirname(steps.databases.zivra.name), 'deleting', 'x'), { recursive: true }); // it cannot be written
+  await deleteAllData(steps).catch(() => {}); // nor removed
+  assert.equal(count(steps.databases.zivra, 'settings'), 0);
 });
 
 test('a failure that comes later tells the user that something is gone', async (t) => {

@@ -47,7 +47,11 @@ const KEPT_CHAT_TABLES = ['workload_image_key'];
 /** Fails with a text for the user only where something is gone by then. */
 export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
   const mark = markOf(steps.databases);
-  writeFileSync(mark, '');
+  try {
+    writeFileSync(mark, '');
+  } catch (error) {
+    log.warn('a deletion that is cut off will not be finished:', errorMessage(error)); // a full disk must not refuse it
+  }
   try {
     // First of all: no phone may stay authorized while local data is being deleted.
     await steps.resetRemoteAccess?.();
