@@ -62,7 +62,8 @@ test('the phone page leads from the sign-in to a paired phone, and back to a new
   const candidate = { fingerprint: '0123456789abcdef'.repeat(4) };
   await tell({ ...ON, pairing: { ...WAITING, phase: 'awaiting_approval', code: null, candidate } });
   await shows('0123');
-  await ui.waitFor(`document.activeElement.innerText.includes('0123')`); // no button is left to have the focus
+  // No button is left to have the focus.
+  await ui.waitFor(`document.activeElement !== document.body && document.activeElement.innerText.includes('0123')`);
   await ui.press('Escape');
   await asked('remote.cancelPairing');
 

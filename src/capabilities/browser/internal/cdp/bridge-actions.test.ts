@@ -47,6 +47,11 @@ async function show(html: string, name = 'it'): Promise<number> {
   return bridge.resolveByName(name, ['button', 'link', 'textbox', 'combobox', 'checkbox', 'radio']);
 }
 
+/** An action is over a moment before the page has heard of it. */
+async function tells(told: unknown): Promise<void> {
+  await until(async () => (await bridge.evaluate('told')) === told);
+}
+
 /** `told`: what the page has in its variable of this name after the action. */
 const cases: { name: string; html: string; act: (id: number) => Promise<unknown>; result?: unknown; told?: unknown }[] =
   [
@@ -195,7 +200,7 @@ for (const { name, html, act, result, told } of cases) {
   test(name, async () => {
     const id = await show(html);
     assert.equal(await act(id), result);
-    assert.equal(await bridge.evaluate('told'), told);
+    await tells(told);
   });
 }
 
@@ -238,8 +243,7 @@ for (const { name, html, fails } of uploads) {
     const message = `upload(ref=${id}): no <input type="file"> found within 5 ancestor levels; can't upload`;
     if (fails) return assert.rejects(bridge.upload(id, [FILE]), { message });
     await bridge.upload(id, [FILE]);
-    await until(() => bridge.evaluate('told !== undefined'));
-    assert.equal(await bridge.evaluate('told'), basename(FILE));
+    await tells(basename(FILE));
   });
 }
 
@@ -269,7 +273,7 @@ test('finds a control by its name also after the page has replaced it', async ()
   assert.notDeepEqual(await bridge.resolveByNameAll('it', ['button']), [id]);
   await bridge.evaluate(`document.body.innerHTML = '${html}'`);
   await bridge.click(await bridge.resolveByName('it', ['button']));
-  assert.equal(await bridge.evaluate('told'), true);
+  await tells(true);
 });
 
 test('refuses to click what is not there', async () => {
@@ -286,5 +290,5 @@ test('fills and clicks in a frame of another site within a frame of another site
   await bridge.keyboardType('Ada');
   assert.equal(await bridge.callOnRef(name, 'function () { return this.value; }'), 'Ada');
   await bridge.clickByText('send');
-  assert.equal(await bridge.evaluate('location.hash'), '#sent');
+  await until(() => bridge.evaluate(`location.hash === '#sent'`));
 });
