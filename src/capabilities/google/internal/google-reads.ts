@@ -1,3 +1,4 @@
+import { EntryError } from '../../../platform/registry/index.ts';
 import type { CapEntries } from '../../../shared/sdk/index.ts';
 import { readDocument } from './google-document.ts';
 import {
@@ -80,7 +81,7 @@ export const listFiles: GoogleRead<'drive.listFiles'> = {
   url: ({ query, limit = DEFAULT_LIMIT, pageToken }) =>
     address(ORIGINS.drive, '/drive/v3/files', [
       ['pageSize', String(limit)],
-      ['q', query === undefined ? 'trashed = false' : `trashed = false and (${query})`],
+      ['q', query === undefined ? 'trashed = false' : `trashed = false and (${enclosable(query)})`],
       ['corpora', 'user'],
       ['spaces', 'drive'],
       ['fields', 'nextPageToken,incompleteSearch,files(id,name,mimeType,modifiedTime,webViewLink)'],
@@ -112,6 +113,16 @@ export const getDocument: GoogleRead<'docs.getDocument'> = {
     address(ORIGINS.docs, `/v1/documents/${encodeURIComponent(documentId)}`, [['includeTabsContent', 'true']]),
   result: (response, { documentId }) => readDocument(json(response), documentId),
 };
+
+/** A bracket too many would end the one around the query, and with it the rule before that. */
+function enclosable(query: string): string {
+  let depth = 0;
+  for (const [mark] of query.replace(/'(?:\\.|[^\\'])*'/gs, '').matchAll(/[()]/g)) {
+    depth += mark === '(' ? 1 : -1;
+    if (depth < 0) throw new EntryError('invalid_args', 'The query closes a bracket that it has not opened.');
+  }
+  return query;
+}
 
 type Parameter = [name: string, value: string | undefined];
 

@@ -31,6 +31,11 @@ test('each read asks for no more than it shows', () => {
   ]);
 });
 
+test('a search for files cannot end the rule that leaves out the trash', () => {
+  assert.ok(listFiles.url({ query: "(name = 'a)' or name = 'it\\'s)')" }));
+  assert.throws(() => listFiles.url({ query: "name = 'a') or (trashed = true" }), { code: 'invalid_args' });
+});
+
 test('what Google leaves out is empty', () => {
   assert.deepEqual(listMessages.result(answer({}), {}), {
     messages: [],
