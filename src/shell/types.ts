@@ -371,6 +371,8 @@ export interface Page extends Events<PageEvents> {
   /** Until undone, its user is not at this computer: what the page asks is answered as if nobody saw it. */
   askNobody(): Undo;
   toggleDeveloperTools(): void;
+  /** Shows its elements in the developer tools, also where they are open already. */
+  inspect(): void;
   readonly debugger: PageDebugger;
   /** Throws when the values cannot be carried. */
   send(channel: string, ...values: Message[]): void;

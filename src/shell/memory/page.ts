@@ -148,6 +148,10 @@ export class MemoryPage implements Page {
     this.hasDeveloperTools = !this.hasDeveloperTools;
   }
 
+  inspect(): void {
+    this.hasDeveloperTools = true;
+  }
+
   async insertCss(css: string): Promise<void> {
     this.css.push(css);
   }

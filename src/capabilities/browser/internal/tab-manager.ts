@@ -300,7 +300,9 @@ export class TabManager {
     const { page } = view;
     view.on('boundsChanged', () => this.resized.emit(id));
     const moveTo = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
-      if (isMainFrame) tab.url = url;
+      if (!isMainFrame) return;
+      tab.url = url;
+      log.debug(`tab navigated (${id}, host=${loggedHost(url)})`);
     };
     page.on('rendererGone', () => this.#crashed.add(id));
     page.on('navigationStarted', ({ isMainFrame }) => isMainFrame && this.#crashed.delete(id));

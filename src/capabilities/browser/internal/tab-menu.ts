@@ -26,6 +26,6 @@ export function tabMenu(
     menu.push(separator);
   }
   menu.push({ role: 'copy', disabled: !selectionText }, { role: 'paste' }, { role: 'selectAll' });
-  if (isDev) menu.push(separator, { label: 'Inspect Element', click: () => page.toggleDeveloperTools() });
+  if (isDev) menu.push(separator, { label: 'Inspect Element', click: () => page.inspect() });
   return menu;
 }

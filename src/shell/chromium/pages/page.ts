@@ -238,6 +238,13 @@ export class ChromiumPage implements Page {
     });
   }
 
+  inspect(): void {
+    this.#do(async ({ targetId }) => {
+      const tools = { targetId, panelId: 'elements' };
+      this.#toolsId = (await this.#parts.protocol.send('Target.openDevTools', tools)).targetId;
+    });
+  }
+
   send(channel: string, ...values: Message[]): void {
     const text = messageText(channel, values);
     this.#do(({ bridge }) => bridge.send(text));
