@@ -1,4 +1,4 @@
-import { PanelLeftClose } from 'lucide-react';
+import { PanelLeftClose, PanelLeftOpen } from 'lucide-react';
 import { createContext, type ReactNode, useContext } from 'react';
 import { IconButton } from '../kit/index.ts';
 import { setNavHidden } from './layout-store.ts';
@@ -39,7 +39,7 @@ export function AppNavShowButton({ name, onShow }: { name: string; onShow(): voi
       id={SHOW_ID}
       label={`Show ${name}`}
       title={`Show ${name} (⌘⇧E)`}
-      icon={<PanelLeftClose />}
+      icon={<PanelLeftOpen />}
       onClick={() => {
         onShow();
         focusNext(HIDE_ID);
