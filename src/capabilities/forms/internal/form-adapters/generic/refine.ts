@@ -4,7 +4,7 @@ import type { Control } from '../page-controls/control.ts';
 const LIBRARY_PORTAL = /downshift-\d|\biti-\d|react-?select\S*menu|select__menu/i;
 const GENERIC_PORTAL = /[-_](?:menu|listbox|popup|flyout)(?![a-z\d_])/i;
 
-const PLUMBING = /(?:re)?captcha|csrf|xsrf|nonce|honeypot|utm[_-]|^tabs?[-_]|[-_]tab$|^goog-|^gt-|^te-/i;
+const PLUMBING = /(?:re)?captcha|csrf|xsrf|nonce|honeypot|utm[_-]|^tabs?[-_]|[-_]tab$|^goog-(?:gt|te)-/i;
 const UI_PREFIX = /^(?:btn|lbl|txt|ddl|chk|cbo|rad|fld|inp|sel)\s+/;
 const OPAQUE = /^(?:.{0,2}|(?:field|item|option|input|select|value|col|q)\s*\d*|[\da-f]{6,})$/;
 
