@@ -85,7 +85,8 @@ const cases: { name: string; html: string; fields: string[] }[] = [
         <label><input type="checkbox" name="y"> Web</label> <label><input type="checkbox" name="w"> Fair</label>
         <label><input type="checkbox" name="v"> Press</label> <label><input type="checkbox" name="u"> Other</label>
       <label>Skills <select multiple><option>Go<option>Rust</select></label>
-      <label><input type="checkbox" name="z" required> I agree</label>`,
+      <label><input type="checkbox" name="z" required> I agree to the cookie policy</label>
+      <label><input type="checkbox" name="c"> Allow cookies</label>`,
     fields: [
       'select Country*: Chad | Peru',
       'radio-group Work permit?*: Yes | No',
@@ -93,7 +94,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       'radio-group Are you of full age?: Yes | No',
       'checkbox-group How did you hear of us?: Friend | Web | Fair | Press | Other',
       'select Skills (by hand): Go | Rust',
-      'checkbox I agree*',
+      'checkbox I agree to the cookie policy*',
     ],
   },
   {

@@ -29,8 +29,9 @@ export function isChrome(control: Control): boolean {
   if (role === 'text' || role === 'combobox') {
     if (/^(?:q|query|search)$/i.test(nameAttr ?? '') || /\bsearch\b(?!.*\?$)/i.test(label)) return true; // no question
   }
-  if (DROPDOWNS.includes(role) && LANGUAGE_SWITCH.test(label)) return true;
   if (state.hidden && label === '' && (role === 'text' || role === 'textarea')) return true;
+  if (state.required) return false; // nobody has to answer a banner
+  if (DROPDOWNS.includes(role) && LANGUAGE_SWITCH.test(label)) return true;
   return role !== 'button' && isChromeField({ label, isToggle: /^(?:checkbox|switch|radio)$/.test(role) });
 }
 
