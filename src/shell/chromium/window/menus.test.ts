@@ -18,7 +18,7 @@ before(async () => {
   host = engine.engine.hostTarget.sessionId;
   menus = new HostMenus(Promise.resolve(engine.engine), { quit: () => done.push('quit') });
   menus.setApplicationMenu([
-    { label: 'File', submenu: [item('New Tab', { accelerator: 'CmdOrCtrl+T' }), { role: 'quit' }] },
+    { label: 'File', submenu: [item('New Tab', { accelerator: 'CmdOrCtrl+T' }), { role: 'hide' }, { role: 'quit' }] },
     { label: 'Edit', submenu: [{ role: 'copy' }, { role: 'selectAll' }] },
     {
       label: 'Tabs',
@@ -40,12 +40,13 @@ before(async () => {
 });
 after(() => engine.close());
 
-test('accelerators of hidden items work, those of disabled ones and editing keys are left to the page', async () => {
+test('accelerators of hidden items work; disabled ones, and what the menu cannot do itself, are left to the page', async () => {
   done.length = 0;
   assert.equal(menus.takeKey(press('t', { control: true })), true);
   assert.equal(menus.takeKey(press('1', { control: true })), true);
   assert.equal(menus.takeKey(press('q', { control: true })), true);
   assert.equal(menus.takeKey(press('c', { control: true })), false);
+  assert.equal(menus.takeKey(press('h', { control: true })), false);
   assert.equal(menus.takeKey(press('F2')), false);
   assert.deepEqual(done, ['New Tab', 'Tab 1', 'quit']);
 });

@@ -67,8 +67,9 @@ export class HostMenus {
       return true;
     }
     const item = type === 'keyDown' && findByKey(this.#menu, { key, code, modifiers });
-    if (!item || commandOf(item)) return false;
-    this.#choose(item);
+    const action = item && this.#actionOf(item);
+    if (!action) return false; // editing is up to the page, and hiding the program to macOS
+    action();
     return true;
   }
 
@@ -88,8 +89,11 @@ export class HostMenus {
   #choose(item: MenuItem): void {
     const command = commandOf(item);
     if (command) void this.#edit(command);
-    else if (item.click) item.click();
-    else if (item.role) this.#actions[item.role]?.();
+    else this.#actionOf(item)?.();
+  }
+
+  #actionOf({ click, role }: MenuItem): (() => void) | undefined {
+    return click ?? (role && this.#actions[role]);
   }
 
   /** Editing commands travel with keys, and so to the view that has the keyboard. */
