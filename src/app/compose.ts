@@ -68,7 +68,7 @@ export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): 
     const logging = await composition.install('logging', () => startLogging(shell, testMode), {
       close: (started) => started.close(),
     });
-    prepareWindowPlatform(shell, platform.nativeUi, isDev, appRoot);
+    prepareWindowPlatform(shell, platform.nativeUi, appRoot);
     const open = (name: DatabaseName) => {
       const connection = platform.databases[name].get();
       log.debug(`${name}.db opened`);

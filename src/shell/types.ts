@@ -89,8 +89,6 @@ export interface ShellApp
   openFolder(path: string): void;
   /** Local only: nothing is ever uploaded. */
   keepCrashRecords(): void;
-  /** macOS only, elsewhere nothing. */
-  setDockIcon(path: string): void;
 }
 
 export interface SecretStore {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDbConnection, type DbConnection, resolveDbKeyHex } from '../../platform/db/index.ts';
 import {
@@ -96,9 +96,7 @@ export async function startLogging({ app }: Pick<Shell, 'app'>, testMode: boolea
 }
 
 /** Whatever a page could ask for is decided before the first page exists. */
-export function prepareWindowPlatform(shell: Shell, nativeUi: NativeUi, isDev: boolean, appRoot: string): void {
-  const icon = join(appRoot, 'build', 'icon-dev.png');
-  if (isDev && shell.app.platform === 'darwin' && existsSync(icon)) shell.app.setDockIcon(icon);
+export function prepareWindowPlatform(shell: Shell, nativeUi: NativeUi, appRoot: string): void {
   const main = shell.session();
   registerAppProtocol(main, join(appRoot, 'ui', 'build'));
   applySessionPolicy({ browse: shell.session('persist:browse'), main }, (labels, relyingPartyId) =>

@@ -27,7 +27,6 @@ export class MemoryApp implements ShellApp {
   readonly opened: string[] = [];
   exitCode: number | null = null;
   keepsCrashRecords = false;
-  dockIcon: string | null = null;
   userAgent = 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/150.0.0.0 Safari/537.36';
 
   /** False: no browser takes an address. */
@@ -90,9 +89,6 @@ export class MemoryApp implements ShellApp {
   }
   keepCrashRecords(): void {
     this.keepsCrashRecords = true;
-  }
-  setDockIcon(path: string): void {
-    this.dockIcon = path;
   }
 
   #mustBeEarly(): void {

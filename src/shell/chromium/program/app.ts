@@ -123,8 +123,6 @@ export class ChromiumApp implements ShellApp {
     keepCrashRecords(this.folders.crashes);
   }
 
-  setDockIcon(_path: string): void {}
-
   #mustBeEarly(): void {
     if (this.#ready) throw new Error('the program is already starting');
   }
