@@ -102,6 +102,8 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     html: `<div><div>Full name<sup>*</sup></div><input name="f1"></div> <p>E-mail (required)<br><input name="mail"></p>
       <table><tr><th>Telefon<td><input name="t1"></table> <input name="city">
       <p>Sex <input type="radio" name="s" value="f"> Female<br><input type="radio" name="s" value="m"> Male</p>
+      <div><label>Salary</label><div><span>EUR</span><input></div></div> <div><label>Bonus <b>a year</b> <input></label></div>
+      <p><label>Shift</label> <input type="radio" name="t">Day <input type="radio" name="t">Night</p>
       <h3>Plan</h3><div><label><input type="radio" name="p"> Team</label> <label><input type="radio" name="p"> Solo</label></div>
       <fieldset><legend>Birth</legend><label>Day <input></label></fieldset>
       <fieldset><legend>Home</legend><label>Street <input></label></fieldset>
@@ -112,6 +114,9 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       'text Telefon',
       'text City',
       'radio-group Sex: Female | Male',
+      'text Salary',
+      'text Bonus a year',
+      'radio-group Shift: Day | Night',
       'radio-group Plan: Team | Solo',
       'text Birth: Day',
       'text Home: Street',

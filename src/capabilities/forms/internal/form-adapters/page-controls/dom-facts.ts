@@ -147,6 +147,7 @@ class FactReader {
     const label = this.#labelFor(element);
     const wrapping = element.closest('label');
     const legendPath = this.#legendsAround(element);
+    const textBeside = this.#textBeside(element);
     const maxLength = /^\d+$/.test(attribute('maxlength') ?? '') ? Number(attribute('maxlength')) : undefined;
     const isMultiple = element.hasAttribute('multiple') || attribute('aria-multiselectable') === 'true';
     const signals: ControlSignals = {
@@ -158,10 +159,10 @@ class FactReader {
       autocomplete: attribute('autocomplete') ?? '',
       placeholder: clean(attribute('placeholder')),
       ariaLabel: clean(attribute('aria-label')),
-      labelFor: (label && this.#displayText(label)) || siblingLabelOf(element),
+      labelFor: (label && this.#displayText(label)) || (isToggle(element) && textBeside ? '' : siblingLabelOf(element)),
       wrappingLabel: wrapping ? this.#displayText(wrapping) : '',
       contextualLabel: this.#headingOf(element) || (typeOf(element) === 'file' ? textAround(element) : ''),
-      textBeside: this.#textBeside(element),
+      textBeside,
       ...(Number.isSafeInteger(maxLength) && { maxLength }),
       ...(isMultiple && { multiple: true }),
       ...(legendPath.length > 0 && { legendPath }),
@@ -198,12 +199,12 @@ class FactReader {
 
   /** Many forms tie no label to a control: the text just stands before it, or behind a box to tick. */
   #textBeside(element: PageElement): string {
-    const isToggle = /^(?:checkbox|radio)$/.test(roleOf(element));
-    const rows = isToggle ? `${ROWS}, p, div` : ROWS;
+    const isBehind = isToggle(element);
+    const rows = isBehind ? `${ROWS}, p, div` : ROWS;
     for (let it = element; it.parentElement && !it.matches(rows); it = it.parentElement) {
       const nodes = [...it.parentElement.childNodes];
       const at = nodes.indexOf(it);
-      for (const node of isToggle ? nodes.slice(at + 1) : nodes.slice(0, at).reverse()) {
+      for (const node of isBehind ? nodes.slice(at + 1) : nodes.slice(0, at).reverse()) {
         const isElement = node.nodeType === 1;
         if (isElement && (node.matches(ANSWERED) || node.querySelector(ANSWERED))) return '';
         const text = isElement ? this.#textOf(node) : clean(node.textContent);
@@ -248,6 +249,11 @@ function roleOf(element: PageElement): ControlRole {
   return role === 'textbox' ? 'text' : (role as ControlRole);
 }
 
+/** Its label stands behind it. */
+function isToggle(element: PageElement): boolean {
+  return /^(?:checkbox|radio)$/.test(roleOf(element));
+}
+
 function stateOf(element: PageElement): ControlState {
   return {
     ...((element.hasAttribute('required') || element.getAttribute('aria-required') === 'true') && { required: true }),
@@ -290,16 +296,18 @@ function textAround(element: PageElement): string {
   return '';
 }
 
-/** Of a label that names no control and stands before this one, or alone with it in a box. */
+/** Of a label that names no control and stands before this one or its box, or alone with it in a box. */
 function siblingLabelOf(element: PageElement): string {
-  for (let it = element.previousElementSibling; it; it = it.previousElementSibling) {
-    if (CONTROL_TAGS.includes(it.localName) || it.querySelector(FIELDS)) break; // what stands before is that one's
-    if (it.localName === 'label' && !it.hasAttribute('for')) return ownTextOf(it);
+  const isAlone = (box: PageElement) => box.querySelectorAll(FIELDS).length <= 1;
+  for (let box: PageElement | null = element; box && !box.matches(ROWS) && isAlone(box); box = box.parentElement) {
+    for (let it = box.previousElementSibling; it; it = it.previousElementSibling) {
+      if (CONTROL_TAGS.includes(it.localName) || it.querySelector(FIELDS)) break; // what stands before is that one's
+      if (it.localName === 'label' && !it.hasAttribute('for')) return ownTextOf(it);
+    }
   }
   const box = element.closest(FIELD_BOXES);
   const label = box?.querySelector('label');
-  if (!box || !label || label.hasAttribute('for') || box.querySelectorAll(FIELDS).length > 1) return '';
-  return ownTextOf(label);
+  return box && label && !label.hasAttribute('for') && !label.contains(element) && isAlone(box) ? ownTextOf(label) : '';
 }
 
 /** Without the marks behind it. */
