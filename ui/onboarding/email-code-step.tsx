@@ -62,23 +62,19 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
     if (code) edit(code);
   }
 
-  function reject() {
-    setIsRejected(true);
-    focus(boxes.length - 1);
-  }
-
   async function verify(event: FormEvent) {
     event.preventDefault();
     const code = joinCode(boxes);
     if (!code || isVerifying || isRejected) return;
     setIsVerifying(true);
     try {
-      if ((await onboardingActions.verifyCode(code)).error) reject();
+      const { error } = await onboardingActions.verifyCode(code);
+      setIsRejected(error === 'invalid_code'); // after any other failure the same code may be tried again
     } catch {
-      reject();
       setLocalError('exchange_failed');
     }
     setIsVerifying(false);
+    focus(boxes.length - 1);
   }
 
   async function resend() {
