@@ -1,7 +1,9 @@
 import { Check, Smartphone } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { Link } from 'react-router';
+import { useStore } from 'zustand';
 import type { RemoteAccessStatus } from '../../src/shared/platform-contracts/remote-access.ts';
+import { OnboardingStore } from '../app/onboarding-store.ts';
 import { Badge, Button, Failure, inputClass, SectionCard, Switch } from '../kit/index.ts';
 import { ForgetRemoteAccess } from './forget-remote-access.tsx';
 import { PairedPhonesList } from './paired-phones-list.tsx';
@@ -21,6 +23,9 @@ export function RemoteAccessPanel({ status }: { status: RemoteAccessStatus }) {
   const isOn = REMOTE_INDICATOR_STATES.includes(state);
   const isLinked = isOn || state === 'disabled';
   const badge = REMOTE_STATE_BADGES[state];
+  const linkText = useStore(OnboardingStore, ({ config }) => config?.codesAreShown)
+    ? 'Check your notifications. Click “Turn on remote access” to sign in.'
+    : 'Check your email. Open the sign-in link on this computer.';
   return (
     <>
       <SectionCard
@@ -50,11 +55,7 @@ export function RemoteAccessPanel({ status }: { status: RemoteAccessStatus }) {
             {state === 'off' && error !== 'no_service' && <SignInForm email={email} onEmail={setEmail} />}
             {state === 'signing_in' && (
               <div className="line">
-                <span role="status">
-                  {signIn === 'check_email'
-                    ? 'Check your email. Open the sign-in link on this computer.'
-                    : 'Sending the sign-in link…'}
-                </span>
+                <span role="status">{signIn === 'check_email' ? linkText : 'Sending the sign-in link…'}</span>
                 <Button size="sm" onClick={() => runRemoteAction((it) => it.cancelSignIn())}>
                   Cancel
                 </Button>
