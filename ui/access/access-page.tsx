@@ -47,8 +47,12 @@ export function AccessPage() {
           <Route path="*" element={<Navigate to={ACCESS_ROUTES.resources} replace />} />
         </Routes>
       )}
-      {!access && !hasEnded && <Loading>Loading access…</Loading>}
-      {!access && hasEnded && <Failure onRetry={watchAgain}>Access could not be read.</Failure>}
+      {!access && !hasEnded && <Loading className="access-state">Loading access…</Loading>}
+      {!access && hasEnded && (
+        <Failure className="access-state" onRetry={watchAgain}>
+          Access could not be read.
+        </Failure>
+      )}
       <AccountSignInDialog />
     </div>
   );

@@ -8,7 +8,7 @@ import { appUses } from '../access/connections.ts';
 import { setKeyOfConnection } from '../access/resource-groups.ts';
 import { useAccessState } from '../access/use-access-state.ts';
 import { counted } from '../chat/counted.ts';
-import { Badge } from '../kit/index.ts';
+import { Badge, Failure } from '../kit/index.ts';
 import type { useScheduleActions } from '../schedules/use-schedule-actions.ts';
 import { AppSchedules } from './app-schedules.tsx';
 import { humanizeViewName } from './app-texts.ts';
@@ -84,7 +84,7 @@ function Belongings({
   schedules: number;
   onFunctions(): void;
 }) {
-  const { state: access, hasEnded } = useAccessState();
+  const { state: access, hasEnded, watchAgain } = useAccessState();
   const { uses, tables } = (access && appUses(access, app.id)) ?? { uses: [], tables: [] };
   const [firstTable] = tables;
   const isKnown = app.state === 'ready'; // an app that is off still has what it keeps
@@ -102,7 +102,7 @@ function Belongings({
         {access && uses.length === 0 && (
           <p className="muted">{isKnown ? 'Nothing outside the app.' : 'Shown while the app is on.'}</p>
         )}
-        {!access && hasEnded && <p className="failure">Access could not be read.</p>}
+        {!access && hasEnded && <Failure onRetry={watchAgain}>Access could not be read.</Failure>}
       </Panel>
       <Panel title="Inside this app">
         <ul className="fact-rows">

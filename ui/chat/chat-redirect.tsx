@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { Button, Spinner } from '../kit/index.ts';
+import { Button, Loading } from '../kit/index.ts';
 import { useConversationList } from './conversations.ts';
 import { chatPath, openChatId, readOpenChat } from './open-chat.ts';
 
@@ -26,10 +26,7 @@ export function ChatRedirect({ isLeft }: { isLeft(): boolean }) {
   if (list) return null;
   return (
     <div className="chat empty">
-      <p className="loading" role="status">
-        <Spinner />
-        Loading Chat…
-      </p>
+      <Loading role="status">Loading Chat…</Loading>
     </div>
   );
 }

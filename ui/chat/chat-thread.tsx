@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState } from 'react';
 import type { ConversationView, MessageView, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { reuseEqual } from '../bridge/reuse-equal.ts';
-import { Spinner } from '../kit/index.ts';
+import { Loading } from '../kit/index.ts';
 import { ChatMessage } from './chat-message.tsx';
 import { ChatWelcome } from './chat-welcome.tsx';
 import { isConversationBusy } from './conversations.ts';
@@ -19,10 +19,7 @@ export function ChatThread({ view, loading, pending, onSuggest }: ChatThreadProp
   if (loading) {
     return (
       <div className="thread empty">
-        <p className="loading" role="status">
-          <Spinner />
-          Loading the chat…
-        </p>
+        <Loading role="status">Loading the chat…</Loading>
       </div>
     );
   }

@@ -46,7 +46,7 @@ export function FunctionsLayout({
             {apps.length > 0 && (
               <FunctionList apps={apps} query={query} lastRuns={lastRuns.runs} choice={choice} onChoose={setChosen} />
             )}
-            {apps.length === 0 && <p className="muted">No installed functions. Add an app with a function to start.</p>}
+            {apps.length === 0 && <p className="empty">No installed functions. Add an app with a function to start.</p>}
             {!only && <OtherApps apps={installed} />}
           </div>
           {app && script && (

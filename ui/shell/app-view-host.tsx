@@ -2,7 +2,7 @@ import { Component, type ReactNode, Suspense, useEffect, useMemo, useRef, useSta
 import type { ViewDescriptor } from '../../src/shared/platform-contracts/apps.ts';
 import { TRUSTED_UI_PAGES } from '../app/trusted-ui-pages.ts';
 import { callPlatform, viewClient } from '../bridge/calls.ts';
-import { Button } from '../kit/index.ts';
+import { Button, Loading } from '../kit/index.ts';
 import { ViewActiveContext } from '../kit/view-active.ts';
 import { type LayOut, useNativePlace } from './use-native-place.ts';
 
@@ -39,11 +39,7 @@ function OpenedAppView({ appId, view, active, onRetry }: AppViewProps & { onRetr
     <div className="app-view" hidden={!active}>
       <div ref={place} className="app-view-place">
         <ViewActiveContext value={active}>
-          {!opened && (
-            <p className="empty" role="status">
-              Loading app…
-            </p>
-          )}
+          {!opened && <LoadingApp />}
           {opened && 'error' in opened && (
             <div className="empty" role="alert">
               <p>{opened.error}</p>
@@ -98,12 +94,18 @@ function TrustedView({ descriptor }: { descriptor: ViewDescriptor }) {
   const Page = pageOf(descriptor)!;
   return (
     <AppViewErrorBoundary onFailure={() => closeView(descriptor)}>
-      <Suspense fallback={<p className="empty loading">Loading app…</p>}>
+      <Suspense fallback={<LoadingApp />}>
         <Page client={client} />
       </Suspense>
     </AppViewErrorBoundary>
   );
 }
+
+const LoadingApp = () => (
+  <div className="empty">
+    <Loading role="status">Loading app…</Loading>
+  </div>
+);
 
 const LOAD_FAILED = 'The app view could not load.';
 
