@@ -25,8 +25,17 @@ export function film(
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
     undo.push(() => void protocol.send('Target.detachFromTarget', { sessionId }).catch(() => {})); // the page is gone
     if (isOver) return;
+    // Every frame: with every second one, a page at rest gives none at all. With a lower quality, what moves looks different
+    // in every picture, and a video of a page that scrolls takes seven times as much.
+    const format = { format: 'jpeg', quality: 85, everyNthFrame: 1 } as const;
+    const draw = () => protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
     undo.push(
       protocol.listen(sessionId, async ({ method, params }) => {
+        // Begun while the page was crashed, the pictures of one at rest may never come.
+        if (method === 'Inspector.targetReloadedAfterCrash') {
+          await protocol.send('Page.stopScreencast', {}, sessionId).catch(() => {});
+          await draw().catch(() => {});
+        }
         if (method !== 'Page.screencastFrame') return;
         const { data, sessionId: frame } = params;
         next = Math.max(performance.now(), next + 1000 / maxFrameRate);
@@ -41,10 +50,8 @@ export function film(
     );
     // Not waited for: a crashed page refuses it once it is loaded again, and is drawn from then on all the same.
     protocol.send('Page.enable', {}, sessionId).catch(() => {});
-    // Every frame: with every second one, a page at rest gives none at all. With a lower quality, what moves looks different
-    // in every picture, and a video of a page that scrolls takes seven times as much.
-    const format = { format: 'jpeg', quality: 85, everyNthFrame: 1 } as const;
-    await protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
+    protocol.send('Inspector.enable', {}, sessionId).catch(() => {});
+    await draw();
   };
   const end = () => {
     isOver = true;
