@@ -33,7 +33,7 @@ export function film(
       protocol.listen(sessionId, async ({ method, params }) => {
         // Begun while the page was crashed, the pictures of one at rest may never come.
         if (method === 'Inspector.targetReloadedAfterCrash') {
-          await protocol.send('Page.stopScreencast', {}, sessionId).catch(() => {});
+          await protocol.send('Page.stopScreencast', undefined, sessionId).catch(() => {});
           await draw().catch(() => {});
         }
         if (method !== 'Page.screencastFrame') return;
@@ -50,7 +50,7 @@ export function film(
     );
     // Not waited for: a crashed page refuses it once it is loaded again, and is drawn from then on all the same.
     protocol.send('Page.enable', {}, sessionId).catch(() => {});
-    protocol.send('Inspector.enable', {}, sessionId).catch(() => {});
+    protocol.send('Inspector.enable', undefined, sessionId).catch(() => {});
     await draw();
   };
   const end = () => {
