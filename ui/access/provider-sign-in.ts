@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
-import { errorMessage } from '../../src/shared/error-message.ts';
 import type { LoginEvent, LoginMessage, LoginPrompt } from '../../src/shared/platform-contracts/models.ts';
 import type { callPlatform, watchPlatform } from '../bridge/calls.ts';
+import { failureText } from '../bridge/failure-text.ts';
 
 export type SignInLink = Extract<LoginEvent, { type: 'auth_url' | 'device_code' }>;
 
@@ -67,7 +67,9 @@ export class ProviderSignIn {
       if (this.#isOver) return this.#cancel();
       for (const message of this.#early.splice(0)) this.#take(message);
     } catch (error) {
-      this.state.setState({ phase: { kind: 'failed', error: errorMessage(error) } });
+      this.state.setState({
+        phase: { kind: 'failed', error: failureText(error, 'Sign-in could not start. Try again.') },
+      });
     }
   }
 

@@ -1,4 +1,4 @@
-import { Button } from '../kit/index.ts';
+import { Button, Loading } from '../kit/index.ts';
 import { WorkspacePane } from '../workspace/workspace-pane.tsx';
 import { useWorkspace, workspaceStore } from '../workspace/workspace-store.ts';
 import { hideWorkspace, setChatFocus } from './layout-store.ts';
@@ -22,7 +22,11 @@ export function WorkspaceContent({ workspaceKey, place }: WorkspacePlace) {
   }
   return (
     <section className="pane" aria-label="Workspace">
-      {loading && <p className="empty">Loading workspace…</p>}
+      {loading && (
+        <div className="empty">
+          <Loading>Loading workspace…</Loading>
+        </div>
+      )}
       {!loading && error && (
         <div className="empty" role="alert">
           <p>{error}</p>

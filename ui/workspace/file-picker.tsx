@@ -1,9 +1,9 @@
 import { ChevronRight, File, Folder } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { errorMessage } from '../../src/shared/error-message.ts';
 import { callPlatform, capClient } from '../bridge/calls.ts';
-import { Button, Failure, ignoreDoubleClick } from '../kit/index.ts';
+import { failureText } from '../bridge/failure-text.ts';
+import { Button, Failure, ignoreDoubleClick, Loading } from '../kit/index.ts';
 import { copyFileToDisk } from './copy-file.ts';
 import { PaneButton } from './pane-button.tsx';
 import { WorkspaceFileSelection } from './pane-stores.ts';
@@ -41,7 +41,7 @@ export function FilePicker({ onOpen, onBack }: { onOpen(path: string): void; onB
       const path = await copyFileToDisk(file);
       if (input.isConnected) onOpen(path); // else the picker was closed meanwhile
     } catch (failure) {
-      setError(errorMessage(failure) || 'The file could not open.');
+      setError(failureText(failure, 'The file could not open.'));
     } finally {
       setCopying(false);
     }
@@ -86,7 +86,6 @@ export function FilePicker({ onOpen, onBack }: { onOpen(path: string): void; onB
             </Button>
           )}
         </header>
-        {isBusy && <p className="muted">Loading files…</p>}
         {error && <Failure>{error}</Failure>}
         {shown.length > 0 && (
           <ul className="list" onClickCapture={ignoreDoubleClick}>
@@ -114,6 +113,7 @@ export function FilePicker({ onOpen, onBack }: { onOpen(path: string): void; onB
             ))}
           </ul>
         )}
+        {isBusy && <Loading>Loading files…</Loading>}
         {!isBusy && !error && shown.length === 0 && <p className="muted">No files match.</p>}
       </section>
       <div>
@@ -151,7 +151,7 @@ function useFolder(place: string) {
         (failure) => {
           if (isGone) return;
           setEntries([]);
-          setError(errorMessage(failure) || 'Files could not load.');
+          setError(failureText(failure, 'Files could not load.'));
         },
       )
       .finally(() => isGone || setLoading(false));

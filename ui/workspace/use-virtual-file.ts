@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { errorMessage } from '../../src/shared/error-message.ts';
 import { FILE_CALL_LIMIT_BYTES } from '../../src/shared/size-limits.ts';
 import { capClient } from '../bridge/calls.ts';
+import { failureText } from '../bridge/failure-text.ts';
 import { type FilePreview, readVirtualFilePreview } from './file-preview.ts';
 import { markEditRefused } from './unsaved-edits.ts';
 
@@ -18,7 +18,7 @@ export function useVirtualFile(path: string) {
     let isGone = false;
     readVirtualFilePreview(path).then(
       (read) => isGone || setFile(read),
-      (failure) => isGone || setError(errorMessage(failure) || 'Could not read this file.'),
+      (failure) => isGone || setError(failureText(failure, 'Could not read this file.')),
     );
     return () => {
       isGone = true;
@@ -56,7 +56,7 @@ export function useVirtualFile(path: string) {
       setLastEdit(before === null ? null : { before, revision: entry.revision });
       return true;
     } catch (failure) {
-      setError(errorMessage(failure) || 'Could not save this file.');
+      setError(failureText(failure, 'Could not save this file.'));
       return false;
     } finally {
       setSaving(false);

@@ -1,6 +1,6 @@
 import { File } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { Button, Failure, ignoreDoubleClick, inputClass } from '../kit/index.ts';
+import { Button, Failure, ignoreDoubleClick, inputClass, Loading } from '../kit/index.ts';
 import { closeWorkspaceSheet, setChatFocus } from '../shell/layout-store.ts';
 import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
@@ -40,7 +40,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
           </p>
         </div>
       </header>
-      {!file && !error && <p className="muted">Loading file…</p>}
+      {!file && !error && <Loading>Loading file…</Loading>}
       {file && <FileNotes file={file} />}
       {file && !draft && <FileContent file={file} name={name} />}
       {draft && (

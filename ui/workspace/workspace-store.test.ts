@@ -99,7 +99,7 @@ test('a failed fetch loses no event: it goes into the cached snapshot', async ()
   store.receive(added(6, 'new'));
   await fetches[1]!.fail();
   assert.deepEqual(titles(), ['one', 'two', 'new']);
-  assert.deepEqual([store.getSnapshot().loading, store.getSnapshot().error], [false, 'Error: gone']);
+  assert.deepEqual([store.getSnapshot().loading, store.getSnapshot().error], [false, 'gone']);
 });
 
 test('an abandoned fetch with waiting events leaves no snapshot behind that lacks them', async () => {

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { WorkspaceEvent, WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
 import { callPlatform } from '../bridge/calls.ts';
+import { failureText } from '../bridge/failure-text.ts';
 import { applyWorkspaceChange, replayEvents } from './workspace-changes.ts';
 
 export interface WorkspaceState {
@@ -45,7 +46,8 @@ export class WorkspaceStore {
       const fetched = await this.#call('workspace.get', { key });
       if (selection === this.#selections) this.#endFetch(key, fetched, null);
     } catch (error) {
-      if (selection === this.#selections) this.#endFetch(key, this.#state.snapshot, String(error));
+      if (selection === this.#selections)
+        this.#endFetch(key, this.#state.snapshot, failureText(error, 'The workspace could not load.'));
     }
   }
 
