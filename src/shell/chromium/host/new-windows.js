@@ -2,10 +2,13 @@
 {
   const windows = new Map();
   let lastId = 0;
+  /** Its opener may write a page into it that asks something. Both would wait for the answer, and nobody sees them ask. */
+  const cancel = ({ dialog }) => dialog.cancel();
 
   Object.assign(host, {
     attachWindow(id, viewId, options) {
       const view = makeView(viewId, options);
+      view.addEventListener('dialog', cancel);
       stage.append(view);
       windows.get(id).attach(view);
       windows.delete(id);
@@ -26,7 +29,9 @@
     },
     /** Loads that document again, now as the site has asked for it. */
     async releaseWindow(viewId) {
-      hideFromSites(views.get(viewId));
+      const view = views.get(viewId);
+      view.removeEventListener('dialog', cancel);
+      hideFromSites(view);
       await taken(viewId);
     },
   });

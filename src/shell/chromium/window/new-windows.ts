@@ -134,7 +134,6 @@ class WindowTarget {
   #tell: (url: string | null) => void = () => {};
   #held: string | null = null;
   #isAnswered = false;
-  #undo: Undo = () => {};
 
   constructor(protocol: Protocol, targetId: string, openerId?: string) {
     this.#protocol = protocol;
@@ -163,22 +162,12 @@ class WindowTarget {
   }
 
   end(): void {
-    this.#undo();
     this.#tell(null);
   }
 
-  /** Its opener may write a page into it that asks something. Both would wait for the answer, and nobody sees them ask. */
   async #attach(): Promise<string> {
-    const { sessionId } = await this.#protocol.send('Target.attachToTarget', {
-      targetId: this.targetId,
-      flatten: true,
-    });
-    const dismiss = () => this.#protocol.send('Page.handleJavaScriptDialog', { accept: false }, sessionId);
-    this.#undo = this.#protocol.listen(sessionId, ({ method }) => {
-      if (method === 'Page.javascriptDialogOpening') dismiss().catch(() => {}); // it is closed
-    });
-    this.#protocol.send('Page.enable', {}, sessionId).catch(() => {}); // as above
-    return sessionId;
+    const { targetId } = this;
+    return (await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true })).sessionId;
   }
 }
 
