@@ -56,7 +56,8 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
     // First of all: no phone may stay authorized while local data is being deleted.
     await steps.resetRemoteAccess?.();
     await deleteLocalData(steps).catch((error) => {
-      log.error('deleting all data stopped:', errorMessage(error));
+      // One that the program's end cuts off is no failure: the next start finishes it.
+      if (!steps.isEnding?.()) log.error('deleting all data stopped:', errorMessage(error));
       throw new EntryError('unavailable', 'Delete failed — some data is already gone. Try again to delete the rest.');
     });
   } finally {
