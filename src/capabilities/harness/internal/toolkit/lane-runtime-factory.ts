@@ -11,7 +11,7 @@ import { guardedModels } from '../models/run-models.ts';
 import { type ContentRedactor, IDENTITY_REDACTOR } from '../privacy/content-redactor.ts';
 import { type SkillSource, skillResources } from '../skills/run-skills.ts';
 import { accessForModel, accessHook, allowedTools, bindConnections } from '../tools/access-gate.ts';
-import { bindTools } from '../tools/run-tools.ts';
+import { bindTools, limitResults } from '../tools/run-tools.ts';
 import { sendsPrivateValues } from '../tools/sent-values.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { PiHarnessSessionRuntime } from './lane-runtime.ts';
@@ -80,11 +80,13 @@ export class PiSessionRuntimeFactory {
     };
     refuseWithoutAccess();
 
-    const { AgentHarness, BACKGROUND_CONTEXT: context } = await loadToolkit();
+    const { AgentHarness, BACKGROUND_CONTEXT: context, DEFAULT_COMPACTION_SETTINGS } = await loadToolkit();
     const { resources, systemPrompt } = await skillResources(profile, skills, redactor, context);
     const thinkingLevel = options.thinkingLevel ?? profile.thinkingLevel;
     const tools = allowedTools(profile.tools, appId, access);
     const activeToolNames = profile.activeToolNames.filter((name) => tools.some((tool) => tool.name === name));
+    const boundTools = bindTools(bindConnections(tools, appId, access), profile, redactor);
+    const { contextWindow } = model.model;
     let failure: ModelFailureKind | undefined;
     const onFailure = (kind: typeof failure) => {
       failure = kind;
@@ -95,12 +97,14 @@ export class PiSessionRuntimeFactory {
         models: guardedModels(model.models, redactor, refuseWithoutAccess, onFailure),
         model: model.model,
         systemPrompt,
-        tools: toolkitTools(bindTools(bindConnections(tools, appId, access), profile, redactor)),
+        tools: toolkitTools(limitResults(boundTools, contextWindow)),
         activeToolNames,
         toolContext,
         ...(thinkingLevel && { thinkingLevel }),
         ...(toolExecution && { toolExecution }),
         resources,
+        // More than the largest answer of a tool: a history that ends with a larger one cannot be shortened.
+        compaction: { ...DEFAULT_COMPACTION_SETTINGS, keepRecentTokens: Math.ceil(contextWindow * 0.3) },
       },
       context,
     );

@@ -316,6 +316,25 @@ test('the summary of a long history is redacted too', async () => {
   await later.close();
 });
 
+test('a run goes on whatever the length of what its tools answer', async () => {
+  const read: ModelTool = {
+    ...greet,
+    execute: async () => ({ content: [{ type: 'text', text: 'a page '.repeat(300_000) }] }),
+  };
+  let pages = 0;
+  const reply = (context: object) => {
+    const request = JSON.stringify(context);
+    if (request.length / 4 > model.model.contextWindow) return providerFailure('prompt is too long');
+    if (request.includes('context summarization')) return answer('It reads.');
+    return ++pages > 8 ? answer('Done') : answer(toolCall('greet', { name: 'you' }));
+  };
+  model.answers(...Array(20).fill(reply));
+  const runtime = await runtimes.create(options({ tools: [read] }));
+  assert.equal(status(await runtime.prompt('Read')), 'completed');
+  assert.equal(pages, 9);
+  await runtime.close();
+});
+
 test('a cancelled answer ends the operation and keeps its partial text', async () => {
   const begun = Promise.withResolvers<void>();
   const onEvent = (event: RunEvent) => {

@@ -1,9 +1,28 @@
 import type { ModelTool, ToolContext } from '../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
+import { truncated } from '../../../../shared/truncated.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
 import { SENDING, sendsPrivateValues } from './sent-values.ts';
+
+/**
+ * Tools whose answers the model can take in, however much there is on a page or in a document. A token has about four
+ * characters, so that the largest answer fills a quarter of the model's window.
+ */
+export function limitResults(tools: readonly ModelTool[], contextWindow: number): ModelTool[] {
+  return tools.map((tool) =>
+    copyTool(tool, {
+      async execute(...call) {
+        const result = await tool.execute(...call);
+        const content = result.content.map((part) =>
+          part.type === 'text' ? { ...part, text: truncated(part.text, contextWindow) } : part,
+        );
+        return { ...result, content };
+      },
+    }),
+  );
+}
 
 /** Tools that run with the user's real values, while the model sees placeholders on both ends. */
 export function bindTools(
