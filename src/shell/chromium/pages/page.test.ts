@@ -418,6 +418,21 @@ test('input for a page that hangs does not reach the next one', async () => {
   neighbour.close();
 });
 
+test('a client of the debugger that goes in the middle of a click lets the button go', async () => {
+  const page = shell.openPage();
+  await page.load(`${shell.site}/a`);
+  await page.runScript(`addEventListener('mouseup', () => (document.title = 'let go'))`);
+  const press = { type: 'mousePressed', x: 20, y: 20, button: 'left', clickCount: 1 };
+  // A page that is not drawn yet misses it.
+  await until(async () => {
+    await page.debugger.attach();
+    await page.debugger.send('Input.dispatchMouseEvent', press);
+    page.debugger.detach();
+    return page.title === 'let go';
+  });
+  page.close();
+});
+
 test('closing settles everything that is open, once', async () => {
   const page = shell.openPage();
   const told = record(page, 'destroyed');
