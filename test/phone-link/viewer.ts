@@ -47,7 +47,9 @@ export const VIEWER = `<!doctype html><title>Phone</title><video muted autoplay 
       video.srcObject = new MediaStream([track]);
       video.requestVideoFrameCallback(look);
     };
-    peer.addTransceiver('video', { direction: 'recvonly' });
+    // Of the profiles of H.264, iPhones have the constrained ones.
+    const codecs = RTCRtpReceiver.getCapabilities('video').codecs.filter((it) => !/level-id=(?!42e0)/.test(it.sdpFmtpLine));
+    peer.addTransceiver('video', { direction: 'recvonly' }).setCodecPreferences(codecs);
     return offer();
   }
   function reconnect(iceServers) {

@@ -188,8 +188,9 @@ export class StreamHostPage {
     const parameters = sender.getParameters();
     const [first, ...others] = parameters.encodings.length > 0 ? parameters.encodings : [{}];
     const scaleResolutionDownBy = Math.max(1, width / maxWidth);
-    // The preferences of the transceiver do not decide: the engine would take what the offer names first.
-    const codec = RTCRtpSender.getCapabilities('video')?.codecs.find((it) => /^video\/h264$/i.test(it.mimeType));
+    // The preferences of the transceiver do not decide: the engine would take what the offer names first. It refuses the
+    // profiles of H.264 that a phone does not offer, and then all of this.
+    const codec = parameters.codecs.find((it) => /^video\/h264$/i.test(it.mimeType));
     const encoding = { ...first, maxBitrate, maxFramerate, scaleResolutionDownBy, ...(codec && { codec }) };
     await sender.setParameters({ ...parameters, encodings: [encoding, ...others] });
     if (path === peer.path) return;
