@@ -52,7 +52,7 @@ export class LiveAnswers {
     const { store, runs } = deps;
     for (const message of store.openMessages()) {
       const { id, run_id: runId, conversation_id: conversationId } = message;
-      this.follow({ runId: runId!, conversationId, messageId: id, calls: store.calls(message) });
+      this.follow({ runId: runId!, conversationId, messageId: id, calls: store.calls(message) }, true);
     }
     this.#subscriptions = [
       runs.onChange(() => this.#runsChanged()),
@@ -61,11 +61,11 @@ export class LiveAnswers {
     ];
   }
 
-  /** The answer has just been stored, or the program ended while it was live. */
-  follow(answer: Answer): void {
+  /** The answer has just been stored, or the program ended while it was live, which has cut it off. */
+  follow(answer: Answer, isCutOff = false): void {
     const run = this.run(answer.runId);
     if (isActive(run)) this.#answers.set(answer.runId, { ...answer, thinking: '' });
-    else this.#finish(answer, run);
+    else this.#finish(answer, run, isCutOff);
   }
 
   get(runId: string): LiveAnswer | undefined {
@@ -135,13 +135,14 @@ export class LiveAnswers {
     this.#unstored.delete(answer);
   }
 
-  #finish({ runId, conversationId, messageId, calls }: Answer, run: RunSnapshot | undefined): void {
+  #finish(answer: Answer, run: RunSnapshot | undefined, isCutOff = false): void {
+    const { runId, conversationId, messageId, calls } = answer;
     const ended = run?.state === 'completed' ? 'done' : 'failed';
     this.#deps.store.finishMessage({
       id: messageId,
       conversationId,
       text: run?.output ?? '',
-      error: run?.state === 'failed' ? run.error || 'The chat could not finish this answer.' : null,
+      error: failureOf(run, isCutOff),
       calls: calls.map((call) => (call.state === 'running' ? { ...call, state: ended } : call)),
       time: this.#deps.now(),
     });
@@ -177,6 +178,13 @@ export class LiveAnswers {
     this.#deps.store.setThinking(answer.messageId, thinking);
     this.#deps.changed();
   }
+}
+
+/** None for an answer that the user has stopped. One that the program's end has cut off would pass for a whole one. */
+function failureOf(run: RunSnapshot | undefined, isCutOff: boolean): string | null {
+  const unfinished = 'The chat could not finish this answer.';
+  if (run?.state === 'failed') return run.error || unfinished;
+  return isCutOff && run && run.state !== 'completed' ? unfinished : null;
 }
 
 function isActive(run: RunSnapshot | undefined): run is RunSnapshot {
