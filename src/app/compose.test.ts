@@ -120,7 +120,7 @@ test('an error of a page is logged without the values of the profile', async () 
   assert.doesNotMatch(log, /Ada/);
 });
 
-test('a file that cannot be opened ends the start with a plain box, and stays as it is', async () => {
+test('a damaged file ends the start with a box that says so, and stays as it is', async () => {
   shell.secrets.state = 'unavailable';
   await start();
   const path = join(userData, 'data', 'chat.db');
@@ -132,12 +132,9 @@ test('a file that cannot be opened ends the start with a plain box, and stays as
   shell.secrets.state = 'unavailable';
   await start();
   assert.equal(shell.app.exitCode, 1);
-  assert.deepEqual(shell.boxes.errors, [
-    {
-      title: 'Zivra could not start',
-      text: 'A required service could not start. Restart Zivra and try again.',
-    },
-  ]);
+  const advice = 'Put the folder back from a backup, or move it away to begin anew, then start again.';
+  const text = `A file of your data in ${userData} is damaged or missing. ${advice}`;
+  assert.deepEqual(shell.boxes.errors, [{ title: 'Zivra could not start', text }]);
   assert.equal(shell.windows.length, 0);
   assert.equal(readFileSync(path, 'utf8'), 'x'.repeat(5_000));
 });

@@ -1,3 +1,4 @@
+import { isDamageError } from '../platform/db/index.ts';
 import {
   assertBundleOnly,
   isConnectorSelftest,
@@ -9,6 +10,7 @@ import { EntryRegistry } from '../platform/registry/index.ts';
 import { CAP_ENTRY_NAMES } from '../shared/bridge/cap-entries.ts';
 import { PLATFORM_ENTRY_NAMES } from '../shared/bridge/platform-entries.ts';
 import { errorMessage } from '../shared/error-message.ts';
+import { StartError } from '../shared/start-error.ts';
 import type { Shell } from '../shell/types.ts';
 import { installModules } from './modules.ts';
 import { CLOSE_LIMIT_MS, Composition, INSTALL_ORDER } from './start/composition.ts';
@@ -61,7 +63,10 @@ export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): 
     log.error('platform startup failed:', errorMessage(error));
     await composition.close();
     closeDatabases(); // the databases may have failed halfway through their opening
-    await endFailedStart(shell, error);
+    const { userData } = app.folders;
+    const advice = 'Put the folder back from a backup, or move it away to begin anew, then start again.';
+    const damage = new StartError(`A file of your data in ${userData} is damaged or missing. ${advice}`);
+    await endFailedStart(shell, isDamageError(error) ? damage : error);
   };
 
   try {

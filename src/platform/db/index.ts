@@ -1,5 +1,6 @@
 export type { Connection, DbConnection, DbConnectionOptions, OpenOptions } from './internal/connection.ts';
 export { createDbConnection, openConnection } from './internal/connection.ts';
+export { isDamageError } from './internal/damage.ts';
 export { isDiskFull, isDiskFullError, onDiskFullChange, whenDiskHasSpace } from './internal/full-disk.ts';
 export type { KeySource } from './internal/key.ts';
 export { resolveDbKeyHex } from './internal/key.ts';

@@ -1,10 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, globSync, linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { errorMessage } from '../../../shared/error-message.ts';
 import { holds } from '../../../shared/guarded.ts';
 import { StartError } from '../../../shared/start-error.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
+import { UnreadableKeyError } from './damage.ts';
 import { contentOf, type FileContent } from './header.ts';
 
 export interface KeySource {
@@ -56,10 +58,15 @@ function contentOfAll(folder: string): FileContent {
 }
 
 function readKey(path: string, secrets: SecretStore): string {
-  const keyHex = secrets.decrypt(readFileSync(path));
+  const sealed = readFileSync(path);
   // A new key would make the encrypted files unreadable for good.
-  if (!/^[0-9a-f]{64}$/.test(keyHex)) throw new Error('stored database key is malformed');
-  return keyHex;
+  try {
+    const keyHex = secrets.decrypt(sealed);
+    if (/^[0-9a-f]{64}$/.test(keyHex)) return keyHex;
+  } catch (cause) {
+    throw new UnreadableKeyError(errorMessage(cause), { cause });
+  }
+  throw new UnreadableKeyError('stored database key is malformed');
 }
 
 function createKey(path: string, secrets: SecretStore): string {
