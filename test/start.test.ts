@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { packagedNode, program, root } from '../scripts/set-up.mjs';
-import { runApp, startApp } from './driver/index.ts';
+import { type App, runApp, startApp } from './driver/index.ts';
 
 const ways = [
   { mode: 'start', page: 'app://local/' },
@@ -60,15 +60,29 @@ test('ending npm ends the program, without an error although it has just started
   await rm(userData, { recursive: true, maxRetries: 5 });
 });
 
-test('a killed engine ends the program, which says so', async () => {
-  await using app = await startApp({ mode: 'start' });
-  await app.view('app://local/');
-  const { processInfo } = await app.engine('SystemInfo.getProcessInfo');
-  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
-  assert.notEqual(await app.exited, 0);
-  assert.match(app.output, /Chromium .* has ended unexpectedly/);
-  await app.stop();
-});
+const lostEngines: { name: string; lose: (app: App) => Promise<void> }[] = [
+  {
+    name: 'a killed engine',
+    async lose(app) {
+      const { processInfo } = await app.engine('SystemInfo.getProcessInfo');
+      process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL');
+    },
+  },
+  {
+    name: 'a crash of the page that holds the window',
+    lose: async (app) => void (await app.window()).send('Page.crash').catch(() => {}), // nobody is left to answer
+  },
+];
+for (const { name, lose } of lostEngines) {
+  test(`${name} ends the program, which says so`, async () => {
+    await using app = await startApp({ mode: 'start' });
+    await app.view('app://local/');
+    await lose(app);
+    assert.notEqual(await app.exited, 0);
+    assert.match(app.output, /Chromium .* has ended unexpectedly/);
+    await app.stop();
+  });
+}
 
 test('the user interface comes back when its process has crashed', async () => {
   await using app = await startApp({ mode: 'start' });

@@ -78,6 +78,8 @@ class ChromiumShell implements Shell {
   #instance: Instance | null = null;
   #window: ChromiumWindow | null = null;
   #isClosing = false;
+  /** The page that holds the window has crashed, and the engine is being ended for it. */
+  #hasLostWindow = false;
   /** Where the last context menu was asked for, in the window. */
   #pointer = { x: 0, y: 0 };
 
@@ -114,7 +116,8 @@ class ChromiumShell implements Shell {
     this.#window = window;
     window.on('closed', () => {
       // An engine that has failed takes the window along; that is reported as what it is.
-      if (!this.#isClosing && !this.#running().protocol.isClosed) this.app.events.emit('allWindowsClosed', undefined);
+      const hasFailed = this.#hasLostWindow || this.#running().protocol.isClosed;
+      if (!this.#isClosing && !hasFailed) this.app.events.emit('allWindowsClosed', undefined);
     });
     return window;
   }
@@ -264,7 +267,9 @@ class ChromiumShell implements Shell {
       const { targetId, status, errorCode } = params;
       this.#readyPlaces.drop(targetId).catch(() => {}); // the engine is gone
       this.app.events.emit('processGone', { kind: 'renderer', reason: status, exitCode: errorCode });
-      if (targetId === hostTarget.targetId) void close(); // with the host page, the window is gone
+      if (targetId !== hostTarget.targetId) return;
+      this.#hasLostWindow = true;
+      void close();
     });
     watchHelpers(protocol, ({ kind, reason }) => {
       if (!this.#isClosing) this.app.events.emit('processGone', { kind, reason, exitCode: null });
