@@ -28,8 +28,6 @@ export class ChromiumDebugger implements PageDebugger {
   readonly #sessions = new Map<string, Undo>();
   #root: string | null = null;
   #isAttaching = false;
-  /** The press of a mouse button that the client has not let go again. */
-  #press: Record<string, unknown> | null = null;
   /** Whether the client hears of the page's dialogs, and so may answer them. */
   hearsDialogs = false;
 
@@ -58,7 +56,7 @@ export class ChromiumDebugger implements PageDebugger {
 
   detach(): void {
     if (!this.#root) return;
-    void this.#letGo();
+    this.#place.letGo().catch(() => {}); // the page is gone
     this.#protocol.send('Target.detachFromTarget', { sessionId: this.#root }).catch(() => {});
     this.end('target closed');
   }
@@ -99,37 +97,11 @@ export class ChromiumDebugger implements PageDebugger {
     params: Record<string, unknown>,
     session: string,
   ): Promise<Record<string, unknown>> | undefined {
-    if (method.startsWith('Input.')) return this.#input(method, params, session);
+    if (method.startsWith('Input.')) return this.#place.input(method, params, session).then(() => ({}));
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
     if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
     return undefined;
-  }
-
-  async #input(method: string, params: Record<string, unknown>, session: string): Promise<Record<string, unknown>> {
-    if (params.type === 'mousePressed') this.#press = params;
-    const press = this.#press;
-    const forget = () => {
-      if (this.#press === press) this.#press = null;
-    };
-    const sent = this.#place.input(method, params, session);
-    if (params.type === 'mousePressed') sent.catch(forget); // the page never had it
-    if (params.type === 'mouseReleased') sent.then(forget, () => {});
-    await sent;
-    return {};
-  }
-
-  /** After a client that went in the middle of a click, or the page would drag on with the user's pointer. */
-  async #letGo(): Promise<void> {
-    const press = this.#press;
-    if (!press) return;
-    this.#press = null;
-    try {
-      const { sessionId } = await this.#target; // what was sent to the client's session ends with it
-      await this.#place.input('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, sessionId);
-    } catch {
-      // The page is gone.
-    }
   }
 
   /** The page is gone, or its client. */

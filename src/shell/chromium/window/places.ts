@@ -51,6 +51,8 @@ export class WindowPlace implements PagePlace, KeyboardView {
   #mayRest = false;
   #wakers = 0;
   #isResting = false;
+  /** That of a mouse button which the program has not let go again. */
+  #press: object | null = null;
 
   constructor(engine: Engine, options: WindowPlaceOptions) {
     this.#engine = engine;
@@ -196,12 +198,31 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   async input(method: string, params: object, sessionId: string): Promise<void> {
-    const { keyboard, protocol } = this.#engine;
+    const { keyboard } = this.#engine;
     const send = () =>
       method === 'Input.dispatchKeyEvent'
         ? keyboard.sendKey(this, params as KeyEvent, sessionId)
-        : protocol.relay(method, params, sessionId);
+        : this.#point(method, params, sessionId);
     await this.#whileAwake(() => keyboard.input(this, kindOf(method, params), send));
+  }
+
+  #point(method: string, params: { type?: string }, sessionId: string): Promise<unknown> {
+    const sent = this.#engine.protocol.relay(method, params, sessionId);
+    const forget = () => {
+      this.#press = null;
+    };
+    if (params.type === 'mousePressed') {
+      this.#press = params;
+      sent.catch(forget); // the page never had it
+    } else if (params.type === 'mouseReleased') sent.then(forget, () => {});
+    return sent;
+  }
+
+  async letGo(): Promise<void> {
+    const press = this.#press;
+    this.#press = null;
+    // What was sent to the client's own session may have ended with it.
+    if (press) await this.input('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, this.sessionId);
   }
 
   capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }> {
