@@ -1,7 +1,13 @@
 export type { Connection, DbConnection, DbConnectionOptions, OpenOptions } from './internal/connection.ts';
 export { createDbConnection, openConnection } from './internal/connection.ts';
 export { isDamageError } from './internal/damage.ts';
-export { isDiskFull, isDiskFullError, onDiskFullChange, whenDiskHasSpace } from './internal/full-disk.ts';
+export {
+  isDiskFull,
+  isDiskFullError,
+  onDiskFullChange,
+  tellIfDiskIsFull,
+  whenDiskHasSpace,
+} from './internal/full-disk.ts';
 export type { KeySource } from './internal/key.ts';
 export { resolveDbKeyHex } from './internal/key.ts';
 export type { Migration, MigrationPlan } from './internal/migrations.ts';

@@ -2,8 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Listeners } from '../../../shared/listeners.ts';
 
 const PAUSE_MS = 1_000;
+/** As long as the notice of it shows. */
+const TELL_MS = 12_000;
 
-/** The writes that a full disk has refused and that are tried again. */
+/** The writes that a full disk has refused: those that are tried again, and for a while those that are not. */
 const refused = new Set<() => void>();
 const changes = new Listeners<boolean>();
 
@@ -23,11 +25,19 @@ export async function whenDiskHasSpace(failure: unknown, write: () => void): Pro
   changeRefused(() => refused.delete(write));
 }
 
+/** For a write that nobody tries again: otherwise the user would only see that nothing happens. */
+export function tellIfDiskIsFull(failure: unknown): void {
+  if (!isDiskFullError(failure)) return;
+  const write = () => {};
+  changeRefused(() => refused.add(write));
+  setTimeout(() => changeRefused(() => refused.delete(write)), TELL_MS).unref();
+}
+
 export function isDiskFullError(error: unknown): boolean {
   return error instanceof Error && 'code' in error && error.code === 'SQLITE_FULL';
 }
 
-/** Whether something waits to be stored until the disk has space. */
+/** Whether something waits to be stored until the disk has space, or has just been refused. */
 export function isDiskFull(): boolean {
   return refused.size > 0;
 }

@@ -4,6 +4,7 @@ import { errorKind } from '../../../../shared/error-message.ts';
 import { holds } from '../../../../shared/guarded.ts';
 import { matchesSchema } from '../../../../shared/sdk/index.ts';
 import type { AccessService } from '../../../access/index.ts';
+import { tellIfDiskIsFull } from '../../../db/index.ts';
 import { type Entry, type EntryCaller, EntryError, type EntryRegistry, isLiveCaller } from '../../../registry/index.ts';
 import { admitCapability, type Confirm } from './admission.ts';
 import { CallInvocations, type InvocationLease } from './call-invocations.ts';
@@ -245,6 +246,7 @@ export class DesktopDispatcher {
       return { ok: false, code: error.code, ...(error.userMessage && { message: error.userMessage }) };
     }
     this.#deps.warn(`${name} failed (${errorKind(error)})`);
+    tellIfDiskIsFull(error);
     return refused('internal');
   }
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import Type from 'typebox';
 import type { StreamEvent } from '../../../../shared/bridge/messages.ts';
+import { isDiskFull } from '../../../db/index.ts';
 import { type Entry, type EntryCaller, EntryError, EntryRegistry, type Invocation } from '../../../registry/index.ts';
 import type { AccessPrompt } from './admission.ts';
 import { DesktopDispatcher } from './desktop-dispatcher.ts';
@@ -98,6 +99,18 @@ test('a call runs the handler with checked arguments and answers with a checked 
   assert.deepEqual(await call('a.refuses'), { ok: false, code: 'rate_limited', message: 'Wait a little.' });
   assert.deepEqual(await call('a.breaks'), { ok: false, code: 'internal' });
   assert.deepEqual(warnings, ['a.wrong: result does not match its schema', 'a.breaks failed (TypeError)']);
+});
+
+test('the user hears for a while that a full disk has refused a call', async () => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  const full = () => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  };
+  platform.register([read('a.saves', full)]);
+  assert.deepEqual(await dispatcher.call({ bridge: 'platform', name: 'a.saves' }), { ok: false, code: 'internal' });
+  assert.equal(isDiskFull(), true);
+  mock.timers.tick(12_000);
+  assert.equal(isDiskFull(), false);
 });
 
 test('a bound caller reaches only what admits its kind, with results of at most 8 MiB', async () => {
