@@ -97,13 +97,15 @@ test('an answer grows with its run and stays as the run ended', async () => {
   );
 
   runs.tools.emit({ ...call, phase: 'end', output: 'sent' });
-  runs.tools.emit({ ...call, toolCallId: 'b', phase: 'start', input: '{}' });
-  runs.tools.emit({ ...call, toolCallId: 'b', phase: 'end', output: '{"ok":false,"error":"no button"}' });
+  for (const output of ['{"ok":false,"error":"no button"}', '{"state":"conflict"}', '{"state":"cancelled"}']) {
+    runs.tools.emit({ ...call, toolCallId: output, phase: 'start', input: '{}' });
+    runs.tools.emit({ ...call, toolCallId: output, phase: 'end', output });
+  }
   runs.set(runId, { state: 'completed', output: 'Done', pendingInteractions: [] });
   runs.runs.clear();
   assert.equal(chat.get(conversationId).state, 'idle');
   const states = answer().tools.map(({ state }) => state);
-  assert.deepEqual([answer().text, states, answer().error], ['Done', ['done', 'failed'], null]);
+  assert.deepEqual([answer().text, states, answer().error], ['Done', ['done', 'failed', 'failed', 'failed'], null]);
 });
 
 for (const { name, lose } of [

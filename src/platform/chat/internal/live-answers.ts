@@ -28,8 +28,11 @@ export interface LiveAnswer extends Answer {
   thinking: string;
 }
 
-/** So begins the result of a tool that could not do what it was asked for, but left the model to try another way. */
-const REFUSAL = /^\{\s*"ok":\s*false\b/;
+/**
+ * So begins the result of a tool that could not do what it was asked for, but left the model to try another way: a
+ * refused step, a file or record that has changed since, a question that nobody answered.
+ */
+const REFUSAL = /^\{\s*("ok":\s*false\b|"state":\s*"(conflict|cancelled|expired)")/;
 
 interface LiveAnswersDeps {
   store: ChatStore;
