@@ -61,8 +61,8 @@ for (const { name, bytes, preview, content = '', truncated = false } of previews
 
 test('a copied file is written piece by piece, each upon the one before', async () => {
   const bytes = Buffer.alloc(2 * 49_152 + 1, 'x');
-  const path = await copyFileToDisk(new File([bytes], 'a/b\\c.txt'));
-  assert.match(path, /^\/references\/attachments\/[\da-f-]{36}\/a_b_c\.txt$/);
+  const path = await copyFileToDisk(new File([bytes], 'a/b\\c\n100%.txt'));
+  assert.match(path, /^\/references\/attachments\/[\da-f-]{36}\/a_b_c_100_\.txt$/);
   const [mkdir, ...writes] = calls;
   assert.equal(mkdir!.args.path, path.slice(0, path.lastIndexOf('/')));
   assert.deepEqual(
