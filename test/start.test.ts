@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { packagedNode, program, root } from '../scripts/set-up.mjs';
+import { openTestDisplay } from '../src/shell/chromium/testing/display.ts';
 import { type App, runApp, startApp } from './driver/index.ts';
 
 const ways = [
@@ -83,6 +84,23 @@ for (const { name, lose } of lostEngines) {
     await app.stop();
   });
 }
+
+test('a window that is closed as soon as it shows ends the program, without a failure', {
+  skip: process.platform !== 'linux',
+}, async () => {
+  const display = await openTestDisplay();
+  let isRunning = true;
+  const run = runApp({ mode: 'start', headless: false, env: { DISPLAY: display.name } }).finally(() => {
+    isRunning = false;
+  });
+  while (isRunning) {
+    await display.closeWindows();
+    await sleep(10);
+  }
+  const { code, output } = await run;
+  assert.equal(code, 0, output);
+  display.end();
+});
 
 test('the user interface comes back when its process has crashed', async () => {
   await using app = await startApp({ mode: 'start' });

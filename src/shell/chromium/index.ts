@@ -248,6 +248,7 @@ class ChromiumShell implements Shell {
       headless,
       switches,
       signal,
+      onClosed: () => !this.#window && this.app.quit(),
     });
     const [engine] = await Promise.all([this.#engineStart, this.secrets.open(name, !hasSealedFile)]);
     const { userAgent } = await engine.protocol.send('Browser.getVersion');

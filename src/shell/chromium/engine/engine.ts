@@ -56,6 +56,8 @@ export interface EngineOptions {
   startLimitMs?: number;
   /** Ends a start that is under way, with every engine that it has begun. */
   signal?: AbortSignal;
+  /** The window is gone, maybe before the engine is ready: the user can close it as soon as it shows. */
+  onClosed?: () => void;
   /** Tests install an older host page. */
   hostVersion?: string;
 }
@@ -80,7 +82,7 @@ export interface Engine {
  * input or output, so the process is there before its caller goes on to load the rest of the program.
  */
 export async function startEngine(options: EngineOptions): Promise<Engine> {
-  const { executable, profile, headless, startLimitMs = START_LIMIT_MS, signal } = options;
+  const { executable, profile, headless, startLimitMs = START_LIMIT_MS, signal, onClosed } = options;
   await prepareProfile(profile);
   const server = await serveHostPage(options.name, options.hostVersion);
   const switches = engineSwitches(options, server);
@@ -125,7 +127,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     rmSync(join(profile, ARRIVALS), { recursive: true, force: true });
     return start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
-      const hostTarget = await findHostPage(protocol, identity, { headless, limitMs });
+      const hostTarget = await findHostPage(protocol, identity, { headless, limitMs, onClosed });
       if (!hostTarget) {
         await engine.close(FAILED_END_LIMIT_MS);
         return null;

@@ -13,13 +13,17 @@ const ASK_AGAIN_MS = 3000;
 export async function findHostPage(
   protocol: Protocol,
   identity: HostIdentity,
-  { headless, limitMs }: { headless: boolean; limitMs: number | null },
+  { headless, limitMs, onClosed }: { headless: boolean; limitMs: number | null; onClosed?: () => void },
 ): Promise<Target | null> {
   const { promise: found, resolve } = Promise.withResolvers<string | null>();
-  const stop = protocol.listen(undefined, ({ method, params }) => {
-    if (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged') return;
+  let foundId = '';
+  protocol.listen(undefined, ({ method, params }) => {
+    if (method === 'Target.targetDestroyed' && params.targetId === foundId) onClosed?.();
+    if (foundId || (method !== 'Target.targetCreated' && method !== 'Target.targetInfoChanged')) return;
     const { type, url, targetId } = params.targetInfo;
-    if (['page', 'app'].includes(type) && url.startsWith(identity.origin)) resolve(targetId);
+    if (!['page', 'app'].includes(type) || !url.startsWith(identity.origin)) return;
+    foundId = targetId;
+    resolve(targetId);
   });
   const stopWaiting = protocol.onClose(() => resolve(null));
   await protocol.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
@@ -33,7 +37,6 @@ export async function findHostPage(
   const targetId = await found;
   clearInterval(asking);
   if (impatient) clearTimeout(impatient);
-  stop();
   stopWaiting();
   if (!targetId) return null;
   const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });

@@ -15,7 +15,7 @@ export interface TestDisplay {
 }
 
 export async function openTestDisplay(): Promise<TestDisplay> {
-  const options = ['-displayfd', '1', '-screen', '0', '1400x900x24', '-nolisten', 'tcp'];
+  const options = ['-displayfd', '1', '-screen', '0', '1400x900x24', '-nolisten', 'tcp', '-noreset'];
   const screen = spawn('Xvfb', options, { stdio: ['ignore', 'pipe', 'ignore'] });
   const number = Number(String((await once(screen.stdout, 'data'))[0]));
   // A test that failed before it could end the screen must not wait for it.
