@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
@@ -120,24 +120,40 @@ test('an error of a page is logged without the values of the profile', async () 
   assert.doesNotMatch(log, /Ada/);
 });
 
-test('a damaged file ends the start with a box that says so, and stays as it is', async () => {
-  shell.secrets.state = 'unavailable';
-  await start();
-  const path = join(userData, 'data', 'chat.db');
-  await quit();
-  writeFileSync(path, 'x'.repeat(5_000));
+const lastingFailures: { name: string; harm: (path: string) => void; says: RegExp }[] = [
+  { name: 'is damaged', harm: (path) => writeFileSync(path, 'x'.repeat(5_000)), says: /is damaged .* from a backup/ },
+  {
+    name: 'cannot be opened',
+    harm(path) {
+      rmSync(path);
+      mkdirSync(path);
+    },
+    says: /cannot be written\. Make the folder .* writable/,
+  },
+];
+for (const { name, harm, says } of lastingFailures) {
+  test(`a file that ${name} ends the start with a box that tells what to do, and stays as it is`, async () => {
+    shell.secrets.state = 'unavailable';
+    await start();
+    const path = join(userData, 'data', 'chat.db');
+    await quit();
+    harm(path);
+    const { size } = statSync(path);
 
-  const { folders } = shell.app;
-  shell = createMemoryShell({ isPackaged: true, folders });
-  shell.secrets.state = 'unavailable';
-  await start();
-  assert.equal(shell.app.exitCode, 1);
-  const advice = 'Put the folder back from a backup, or move it away to begin anew, then start again.';
-  const text = `A file of your data in ${userData} is damaged or missing. ${advice}`;
-  assert.deepEqual(shell.boxes.errors, [{ title: 'Zivra could not start', text }]);
-  assert.equal(shell.windows.length, 0);
-  assert.equal(readFileSync(path, 'utf8'), 'x'.repeat(5_000));
-});
+    const { folders } = shell.app;
+    shell = createMemoryShell({ isPackaged: true, folders });
+    shell.secrets.state = 'unavailable';
+    await start();
+    assert.equal(shell.app.exitCode, 1);
+    assert.deepEqual(
+      shell.boxes.errors.map(({ title }) => title),
+      ['Zivra could not start'],
+    );
+    assert.match(shell.boxes.errors[0]!.text, says);
+    assert.equal(shell.windows.length, 0);
+    assert.equal(statSync(path).size, size);
+  });
+}
 
 test('a start that fails late waits with its window gone until the user has read why', async () => {
   shell.app.on('allWindowsClosed', () => shell.app.quit());

@@ -1,4 +1,4 @@
-import { isDamageError } from '../platform/db/index.ts';
+import { lastingFailure } from '../platform/db/index.ts';
 import {
   assertBundleOnly,
   isConnectorSelftest,
@@ -25,6 +25,11 @@ export interface BootOptions {
   isDev: boolean;
   appRoot: string;
 }
+
+const DATA_FAILURES = {
+  damaged: 'is damaged or missing. Put the folder back from a backup, or move it away to begin anew, then start again.',
+  protected: 'cannot be written. Make the folder and all that it holds writable for your user, then start again.',
+};
 
 /** Builds the running program. Settles when it has started or given up; a failure ends with an error box and quits. */
 export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): Promise<void> {
@@ -63,10 +68,9 @@ export async function compose({ shell, isDev, appRoot, ...boot }: BootOptions): 
     log.error('platform startup failed:', errorMessage(error));
     await composition.close();
     closeDatabases(); // the databases may have failed halfway through their opening
-    const { userData } = app.folders;
-    const advice = 'Put the folder back from a backup, or move it away to begin anew, then start again.';
-    const damage = new StartError(`A file of your data in ${userData} is damaged or missing. ${advice}`);
-    await endFailedStart(shell, isDamageError(error) ? damage : error);
+    const failure = lastingFailure(error);
+    const file = `A file of your data in ${app.folders.userData}`;
+    await endFailedStart(shell, failure ? new StartError(`${file} ${DATA_FAILURES[failure]}`) : error);
   };
 
   try {

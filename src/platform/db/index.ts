@@ -1,6 +1,5 @@
 export type { Connection, DbConnection, DbConnectionOptions, OpenOptions } from './internal/connection.ts';
 export { createDbConnection, openConnection } from './internal/connection.ts';
-export { isDamageError } from './internal/damage.ts';
 export {
   isDiskFull,
   isDiskFullError,
@@ -10,6 +9,7 @@ export {
 } from './internal/full-disk.ts';
 export type { KeySource } from './internal/key.ts';
 export { resolveDbKeyHex } from './internal/key.ts';
+export { lastingFailure } from './internal/lasting-failure.ts';
 export type { Migration, MigrationPlan } from './internal/migrations.ts';
 export { runMigrations } from './internal/migrations.ts';
 export type { ScopedSettings } from './internal/settings.ts';

@@ -6,8 +6,8 @@ import { holds } from '../../../shared/guarded.ts';
 import { StartError } from '../../../shared/start-error.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
-import { UnreadableKeyError } from './damage.ts';
 import { contentOf, type FileContent } from './header.ts';
+import { UnreadableKeyError } from './lasting-failure.ts';
 
 export interface KeySource {
   testMode: boolean;
