@@ -43,11 +43,17 @@ after(async () => {
 const path = () => ui.evaluate<string>('location.pathname');
 const focusIsOn = (name: string) => ui.waitFor(`document.activeElement.ariaLabel === ${JSON.stringify(name)}`);
 
-/** Where the user's pointer must be to lie on it. */
+/** Where the user's pointer must be to lie on it once it has come to rest. */
 async function placeOf(selector: string): Promise<{ x: number; y: number }> {
-  const { x, y } = await ui.waitFor<{ x: number; y: number }>(`(() => {
-    const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
-    return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  const { x, y } = await ui.waitFor<{ x: number; y: number }>(`(async () => {
+    const middle = () => {
+      const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
+      return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+    };
+    const before = middle();
+    for (const _ of 'ab') await new Promise(requestAnimationFrame);
+    const now = middle();
+    return now?.x === before?.x && now?.y === before?.y && now;
   })()`);
   return { x: corner.x + x, y: corner.y + y };
 }
@@ -167,8 +173,8 @@ test('the user drags the divider over a web page, and the agent closes the works
     await ask(ui, conversationId, [`open_page {"url":"${url}"}`]);
     const page = await app.view(url);
     await page.waitFor('innerWidth > 400'); // it has its place in the pane
-    const width = await paneWidth();
     const { x, y } = await placeOf('.divider');
+    const width = await paneWidth();
     await display.input('mousemove', x, y, 'mousedown', 1, 'mousemove', x + 9, y, 'mousemove', x + 20, y, 'mouseup', 1);
     await ui.waitFor(`document.querySelector('.pane-place').offsetWidth === ${Math.max(width - 20, 440)}`);
     await page.waitFor(`innerWidth < ${width - 10}`);

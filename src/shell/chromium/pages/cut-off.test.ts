@@ -57,8 +57,13 @@ async function openDoor(): Promise<Door> {
       udp.close();
     },
   };
-  await once(udp.bind(port, '127.0.0.1'), 'listening');
-  return door;
+  try {
+    await once(udp.bind(port, '127.0.0.1'), 'listening');
+    return door;
+  } catch {
+    door.close(); // another program has this port for packets
+    return openDoor();
+  }
 }
 
 test('whatever a page that is cut off asks for, it stays as it is', async () => {

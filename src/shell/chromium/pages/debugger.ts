@@ -1,3 +1,4 @@
+import type { Protocol as Devtools } from 'devtools-protocol';
 import { answerText } from '../../answer-text.ts';
 import { Emitter } from '../../emitter.ts';
 import type { PageDebugger, Undo } from '../../types.ts';
@@ -17,6 +18,15 @@ type Events = { message: { method: string; params: Record<string, unknown>; sess
 
 type DebuggedPage = Target & { navigation: Pick<Navigation, 'makeWay'> };
 
+interface Session {
+  targetId: string;
+  /** Of the page or frame around this one. */
+  parent?: string;
+  /** The client wants one for each frame of another site in it. */
+  hasFrames: boolean;
+  undo: Undo;
+}
+
 /** One outside client of a page, with a protocol session of its own: what it switches off, the layer still has. */
 export class ChromiumDebugger implements PageDebugger {
   readonly #protocol: Protocol;
@@ -24,9 +34,12 @@ export class ChromiumDebugger implements PageDebugger {
   readonly #target: Promise<DebuggedPage>;
   readonly #events = new Emitter<Events>();
   readonly on = this.#events.on.bind(this.#events);
-  /** The page's session and those of its frames, with what listens to each. */
-  readonly #sessions = new Map<string, Undo>();
+  /** The page's session and those of its frames. */
+  readonly #sessions = new Map<string, Session>();
+  /** Frames that are about to get a session. */
+  readonly #coming = new Set<string>();
   #root: string | null = null;
+  #unwatch: Undo = () => {};
   #isAttaching = false;
   /** Whether the client hears of the page's dialogs, and so may answer them. */
   hearsDialogs = false;
@@ -48,7 +61,11 @@ export class ChromiumDebugger implements PageDebugger {
       const { targetId } = await this.#target;
       const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
       this.#root = sessionId;
-      this.#listen(sessionId);
+      this.#listen(sessionId, targetId);
+      this.#unwatch = this.#protocol.listen(undefined, ({ method, params }) => {
+        if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
+        if (method === 'Target.targetInfoChanged') this.#addFrame(params.targetInfo).catch(() => {}); // it is gone
+      });
     } finally {
       this.#isAttaching = false;
     }
@@ -57,7 +74,7 @@ export class ChromiumDebugger implements PageDebugger {
   detach(): void {
     if (!this.#root) return;
     this.#place.letGo().catch(() => {}); // the page is gone
-    this.#protocol.send('Target.detachFromTarget', { sessionId: this.#root }).catch(() => {});
+    for (const sessionId of this.#sessions.keys()) this.#leave(sessionId);
     this.end('target closed');
   }
 
@@ -101,6 +118,7 @@ export class ChromiumDebugger implements PageDebugger {
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
     if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
+    if (method === 'Target.setAutoAttach') return this.#attachFrames(session, params.autoAttach === true);
     return undefined;
   }
 
@@ -109,26 +127,68 @@ export class ChromiumDebugger implements PageDebugger {
     if (!this.#root) return;
     this.#root = null;
     this.hearsDialogs = false;
-    for (const undo of this.#sessions.values()) undo();
+    this.#unwatch();
+    for (const { undo } of this.#sessions.values()) undo();
     this.#sessions.clear();
     this.#events.emit('detached', reason);
   }
 
-  #listen(sessionId: string): void {
-    const undo = this.#protocol.listen(sessionId, ({ method, params }) => {
-      if (method === 'Target.attachedToTarget') this.#listen(params.sessionId);
-      if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
-      if (method === 'Page.javascriptDialogOpening' && params.message === PRINT_QUESTION) return; // not the page's own
-      const isRoot = sessionId === this.#root;
-      const own = { method, params: params as Record<string, unknown> };
-      this.#events.emit('message', isRoot ? own : { ...own, sessionId });
-    });
-    this.#sessions.set(sessionId, undo);
+  /**
+   * The engine could do this by itself. But asked for it while a frame is on its way to another site, it forgets that the
+   * layer's own session holds the frame back until it is set up, and the page never finishes.
+   */
+  async #attachFrames(sessionId: string, isWanted: boolean): Promise<Record<string, never>> {
+    this.#sessions.get(sessionId)!.hasFrames = isWanted;
+    if (isWanted) {
+      const { targetInfos } = await this.#protocol.send('Target.getTargets');
+      await Promise.allSettled(targetInfos.map((it) => this.#addFrame(it)));
+    } else for (const [id, { parent }] of this.#sessions) if (parent === sessionId) this.#leave(id);
+    return {};
   }
 
+  /** Once it has arrived, which gives it an address. */
+  async #addFrame(targetInfo: Devtools.Target.TargetInfo): Promise<void> {
+    const { targetId, type, url, parentId } = targetInfo;
+    const sessions = [...this.#sessions];
+    const [parent] = sessions.find(([, it]) => it.hasFrames && it.targetId === parentId) ?? [];
+    const isKnown = this.#coming.has(targetId) || sessions.some(([, it]) => it.targetId === targetId);
+    if (type !== 'iframe' || !url || !parent || isKnown) return;
+    this.#coming.add(targetId);
+    try {
+      const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
+      if (!this.#sessions.get(parent)?.hasFrames) return this.#leave(sessionId);
+      this.#listen(sessionId, targetId, parent);
+      this.#tell('Target.attachedToTarget', { sessionId, targetInfo, waitingForDebugger: false }, parent);
+    } finally {
+      this.#coming.delete(targetId);
+    }
+  }
+
+  #listen(sessionId: string, targetId: string, parent?: string): void {
+    const undo = this.#protocol.listen(sessionId, ({ method, params }) => {
+      if (method === 'Page.javascriptDialogOpening' && params.message === PRINT_QUESTION) return; // not the page's own
+      this.#tell(method, params as Record<string, unknown>, sessionId);
+    });
+    this.#sessions.set(sessionId, { targetId, parent, hasFrames: false, undo });
+  }
+
+  #tell(method: string, params: Record<string, unknown>, sessionId: string): void {
+    this.#events.emit('message', sessionId === this.#root ? { method, params } : { method, params, sessionId });
+  }
+
+  #leave(sessionId: string): void {
+    this.#protocol.send('Target.detachFromTarget', { sessionId }).catch(() => {}); // it is gone
+    this.#forget(sessionId);
+  }
+
+  /** With those of the frames within. */
   #forget(sessionId: string): void {
-    this.#sessions.get(sessionId)?.();
+    const session = this.#sessions.get(sessionId);
+    if (!session?.parent) return; // the page's own ends with the page
     this.#sessions.delete(sessionId);
+    session.undo();
+    for (const [id, { parent }] of this.#sessions) if (parent === sessionId) this.#leave(id);
+    this.#tell('Target.detachedFromTarget', { sessionId, targetId: session.targetId }, session.parent);
   }
 }
 

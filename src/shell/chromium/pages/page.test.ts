@@ -496,6 +496,26 @@ test('an outside client of the debugger gets nothing that the user has copied', 
   assert.equal(await evaluate(page, `document.querySelector('textarea').value`), 'copiedv');
 });
 
+test('a page loads all of its frames while a client of the debugger asks for their sessions', async () => {
+  const page = shell.openPage();
+  await page.load(shell.site);
+  await page.debugger.attach();
+  const attached = new Set<unknown>();
+  page.debugger.on('message', ({ method, params }) => method === 'Target.attachedToTarget' && attached.add(params));
+  for (let round = 0; round < 5; round++) {
+    let isLoaded = false;
+    const loading = page.load(`${shell.site}/frames`).then(() => {
+      isLoaded = true;
+    });
+    const options = { autoAttach: true, flatten: true, waitForDebuggerOnStart: false };
+    while (!isLoaded) await page.debugger.send('Target.setAutoAttach', options);
+    await loading;
+    await until(() => attached.size === round + 1);
+    await page.load(shell.site);
+  }
+  page.close();
+});
+
 test('an outside client of the debugger has a session of its own, for this page only', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/frames`);

@@ -134,9 +134,6 @@ export class SessionRegistry {
       case 'Target.attachedToTarget':
         if (params.targetInfo.type === 'iframe') this.#addOopif(params, sessionId);
         break;
-      case 'Target.targetInfoChanged':
-        this.#nameOopif(params.targetInfo);
-        break;
       case 'Target.detachedFromTarget':
         this.#removeOopif(params.sessionId);
         break;
@@ -177,11 +174,6 @@ export class SessionRegistry {
     log.debug(`oopif attached (frameId=${frameId}, nested=${parentSessionId !== undefined})`);
     this.enableDomains(sessionId).catch(({ message }) => log.debug('oopif domain enable failed:', message));
     this.armAutoAttach(sessionId).catch(({ message }) => log.debug('oopif auto-attach failed:', message));
-  }
-
-  /** A frame may be attached before it is on its way to an address. */
-  #nameOopif({ targetId, url }: Devtools.Target.TargetInfo): void {
-    for (const frame of this.#oopifs.values()) if (frame.frameId === targetId) frame.url ||= url;
   }
 
   #removeOopif(sessionId: string): void {
