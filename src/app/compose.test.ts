@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
@@ -126,7 +126,7 @@ const lastingFailures: { name: string; harm: (path: string) => void; says: RegEx
     name: 'cannot be opened',
     harm(path) {
       rmSync(path);
-      mkdirSync(path);
+      symlinkSync('/nowhere/chat.db', path);
     },
     says: /cannot be written\. Make the folder .* writable/,
   },
@@ -138,7 +138,7 @@ for (const { name, harm, says } of lastingFailures) {
     const path = join(userData, 'data', 'chat.db');
     await quit();
     harm(path);
-    const { size } = statSync(path);
+    const { size } = lstatSync(path);
 
     const { folders } = shell.app;
     shell = createMemoryShell({ isPackaged: true, folders });
@@ -151,7 +151,7 @@ for (const { name, harm, says } of lastingFailures) {
     );
     assert.match(shell.boxes.errors[0]!.text, says);
     assert.equal(shell.windows.length, 0);
-    assert.equal(statSync(path).size, size);
+    assert.equal(lstatSync(path).size, size);
   });
 }
 
