@@ -6,15 +6,9 @@ const COPY_LIMIT_BYTES = 4_194_304;
 const REFUSED_IN_NAMES = /[\p{Cc}/\\%]/gu;
 const PIECE_BYTES = 49_152; // 65,536 characters of base64
 
-export const TOO_LARGE_TO_COPY = 'Choose a file of 4 MiB or less.';
-
-export function isTooLargeToCopy({ size }: Pick<File, 'size'>): boolean {
-  return size > COPY_LIMIT_BYTES;
-}
-
 /** Copies a file of this computer onto the virtual disk, where the chat can read it, and gives its path there. */
 export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBuffer'>): Promise<string> {
-  if (isTooLargeToCopy(file)) throw new Error(TOO_LARGE_TO_COPY);
+  if (file.size > COPY_LIMIT_BYTES) throw new Error('Choose a file of 4 MiB or less.');
   const disk = capClient('chat');
   const directory = `/references/attachments/${crypto.randomUUID()}`;
   const path = `${directory}/${file.name.replace(REFUSED_IN_NAMES, '_') || 'attachment'}`;

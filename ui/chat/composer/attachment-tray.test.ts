@@ -17,13 +17,13 @@ function openTray({ broken = new Set<string>(), check = async () => READY } = {}
   return { tray, broken, names: () => tray.state.getState().list.items.map(({ name }) => name) };
 }
 
-test('a file that cannot be read holds no other back and can be tried again', async () => {
+test('a file that cannot be read and those after it can be tried again', async () => {
   const { tray, broken, names } = openTray({ broken: new Set(['b']) });
   await tray.add([file('a'), file('b'), file('c')]);
-  assert.deepEqual([names(), tray.state.getState().failed.length, tray.state.getState().adding], [['a', 'c'], 1, []]);
+  assert.deepEqual([names(), tray.state.getState().failed.length, tray.state.getState().adding], [['a'], 2, []]);
   broken.clear();
   await tray.retry();
-  assert.deepEqual([names(), tray.state.getState().failed], [['a', 'c', 'b'], []]);
+  assert.deepEqual([names(), tray.state.getState().failed], [['a', 'b', 'c'], []]);
 });
 
 test('only the last removal can be undone, and its file comes back where there is room', async () => {

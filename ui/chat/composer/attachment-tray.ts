@@ -118,21 +118,24 @@ export class AttachmentTray {
 
   async #addAll(requests: AddRequest[]): Promise<void> {
     const batch = requests.map((request) => ({ request, id: crypto.randomUUID() }));
+    const isOfBatch = ({ id }: PendingAttachment) => batch.some((it) => it.id === id);
     this.state.setState(({ adding, failed }) => ({
       adding: [...adding, ...batch.map(({ id, request }) => ({ id, name: request.file.name }))],
       failed: failed.filter((it) => !requests.includes(it)),
     }));
-    for (const { id, request } of batch) {
+    for (const [index, { id, request }] of batch.entries()) {
       try {
         const item = await this.#copy(request);
         if (!this.#isOpen) return;
         this.#change((list) => addAttachment(list, item));
+        this.state.setState(({ adding }) => ({ adding: adding.filter((it) => it.id !== id) }));
         if (item.check) void this.#check(item.path);
       } catch {
-        this.state.setState(({ failed }) => ({ failed: [...failed, request] }));
+        this.state.setState(({ failed }) => ({ failed: [...failed, ...requests.slice(index)] }));
+        break;
       }
-      this.state.setState(({ adding }) => ({ adding: adding.filter((it) => it.id !== id) }));
     }
+    this.state.setState(({ adding }) => ({ adding: adding.filter((it) => !isOfBatch(it)) }));
   }
 
   async #copy({ file, pasted }: AddRequest): Promise<AttachmentItem> {

@@ -8,7 +8,7 @@ import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/in
 import { chatWorkspaceKey } from '../../../src/shared/workspace-contracts.ts';
 import { callPlatform } from '../../bridge/calls.ts';
 import { Button, IconButton, ignoreDoubleClick, Toast } from '../../kit/index.ts';
-import { copyFileToDisk, isTooLargeToCopy, TOO_LARGE_TO_COPY } from '../../workspace/copy-file.ts';
+import { copyFileToDisk } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
 import { focusMessageField } from '../focus-message-field.ts';
@@ -60,7 +60,6 @@ export function ChatComposer(props: ChatComposerProps) {
   const tray = useAttachmentTray();
   const { list, adding, failed, toast } = useStore(tray.state);
   const { items } = list;
-  const canRetry = failed.some(({ file }) => !isTooLargeToCopy(file));
   const tabs = useOfferedTabs(view?.id);
 
   const isBusy = view !== undefined && isConversationBusy(view);
@@ -257,12 +256,10 @@ export function ChatComposer(props: ChatComposerProps) {
       )}
       {failed.length > 0 && (
         <div className="composer-bar failure" role="alert">
-          <span>{canRetry ? 'The file could not be added. It may be open in another app.' : TOO_LARGE_TO_COPY}</span>
-          {canRetry && (
-            <Button size="sm" disabled={adding.length > 0} onClick={() => tray.retry()}>
-              Try again
-            </Button>
-          )}
+          <span>The file could not be added. It may be open in another app.</span>
+          <Button size="sm" disabled={adding.length > 0} onClick={() => tray.retry()}>
+            Try again
+          </Button>
           <Button variant="ghost" size="sm" onClick={() => tray.dismissError()}>
             Dismiss
           </Button>
