@@ -288,21 +288,15 @@ test('a reader of a long conversation lets go of its oldest messages and images'
   assert.deepEqual([messages.length, messages.filter(({ images }) => images).length, hasMore], [100, 40, true]);
 });
 
-for (const { name, state } of [
-  { name: 'a kill', state: 'interrupted' },
-  { name: 'a quit', state: 'cancelled' },
-] as const) {
-  test(`an answer that ${name} has cut off says so after the restart`, async () => {
-    const { conversationId } = await send();
-    runs.tools.emit({ runId: runs.last, toolCallId: 'a', toolName: 'submit', isError: false, phase: 'start' });
-    chat.close();
-    runs.set(runs.last, { state, output: 'Half' });
-    chat = new ChatService(db, runs);
-    const answer = chat.get(conversationId).messages[1]!;
-    const error = 'The chat could not finish this answer.';
-    assert.deepEqual([answer.text, answer.error, answer.tools[0]?.state], ['Half', error, 'failed']);
-  });
-}
+test('after a restart an answer ends as its run was left', async () => {
+  const { conversationId } = await send();
+  runs.tools.emit({ runId: runs.last, toolCallId: 'a', toolName: 'submit', isError: false, phase: 'start' });
+  chat.close();
+  runs.set(runs.last, { state: 'interrupted', output: 'Half', error: 'Desktop restarted.' });
+  chat = new ChatService(db, runs);
+  const answer = chat.get(conversationId).messages[1]!;
+  assert.deepEqual([answer.text, answer.error, answer.tools[0]?.state], ['Half', null, 'failed']);
+});
 
 test('an answer whose end could not be stored ends when the user stops it, or with the next message', async () => {
   const { conversationId } = await send();

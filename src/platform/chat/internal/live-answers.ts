@@ -55,7 +55,7 @@ export class LiveAnswers {
     const { store, runs } = deps;
     for (const message of store.openMessages()) {
       const { id, run_id: runId, conversation_id: conversationId } = message;
-      this.follow({ runId: runId!, conversationId, messageId: id, calls: store.calls(message) }, true);
+      this.follow({ runId: runId!, conversationId, messageId: id, calls: store.calls(message) });
     }
     this.#subscriptions = [
       runs.onChange(() => this.#runsChanged()),
@@ -64,11 +64,11 @@ export class LiveAnswers {
     ];
   }
 
-  /** The answer has just been stored, or the program ended while it was live, which has cut it off. */
-  follow(answer: Answer, isCutOff = false): void {
+  /** The answer has just been stored, or the program ended while it was live. */
+  follow(answer: Answer): void {
     const run = this.run(answer.runId);
     if (isActive(run)) this.#answers.set(answer.runId, { ...answer, thinking: '' });
-    else this.#finish(answer, run, isCutOff);
+    else this.#finish(answer, run);
   }
 
   get(runId: string): LiveAnswer | undefined {
@@ -138,14 +138,13 @@ export class LiveAnswers {
     this.#unstored.delete(answer);
   }
 
-  #finish(answer: Answer, run: RunSnapshot | undefined, isCutOff = false): void {
-    const { runId, conversationId, messageId, calls } = answer;
+  #finish({ runId, conversationId, messageId, calls }: Answer, run: RunSnapshot | undefined): void {
     const ended = run?.state === 'completed' ? 'done' : 'failed';
     this.#deps.store.finishMessage({
       id: messageId,
       conversationId,
       text: run?.output ?? '',
-      error: failureOf(run, isCutOff),
+      error: run?.state === 'failed' ? run.error || 'The chat could not finish this answer.' : null,
       calls: calls.map((call) => (call.state === 'running' ? { ...call, state: ended } : call)),
       time: this.#deps.now(),
     });
@@ -181,13 +180,6 @@ export class LiveAnswers {
     this.#deps.store.setThinking(answer.messageId, thinking);
     this.#deps.changed();
   }
-}
-
-/** None for an answer that the user has stopped. One that the program's end has cut off would pass for a whole one. */
-function failureOf(run: RunSnapshot | undefined, isCutOff: boolean): string | null {
-  const unfinished = 'The chat could not finish this answer.';
-  if (run?.state === 'failed') return run.error || unfinished;
-  return isCutOff && run && run.state !== 'completed' ? unfinished : null;
 }
 
 function isActive(run: RunSnapshot | undefined): run is RunSnapshot {
