@@ -90,6 +90,8 @@ test('the user runs, cancels and schedules a function on its page', async () => 
 
   await ui.click('button', 'Save as schedule');
   await ui.waitFor(`document.activeElement.matches('.function-schedule input')`);
+  await ui.click('button', 'Save as schedule', 2); // the second half of a double click closes nothing
+  await ui.click('.function-schedule input');
   await ui.press('Enter');
   await ui.waitFor(`document.body.innerText.includes('Saved paused schedule: main schedule.')`);
   await ui.click('button', 'Turn on');

@@ -1,6 +1,6 @@
 import { Clock } from 'lucide-react';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
-import { Badge, Button, Switch } from '../kit/index.ts';
+import { Badge, Button, ignoreDoubleClick, Switch } from '../kit/index.ts';
 import { cronToWords, formatScheduleTime } from '../schedules/schedule-texts.ts';
 import { Panel } from './panel.tsx';
 
@@ -56,7 +56,7 @@ function ScheduleRow({
         </span>
       </span>
       <Badge tone={enabled ? 'green' : 'neutral'}>{enabled ? 'On' : 'Paused'}</Badge>
-      <Button size="sm" disabled={!available} onClick={onRunNow}>
+      <Button size="sm" disabled={!available} onClickCapture={ignoreDoubleClick} onClick={onRunNow}>
         Run now
       </Button>
       <Switch

@@ -9,6 +9,7 @@ import {
   catchLostFocus,
   classNames,
   Failure,
+  ignoreDoubleClick,
   inputClass,
   Loading,
   labelClass,
@@ -42,7 +43,7 @@ export function FunctionDetail({
   const formId = useId();
   return (
     <section ref={page} tabIndex={-1} className="function-page" aria-label={name}>
-      <header>
+      <header onClickCapture={ignoreDoubleClick}>
         <div className="row-text">
           <p className="small muted ellipsis">{app.name}</p>
           <h2 className="mono">{name}</h2>

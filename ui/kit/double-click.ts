@@ -5,5 +5,7 @@ import type { MouseEvent } from 'react';
  * must not press those.
  */
 export function ignoreDoubleClick(event: MouseEvent): void {
-  if (event.detail > 1) event.stopPropagation();
+  if (event.detail <= 1) return;
+  event.preventDefault(); // a form would be sent all the same
+  event.stopPropagation();
 }

@@ -2,7 +2,7 @@ import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
 import { AppInitial } from '../apps/app-marks.tsx';
-import { Badge, Button, classNames, SegmentedControl, type Status, Switch } from '../kit/index.ts';
+import { Badge, Button, classNames, ignoreDoubleClick, SegmentedControl, type Status, Switch } from '../kit/index.ts';
 import { cronToWords, deniedText, formatScheduleTime, runStatus, scheduleTargetLabel } from './schedule-texts.ts';
 
 type Filter = 'all' | 'on' | 'paused';
@@ -158,7 +158,13 @@ function ScheduleRow({
         <LastRun schedule={schedule} onSelect={() => onSelect(id, schedule.lastRunId)} />
       </td>
       <td>
-        <Button size="sm" disabled={!available} aria-disabled={isBusy} onClick={() => onRunNow(schedule)}>
+        <Button
+          size="sm"
+          disabled={!available}
+          aria-disabled={isBusy}
+          onClickCapture={ignoreDoubleClick} // the first run may still go on, and no other starts meanwhile
+          onClick={() => onRunNow(schedule)}
+        >
           Run now
         </Button>
       </td>

@@ -13,14 +13,16 @@ export function mount(root, { cap }) {
   return () => root.replaceChildren();
 
   async function save() {
-    if (!employer.value.trim()) return;
+    const name = employer.value.trim();
+    if (!name) return;
+    employer.value = ''; // a second press of Enter has nothing to save
     try {
       const { localDate: date } = await cap.call('clock.now');
       const id = crypto.randomUUID();
-      const body = { employer: employer.value.trim(), date };
+      const body = { employer: name, date };
       await cap.call('database.put', { connection, id, expectedRevision: 0, requestKey: id, body });
-      employer.value = '';
     } catch (error) {
+      employer.value ||= name;
       status.textContent = `Not saved: ${error.message}`;
       return;
     }
