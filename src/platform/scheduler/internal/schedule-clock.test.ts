@@ -58,6 +58,26 @@ test('a minute that the clocks show twice fires once', async () => {
   assert.deepEqual(world.firings(id), ['00:30 started', '02:30 started']);
 });
 
+test('a clock that was ahead for a while keeps no schedule from running, and repeats no firing', async () => {
+  const world = createWorld('2026-05-01T10:00:30Z');
+  const { id } = await world.enabled('0 * * * *');
+  const runAt = async (time: string) => {
+    await world.at(time);
+    world.targets.end();
+  };
+  await runAt('2026-05-01T11:00:00Z');
+  await runAt('2026-06-01T12:00:00Z');
+  await runAt('2026-05-01T10:59:00Z');
+  await runAt('2026-05-01T11:00:00Z');
+  await runAt('2026-05-01T12:00:00Z');
+  await runAt('2026-06-01T12:00:00Z');
+  world.restart();
+  await runAt('2026-05-01T12:30:00Z');
+  await runAt('2026-05-01T13:00:00Z');
+  const started = world.firings(id).filter((it) => it.endsWith('started'));
+  assert.deepEqual(started, ['11:00 started', '12:00 started', '13:00 started', '12:00 started']);
+});
+
 test('a schedule whose times can no longer be found holds up no other, and is logged once', async () => {
   const world = createWorld('2026-05-01T10:00:00Z');
   const broken = await world.enabled('* * * * *');

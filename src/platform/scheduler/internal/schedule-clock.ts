@@ -65,6 +65,8 @@ export class ScheduleClock {
   readonly #unreadable = new Set<string>();
   #timer: NodeJS.Timeout | null = null;
   #isClosed = false;
+  /** When the last tick was. Before the first one the clock may have been set back while the program was closed. */
+  #tickedAt = Number.POSITIVE_INFINITY;
   /** Counts the times it was closed, so that what began before then starts nothing. */
   #epoch = 0;
 
@@ -94,6 +96,9 @@ export class ScheduleClock {
     if (this.#isClosed) return;
     const isRecovered = this.recover();
     const now = this.#options.now();
+    const isSetBack = now < this.#tickedAt;
+    if (isSetBack) this.#bringNearer(now);
+    this.#tickedAt = now;
     const due = this.#store.due(now);
     const work: Promise<void>[] = [];
     try {
@@ -104,9 +109,25 @@ export class ScheduleClock {
     } catch (error) {
       work.unshift(Promise.reject(error)); // the storage failed, so the others wait for the next tick
     }
-    if (isRecovered || due.length > 0) this.#options.publish();
+    if (isRecovered || isSetBack || due.length > 0) this.#options.publish();
     await Promise.allSettled(work);
     await Promise.all(work);
+  }
+
+  /** While the clock was ahead, next times were moved on by it, and nothing would run until then. */
+  #bringNearer(now: number): void {
+    for (const row of this.#store.planned(now)) {
+      const nextAt = this.#nextTime(row, now);
+      if (nextAt !== null && nextAt < row.next_at!) this.#store.setNextTime(row.id, nextAt);
+    }
+  }
+
+  #nextTime({ cron, time_zone: zone }: ScheduleRow, after: number): number | null {
+    try {
+      return nextTime(cron, zone, after);
+    } catch {
+      return null; // the log tells of it when the schedule is due
+    }
   }
 
   /** Finds out how the firings went that a crash left open. Tells whether there were any. */

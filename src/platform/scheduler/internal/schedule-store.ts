@@ -109,6 +109,11 @@ export class ScheduleStore {
     );
   }
 
+  /** Those that are on and not due yet. */
+  planned(now: number): ScheduleRow[] {
+    return this.#all('SELECT * FROM app_schedules WHERE enabled = 1 AND next_at > ?', now);
+  }
+
   put(row: ScheduleRow): void {
     this.#db.prepare<ScheduleRow>(PUT).run(row);
   }
