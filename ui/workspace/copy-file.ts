@@ -15,11 +15,14 @@ export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBu
   await disk.call('fs.mkdir', { path: directory, parents: true, requestKey: crypto.randomUUID() });
 
   const bytes = new Uint8Array(await file.arrayBuffer());
+  // A copy that is cut off must not pass for the file.
+  const isInPieces = bytes.length > PIECE_BYTES;
+  const target = isInPieces ? `${directory}/unfinished copy` : path;
   let expectedRevision: string | null = null;
   let offset = 0;
   do {
-    const written: { state: string; entry: { revision: string } | null } = await disk.call('fs.write', {
-      path,
+    const written = await disk.call('fs.write', {
+      path: target,
       content: bytesToBase64(bytes.subarray(offset, offset + PIECE_BYTES)),
       encoding: 'base64',
       offset,
@@ -27,9 +30,17 @@ export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBu
       expectedRevision,
       requestKey: crypto.randomUUID(),
     });
-    if (written.state !== 'ok' || !written.entry) throw new Error('The file could not be copied. Choose it again.');
-    expectedRevision = written.entry.revision;
+    expectedRevision = revisionOf(written);
     offset += PIECE_BYTES;
   } while (offset < bytes.length);
+  if (isInPieces) {
+    const move = { path: target, to: path, expectedRevision, requestKey: crypto.randomUUID() };
+    revisionOf(await disk.call('fs.rename', move));
+  }
   return path;
+}
+
+function revisionOf({ state, entry }: { state: string; entry: { revision: string } | null }): string {
+  if (state !== 'ok' || !entry) throw new Error('The file could not be copied. Choose it again.');
+  return entry.revision;
 }

@@ -59,12 +59,15 @@ for (const { name, bytes, preview, content = '', truncated = false } of previews
   });
 }
 
-test('a copied file is written piece by piece, each upon the one before', async () => {
+test('a copied file is written piece by piece, each upon the one before, and gets its name once it is whole', async () => {
   const bytes = Buffer.alloc(2 * 49_152 + 1, 'x');
   const path = await copyFileToDisk(new File([bytes], 'a/b\\c\n100%.txt'));
   assert.match(path, /^\/references\/attachments\/[\da-f-]{36}\/a_b_c_100_\.txt$/);
   const [mkdir, ...writes] = calls;
   assert.equal(mkdir!.args.path, path.slice(0, path.lastIndexOf('/')));
+  const rename = writes.pop();
+  assert.deepEqual([rename?.args.to, rename?.args.expectedRevision], [path, 'r4']);
+  assert.ok(writes.every(({ args }) => args.path === rename?.args.path && args.path !== path));
   assert.deepEqual(
     writes.map(({ args }) => [args.offset, args.expectedRevision]),
     [
