@@ -7,6 +7,10 @@ export type NativeUiResponseKey =
 const PAIRED_PHONE_ACCESS =
   'A paired iPhone acts as you. It can open your installed apps, see and cancel their runs, answer approvals and questions, and change app Access. Apps still follow their Access settings. To stop access, remove the iPhone in Settings. Removal does not cancel accepted runs or pause schedules.';
 
+/** So many refusals within the time, and the app is refused by itself: one question after the other would lock the user out. */
+const MAX_REFUSALS = 3;
+const REFUSALS_MS = 60_000;
+
 /**
  * The one way in which the program asks the user through boxes of its own, apart from any page.
  * In test mode no box opens: every question takes its programmed answer.
@@ -16,6 +20,8 @@ export class NativeUi {
   readonly #autoConfirm: boolean;
   readonly #responses = new Map<NativeUiResponseKey, unknown>();
   readonly #externalOpens: string[] = [];
+  /** What the user has refused lately, by app. */
+  readonly #refusals = new Map<string, { count: number; full: AbortController }>();
   #isTestMode = false;
 
   /** `autoConfirm` spares a driven development run the clicks that let a phone in. */
@@ -105,11 +111,15 @@ export class NativeUi {
 
   async confirmAccessAction(
     window: AppWindow | null,
-    prompt: Pick<AccessPrompt, 'appName' | 'actionLabel'> & { connectionName?: string },
+    prompt: Pick<AccessPrompt, 'appId' | 'appName' | 'actionLabel'> & { connectionName?: string },
     signal: AbortSignal,
   ): Promise<boolean> {
     if (this.#isTestMode) return !signal.aborted && this.#response('accessAction') === 'allow';
-    if (signal.aborted) return false;
+    const { appId } = prompt;
+    const refusals = this.#refusals.get(appId) ?? { count: 0, full: new AbortController() };
+    this.#refusals.set(appId, refusals);
+    const ended = AbortSignal.any([signal, refusals.full.signal]);
+    if (ended.aborted) return false;
     const answer = await this.#boxes.ask(window, {
       kind: 'question',
       title: 'Allow access?',
@@ -118,9 +128,12 @@ export class NativeUi {
       buttons: ['Deny', 'Allow'],
       defaultId: 0,
       cancelId: 0,
-      signal,
+      signal: ended,
     });
-    return !signal.aborted && answer === 1;
+    if (ended.aborted || answer === 1) return !ended.aborted;
+    if (++refusals.count === 1) setTimeout(() => this.#refusals.delete(appId), REFUSALS_MS).unref();
+    if (refusals.count === MAX_REFUSALS) refusals.full.abort();
+    return false;
   }
 
   // ---- Test mode

@@ -347,7 +347,7 @@ test('outside pages get no permission', async () => {
 
 test('a box asks in full, and an aborted one never allows', async () => {
   const ui = new NativeUi(shell.boxes, { autoConfirm: true });
-  const prompt = { appName: 'Notes', actionLabel: 'Send Message', connectionName: 'Work mail' };
+  const prompt = { appId: 'notes', appName: 'Notes', actionLabel: 'Send Message', connectionName: 'Work mail' };
   const stop = new AbortController();
   const answers = [
     ui.confirmAccessAction(window, prompt, new AbortController().signal),
@@ -370,6 +370,30 @@ test('a box asks in full, and an aborted one never allows', async () => {
   assert.equal(await ui.confirmAccessAction(window, prompt, new AbortController().signal), true);
   assert.equal(await ui.selectPasskeyAccount(['a'], 'site'), 0);
   assert.equal(shell.boxes.asked.length, 2);
+});
+
+test('an app that is refused again and again is no longer asked for, and another one is', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const ui = new NativeUi(shell.boxes, { autoConfirm: false });
+  const ask = (appId: string) => {
+    const prompt = { appId, appName: appId, actionLabel: 'Read copied text' };
+    return ui.confirmAccessAction(window, prompt, new AbortController().signal);
+  };
+  const answers = Array.from('abcde', () => ask('notes'));
+  for (const box of shell.boxes.asked.slice(0, 3)) {
+    box.answer(0);
+    await tick();
+  }
+  assert.deepEqual(await Promise.all(answers), [false, false, false, false, false]);
+  assert.equal(await ask('notes'), false);
+  assert.equal(shell.boxes.asked.length, 5);
+  const other = ask('mail');
+  shell.boxes.asked.at(-1)!.answer(1);
+  assert.equal(await other, true);
+  t.mock.timers.tick(60_000);
+  const later = ask('notes');
+  shell.boxes.asked.at(-1)!.answer(1);
+  assert.equal(await later, true);
 });
 
 test('addresses of the user interface', () => {
