@@ -163,6 +163,29 @@ test('a page that hangs keeps neither the focus nor the user waiting', async () 
   assert.equal(await user.value(), 'u');
 });
 
+test('a shortcut of the program does not wait for a page that hangs', async () => {
+  const [user, hanging] = [await openField(), await openField('apart')];
+  await user.place.focus();
+  let isHanging = true;
+  const hang = hanging.evaluate('for (const end = Date.now() + 4000; Date.now() < end; );').then(() => {
+    isHanging = false;
+  });
+  hanging.place.focus();
+  const taken = new Promise<void>((resolve) => {
+    hanging.place.onKey((press) => {
+      press.refuse();
+      resolve();
+    });
+  });
+  await sleep(20);
+  await userPresses('a');
+  await userPresses('r', { text: '', modifiers: 2 });
+  await taken;
+  assert.ok(isHanging);
+  await hang;
+  await until(async () => (await hanging.value()) === 'a');
+});
+
 test('what the user types around a page that hangs comes to where it was meant for, in order', async () => {
   const [user, hanging] = [await openField(), await openField('apart')];
   const hang = () => hanging.evaluate('for (const end = Date.now() + 2000; Date.now() < end; );');

@@ -40,6 +40,8 @@ export class UserKeys {
   /** The one guard that lets the user's typing through, and its view. */
   #open: { view: KeyboardView; guard: KeyGuard } | null = null;
   #waiting: WaitingKey[] = [];
+  /** Of a page that was waited for and has still to answer. */
+  #silent: KeyGuard | null = null;
   /** What each view shows, by the guard of its main frame. */
   readonly #documents = new WeakMap<KeyboardView, KeyGuard>();
 
@@ -84,12 +86,13 @@ export class UserKeys {
     }
     for (const view of earlier) {
       const answer = view.guard?.answer();
-      if (!(await waits.settled(view, answer))) this.#putOff(view, keys, answer);
+      if (this.#isSilent(view) || !(await waits.settled(view, answer))) this.#putOff(view, keys, answer);
       else if (await waits.settled(view, turning.turnTo(view))) await this.#send(view, keys);
     }
     if (earlier.size > 0) hasKeyboard = await turning.turnBack();
     if (!hasKeyboard || owner !== owners.current) {
       this.#waiting.unshift(...keys.filter(({ view }) => view === owner));
+      if (owner === owners.current) await this.#offerShortcut(owner);
       return;
     }
     await this.#send(owner, keys);
@@ -98,9 +101,26 @@ export class UserKeys {
     await waits.settled(owner, owner.guard?.open());
   }
 
+  /** What the program does itself needs no answer of a page that hangs or is still to load. */
+  async #offerShortcut(owner: KeyboardView): Promise<void> {
+    const key = this.#waiting.find(({ view, shortcut }) => view === owner && shortcut);
+    if (!key?.shortcut) return;
+    const isTaken = owner.offerKey(key.shortcut);
+    key.shortcut = null; // otherwise it is for the page
+    if (isTaken) {
+      this.#waiting = this.#waiting.filter((it) => it !== key);
+      await this.#follow(owner, key.pressedAt);
+    }
+    this.#parts.turning.settle();
+  }
+
   /** From now on, all that the user presses is caught. */
   async closeGuard(): Promise<void> {
     if (this.#open) await this.#parts.waits.settled(this.#open.view, this.#open.guard.close());
+  }
+
+  #isSilent({ guard }: KeyboardView): boolean {
+    return guard !== null && guard === this.#silent;
   }
 
   /** What the user pressed for a page that hangs, before going elsewhere, waits for the page, and nothing waits for it. */
@@ -119,16 +139,21 @@ export class UserKeys {
     const { owners, turning, waits } = this.#parts;
     const owner = owners.current;
     const { guard } = owner;
+    if (this.#isSilent(owner)) return false;
     const answer = guard?.answer().then((isStillThere) => {
       if (!isStillThere && guard === this.#documents.get(owner)) this.#documents.delete(owner); // the next is not told of yet
     });
     if (await waits.settled(owner, answer)) return turning.turnBack();
-    answer?.then(() => turning.turn());
+    this.#silent = guard;
+    answer?.then(() => {
+      if (this.#silent === guard) this.#silent = null;
+      turning.turn();
+    });
     return false;
   }
 
   async #send(view: KeyboardView, keys: WaitingKey[]): Promise<void> {
-    const { protocol, hostView, owners, waits } = this.#parts;
+    const { protocol, owners, waits } = this.#parts;
     const owner = owners.current;
     const sent: Promise<unknown>[] = [];
     // The next page would get half a word: what came before these keys went to nobody.
@@ -143,23 +168,29 @@ export class UserKeys {
         sent.push(sendKey(protocol, event, view.sessionId));
         continue;
       }
-      await nextTurn(); // until then, the program has said who is to have what follows
-      const drawn = waits.settled(owners.current, owners.current.guard?.drawn());
-      await Promise.all([drawn, sleep(FIELD_MS)]); // and this page has the field for it
-      if (owners.current === owner) continue;
-      // The page may have had the former owner hidden, and the engine then takes the keyboard from whoever has it.
-      await nextTurn();
-      await waits.settled(hostView, hostView.guard?.drawn());
-      owners.backdate(pressedAt);
-      this.#waiting.unshift(...own.slice(index + 1));
-      for (const later of this.#waiting) {
-        if (later.pressedAt < pressedAt) continue; // the later ones may wait for a third view, and would overtake
-        later.view = owners.current;
-        later.document = this.#documents.get(owners.current);
-      }
-      break;
+      if (await this.#follow(owner, pressedAt, own.slice(index + 1))) break;
     }
     await waits.settled(view, Promise.all(sent));
+  }
+
+  /** The program has taken a shortcut. True when that gave the keyboard to another view, which then gets what came later. */
+  async #follow(owner: KeyboardView, pressedAt: number, unsent: WaitingKey[] = []): Promise<boolean> {
+    const { hostView, owners, waits } = this.#parts;
+    await nextTurn(); // until then, the program has said who is to have what follows
+    const drawn = waits.settled(owners.current, owners.current.guard?.drawn());
+    await Promise.all([drawn, sleep(FIELD_MS)]); // and this page has the field for it
+    if (owners.current === owner) return false;
+    // The page may have had the former owner hidden, and the engine then takes the keyboard from whoever has it.
+    await nextTurn();
+    await waits.settled(hostView, hostView.guard?.drawn());
+    owners.backdate(pressedAt);
+    this.#waiting.unshift(...unsent);
+    for (const later of this.#waiting) {
+      if (later.pressedAt < pressedAt) continue; // the later ones may wait for a third view, and would overtake
+      later.view = owners.current;
+      later.document = this.#documents.get(owners.current);
+    }
+    return true;
   }
 }
 
