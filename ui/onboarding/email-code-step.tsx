@@ -133,7 +133,13 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
         </Button>
       </form>
       <p className="links">
-        <button type="button" className="button-link" disabled={isResending} onClick={resend}>
+        <button
+          type="button"
+          className="button-link"
+          disabled={isResending}
+          onMouseDown={(event) => event.preventDefault()} // the second half of a double click would take the focus back
+          onClick={resend}
+        >
           Send a new code
         </button>
         <button type="button" className="button-link" onClick={onAnotherEmail}>
