@@ -63,6 +63,10 @@ test('the profile takes fast typing while others write it, and is filled in by k
     const [first, ...others] = (await stored()).Education as { gpa: number; startDate: string }[];
     assert.deepEqual([first?.gpa, first?.startDate, others.length], [3.05, '2018-08', 1]);
 
+    await ui.click('button', 'Remove school');
+    await ui.click('button', 'Remove school', 2); // a double click removes one
+    assert.equal(await ui.evaluate(`${education}.length`), 1);
+
     await ui.click('button', 'Delete Pronouns');
     await ui.waitFor(`document.querySelector('.dialog').contains(document.activeElement)`);
     await display.input('key', 'Tab', 'key', 'Return');

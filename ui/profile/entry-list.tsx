@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
 import { type ReactNode, useId, useRef } from 'react';
-import { Button, IconButton } from '../kit/index.ts';
+import { Button, IconButton, ignoreDoubleClick } from '../kit/index.ts';
 import { TokenChip } from './token-chip.tsx';
 
 /** The entries of a list field, one block each, with ways to add and to remove one. */
@@ -37,7 +37,8 @@ export function EntryList<Entry extends { id: string }>({
   }
 
   return (
-    <div>
+    // What is removed is gone, and the next one moves up.
+    <div onClickCapture={ignoreDoubleClick}>
       <div ref={list}>
         {entries.map((entry, index) => (
           <fieldset
