@@ -221,8 +221,12 @@ export class WindowPlace implements PagePlace, KeyboardView {
   async letGo(): Promise<void> {
     const press = this.#press;
     this.#press = null;
+    if (!press) return;
+    // The engine would look for its place in a page that hangs, and for five seconds keep back what the user presses.
+    await this.guard?.answer();
+    if (this.#press) return; // the next client is at work
     // What was sent to the client's own session may have ended with it.
-    if (press) await this.input('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, this.sessionId);
+    await this.input('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, this.sessionId);
   }
 
   capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }> {
