@@ -215,8 +215,12 @@ test('a new window never opens; who listens hears of those that the user wants',
   const unasked = `open('/unasked');
     Object.assign(document.createElement('a'), { href: '/unasked' })
       .dispatchEvent(new MouseEvent('click', { ctrlKey: true }))`;
+  let offered = 0;
+  const stop = shell.host.on('windowOffered', () => offered++);
   await page.debugger.attach();
-  for (const expression of [unasked, '0', '0', '0']) await page.debugger.send('Runtime.evaluate', { expression });
+  await page.debugger.send('Runtime.evaluate', { expression: unasked });
+  await until(() => offered === 2);
+  stop();
   assert.deepEqual(opened, []);
   const link = `Object.assign(document.createElement('a'), { href: '/x', target: '_blank' }).click()`;
   const cases = [
