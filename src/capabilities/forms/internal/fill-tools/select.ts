@@ -20,6 +20,7 @@ import {
   pickByDiallingCode,
   pickComboboxOption,
 } from './option-matching.ts';
+import { requireSeen } from './type.ts';
 
 export interface SelectParams {
   /** The label, by which the dropdown is found where no `ref` is given. */
@@ -54,6 +55,7 @@ export async function selectIn(
   log.debug(`select (field=${field}, valueLen=${value.length})`);
   const id = ref ?? (await bridge.resolveByName(field, DROPDOWN_ROLES));
   const isNative = (await bridge.callOnRef(id, isNativeNode)) === true;
+  if (isNative) await requireSeen(bridge, id, field, signal, true); // any other is clicked
   log.debug(`select strategy=${isNative ? 'native' : 'combobox'} (field=${field})`);
   const seen: string[] = [];
   const pick: Pick = (options, wanted) => {

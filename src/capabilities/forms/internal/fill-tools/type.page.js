@@ -3,11 +3,12 @@
 
 /**
  * Whether people see the field once it is scrolled to, be it under something else. Pages hide fields as traps for
- * programs, or to learn more than the user means to tell.
+ * programs, or to learn more than the user means to tell. For one that a page may only have drawn anew, its label counts
+ * too, and whatever stands beside it or around it alone.
  */
-export function isSeenNode() {
-  this.scrollIntoView({ block: 'center', behavior: 'instant' });
+export function isSeenNode(mayBeDrawnAnew = false) {
   const MIN_PX = 4;
+  const FIELDS = 'input:not([type=hidden]), select, textarea';
   const isShown = (element) => {
     const { innerWidth, innerHeight } = element.ownerDocument.defaultView;
     const isHit = (x, y) => element.getRootNode().elementsFromPoint(x, y).includes(element);
@@ -19,10 +20,18 @@ export function isSeenNode() {
       return isTransparent || isHit((left + right) / 2, (top + bottom) / 2);
     });
   };
-  for (let it = this; it; it = it.ownerDocument.defaultView.frameElement) {
-    if (!it.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || !isShown(it)) return false;
-  }
-  return true;
+  const isSeen = (part) => {
+    part.scrollIntoView({ block: 'center', behavior: 'instant' });
+    for (let it = part; it; it = it.ownerDocument.defaultView.frameElement) {
+      if (!it.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || !isShown(it)) return false;
+    }
+    return true;
+  };
+  if (isSeen(this)) return true;
+  if (!mayBeDrawnAnew) return false;
+  const parts = [...(this.labels ?? []), this.previousElementSibling, this.nextElementSibling];
+  for (let it = this.parentElement; it?.querySelectorAll(FIELDS).length === 1; it = it.parentElement) parts.push(it);
+  return parts.some((it) => it && isSeen(it));
 }
 
 /** Sets the value so that a page which watches its fields hears of it, and marks the field for the user who looks on. */

@@ -57,10 +57,7 @@ export async function typeInto(
   };
 
   let found = await find();
-  const isSeen = () => bridge.callOnRef(found.id, isSeenNode);
-  if (!(await poll(isSeen, Boolean, { signal, limitMs: SEEN_LIMIT_MS }))) {
-    throw new Error(`nobody can see ${JSON.stringify(field)} on the page, so it stays empty`);
-  }
+  await requireSeen(bridge, found.id, field, signal);
   let kept = await set(found);
   if (!isKept(kept, found.text) && ref === undefined) {
     log.debug(`type: field=${field} did not persist on cached id, refreshing AX index`);
@@ -90,6 +87,19 @@ export async function typeInto(
   }
   log.debug(`type ok: field=${field}`);
   return kept;
+}
+
+/** Fails for a field that the page hides from the user. */
+export async function requireSeen(
+  bridge: BrowserBridge,
+  id: number,
+  field: string,
+  signal?: AbortSignal,
+  mayBeDrawnAnew = false,
+): Promise<void> {
+  const isSeen = () => bridge.callOnRef(id, isSeenNode, mayBeDrawnAnew);
+  if (await poll(isSeen, Boolean, { signal, limitMs: SEEN_LIMIT_MS })) return;
+  throw new Error(`nobody can see ${JSON.stringify(field)} on the page, so it stays empty`);
 }
 
 const STALE = 'field rejected the requested value or id is stale; re-scan the form';

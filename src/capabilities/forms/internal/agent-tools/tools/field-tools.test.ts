@@ -169,15 +169,20 @@ test('a field that nobody sees stays empty, whatever it asks for', async () => {
   const field = (name: string, style: string) => `<div style="${style}"><label>${name} <input></label></div>`;
   const frame = `<iframe style="opacity: 0" srcdoc="<label>Framed <input></label>"></iframe>`;
   const late = `<style>@keyframes late { from { opacity: 0 } }</style>${field('Late', 'animation: late 1s 300ms backwards')}`;
-  const html = [...hidden.map((style, at) => field(`Phone ${at}`, style)), frame, late].join('');
+  const select = (name: string) =>
+    `<select aria-label="${name}"><option value="">Select<option>Ada<option>Maria</select>`;
+  const list = `<div style="${hidden[0]}">${select('List')}</div>`;
+  const drawn = `<p>${select('Drawn anew').replace('>', ' style="position: absolute; opacity: 0">')}<button>Select</button></p>`;
+  const html = [...hidden.map((style, at) => field(`Phone ${at}`, style)), frame, late, list, drawn].join('');
   await bridge.evaluate(`document.forms[0].innerHTML = ${JSON.stringify(html)}`);
   const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
   assert.deepEqual(fields.map(({ label }) => label).toSorted(), [
-    ...['Framed', 'Late', 'Phone 0', 'Phone 1', 'Phone 2', 'Phone 3'],
+    ...['Drawn anew', 'Framed', 'Late', 'List', 'Phone 0', 'Phone 1', 'Phone 2', 'Phone 3'],
   ]);
   for (const { id, label } of fields) {
     const error = `nobody can see "${label}" on the page, so it stays empty`;
+    const isSeen = ['Late', 'Drawn anew'].includes(label);
     const answer = await answerOf(run, 'fill_field', { id, attribute: 'First Name' });
-    assert.deepEqual(answer, { field: label, ...(label === 'Late' ? { ok: true } : { ok: false, error }) });
+    assert.deepEqual(answer, { field: label, ...(isSeen ? { ok: true } : { ok: false, error }) });
   }
 });
