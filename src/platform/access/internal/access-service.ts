@@ -87,9 +87,15 @@ export class AccessService {
     return this.#registry.actionForTool(name);
   }
 
-  /** As questions to the user show it: on one line, and without the marks that would turn the words around it. */
+  /**
+   * As questions to the user show it: on one line, and without the marks that would turn the words around it. An app that
+   * calls itself like an earlier one, such as the chat, has its id beside the name.
+   */
   appName(appId: string): string {
-    return onOneLine(this.#registry.app(appId)?.name ?? '') || appId;
+    const name = onOneLine(this.#registry.app(appId)?.name ?? '');
+    if (!name) return appId;
+    const first = this.#registry.apps().find((it) => looksLike(it.name, name));
+    return first?.id === appId ? name : `${name} (${appId})`;
   }
 
   connectionName(connectionId: string): string {
@@ -234,4 +240,12 @@ export class AccessService {
     }
     this.#changeListeners.emit();
   }
+}
+
+/** Whether the user could take one name for the other. */
+function looksLike(one: string, other: string): boolean {
+  const [a, b] = [one, other].map((it) =>
+    onOneLine(it.replace(/\p{Default_Ignorable_Code_Point}/gu, '')).toLowerCase(),
+  );
+  return a === b;
 }

@@ -112,6 +112,19 @@ test('the name of an app cannot change a question in which it stands', () => {
   }
 });
 
+test('an app that calls itself like another one is told from it', () => {
+  const apps = { chat: 'Chat', second: 'chat\u200b', odd: 'Chats' };
+  const { access } = createTestAccess({
+    connectors: [],
+    connections: [],
+    apps: Object.entries(apps).map(([id, name]) => app(id, [], { name })),
+  });
+  assert.deepEqual(
+    Object.keys(apps).map((id) => access.appName(id)),
+    ['Chat', 'chat\u200b (second)', 'Chats'],
+  );
+});
+
 test('the levels of an ordinary app follow defaults, the app, and then the user', () => {
   const part = { apps: [app('a', ['notes'], { appDefaults: { 'notes.read': 'ask', 'notes.write': 'allow' } })] };
   const handle = access.register(part);
