@@ -191,13 +191,14 @@ test('a request tells what it is about, a long text in short until the user want
   await ui.waitFor(`!document.querySelector('.request') && document.querySelector('[aria-label="Send message"]')`);
 });
 
-test('a double click on Send does not stop the answer', async () => {
+test('a double click on Send does not stop the answer, and one on Stop leaves the keyboard in the message', async () => {
   await ui.click('textarea');
   await ui.send('Input.insertText', { text: question() });
   await ui.click('button', 'Send message');
   await ui.click('button', 'Stop', 2);
   await ui.waitFor('document.querySelector(".request")', ANSWER_LIMIT_MS);
   await ui.click('button', 'Stop');
+  await ui.click('.send', undefined, 2);
   await ui.waitFor(`!document.querySelector('.request, [aria-label="Stop"]') && ${MESSAGE_HAS_FOCUS}`, ANSWER_LIMIT_MS);
 });
 

@@ -129,6 +129,10 @@ export function ChatComposer(props: ChatComposerProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: files can also be chosen
     <div
       className="composer"
+      onMouseDown={(event) => {
+        // A second click finds another button in this place, or one that is off. Who types on would type into nothing.
+        if ((event.target as Element).matches('.send, .send *, .composer-actions')) event.preventDefault();
+      }}
       onDragEnter={(event) => {
         if (!takesDrag(event)) return;
         event.preventDefault();
