@@ -3,6 +3,7 @@ import { existsSync, lstatSync, mkdtempSync, readFileSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
+import Database from 'better-sqlite3-multiple-ciphers';
 import { profileRepo } from '../capabilities/profile/index.ts';
 import { testDefinition, testZip } from '../platform/app-host/testing.ts';
 import type { AppSummary, InstallPreview, ViewDescriptor } from '../shared/platform-contracts/apps.ts';
@@ -130,9 +131,14 @@ const lastingFailures: { name: string; harm: (path: string) => void; says: RegEx
     },
     says: /cannot be written\. Make the folder .* writable/,
   },
+  {
+    name: 'a newer version has written',
+    harm: (path) => void new Database(path).exec('PRAGMA user_version = 999').close(),
+    says: /comes from a newer version/,
+  },
 ];
 for (const { name, harm, says } of lastingFailures) {
-  test(`a file that ${name} ends the start with a box that tells what to do, and stays as it is`, async () => {
+  test(`a file that ${name} ends the start with a box that tells what to do`, async () => {
     shell.secrets.state = 'unavailable';
     await start();
     const path = join(userData, 'data', 'chat.db');

@@ -29,6 +29,7 @@ export interface BootOptions {
 const DATA_FAILURES = {
   damaged: 'is damaged or missing. Put the folder back from a backup, or move it away to begin anew, then start again.',
   protected: 'cannot be written. Make the folder and all that it holds writable for your user, then start again.',
+  newer: 'comes from a newer version of Zivra. Update Zivra, then start again.',
 };
 
 /** Builds the running program. Settles when it has started or given up; a failure ends with an error box and quits. */

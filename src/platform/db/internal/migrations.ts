@@ -1,6 +1,7 @@
 import { errorMessage } from '../../../shared/error-message.ts';
 import { createLogger } from '../../logging/index.ts';
 import type { Connection } from './connection.ts';
+import { NewerFileError } from './lasting-failure.ts';
 
 export interface Migration {
   version: number;
@@ -20,7 +21,7 @@ const log = createLogger('db');
 export function runMigrations(connection: Connection, { baseline, migrations }: MigrationPlan): void {
   const latest = migrations.at(-1)?.version ?? 1;
   let current = connection.pragma('user_version', { simple: true }) as number;
-  if (current > latest) throw new Error(`database version ${current} is newer than this build (${latest})`);
+  if (current > latest) throw new NewerFileError(`database version ${current} is newer than this build (${latest})`);
   log.debug(`ensuring the schema (version=${current})`);
   baseline(connection);
   if (current < 1) {
