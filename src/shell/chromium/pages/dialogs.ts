@@ -11,6 +11,9 @@ import { fromEngine } from './schemes.ts';
 /** A client of the debugger that answers the dialogs of an unseen page has this long. */
 const CLIENT_LIMIT_MS = 1_000;
 const END_LIMIT_MS = 1_000;
+/** A page prints no more often within the time: the engine's print window lies over the whole program. */
+const MAX_PRINTS = 3;
+const PRINTS_MS = 60_000;
 
 type Dialog = Devtools.Page.JavascriptDialogOpeningEvent;
 
@@ -36,6 +39,8 @@ export class Dialogs {
   #count = 0;
   #hasAsked = false;
   #isSilenced = false;
+  /** When it has printed lately, whatever document it shows. */
+  #prints: number[] = [];
   /** The engine lets go a frame that holds something unsaved. Its next request waits for the user instead. */
   #unsaved: Dialog | null = null;
 
@@ -117,12 +122,21 @@ export class Dialogs {
     const closed = new AbortController();
     this.#open = { dialog, closed };
     let answer: DialogAnswer;
-    if (dialog.message === PRINT_QUESTION) answer = { accept: questions.isSeen && this.#parts.mayPrint };
+    if (dialog.message === PRINT_QUESTION) answer = { accept: this.#mayPrint() };
     else if (questions.isSeen && !this.#isSilenced) answer = await this.#ask(dialog, closed.signal);
     else answer = await this.#dismiss(dialog, closed.signal);
     // Somebody else may have answered, and another dialog may be open by now.
     if (this.#open?.dialog !== dialog) return;
     await protocol.send('Page.handleJavaScriptDialog', answer, sessionId).catch(() => place.answerDialog(answer)); // the page waits for the answer, and the next one for the page
+  }
+
+  #mayPrint(): boolean {
+    const { questions, mayPrint } = this.#parts;
+    const now = performance.now();
+    this.#prints = this.#prints.filter((it) => now - it < PRINTS_MS);
+    if (!questions.isSeen || !mayPrint || this.#prints.length === MAX_PRINTS) return false;
+    this.#prints.push(now);
+    return true;
   }
 
   async #dismiss({ type }: Dialog, closed: AbortSignal): Promise<DialogAnswer> {

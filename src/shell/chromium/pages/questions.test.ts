@@ -371,4 +371,9 @@ test('a seen page is printed, by itself and by a key', { skip }, async () => {
     return hasPrintWindow();
   });
   await closePrintWindow();
+
+  const endless = evaluate(page, `for (let count = 0; count < 9; count++) print(); 'went on'`);
+  await until(hasPrintWindow);
+  await closePrintWindow();
+  assert.equal(await endless, 'went on', 'it cannot lock the user out');
 });
