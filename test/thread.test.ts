@@ -218,7 +218,9 @@ test('a chat is removed after a question, and its page gives way to the main cha
 
 test('what is written during the first send stays, and removing a chat beside the open one leads the keyboard back to the message', async () => {
   await ui.click('button', 'New chat');
-  await ui.waitFor('document.querySelector(".welcome")');
+  await ui.waitFor(`document.querySelector(".welcome") && ${MESSAGE_HAS_FOCUS}`);
+  await ui.click('button', 'New chat', 2); // of a double click
+  assert.ok(await ui.evaluate(MESSAGE_HAS_FOCUS));
   await send('say Hello');
   await ui.type('And then'); // the new chat becomes a conversation meanwhile
   await ui.waitFor('document.querySelector(".chat-item [aria-current]")', ANSWER_LIMIT_MS);
