@@ -59,6 +59,7 @@ async function startIn(profile: string, options: Partial<EngineOptions> = {}): P
     name: 'Test',
     headless: true,
     startLimitMs: 110_000,
+    onClosed: () => assert.fail('nobody has closed the window'),
     ...options,
   });
 }
@@ -96,7 +97,7 @@ test('a host page that the user has uninstalled is installed again without waiti
   t.after(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
   const profile = join(folder, 'profile');
   await copyReadyProfile(profile);
-  const first = await startIn(profile);
+  const first = await startIn(profile, { onClosed() {} }); // the window goes with its page
   const { origin, appId } = JSON.parse(await readFile(join(profile, 'host-page.json'), 'utf8'));
   await first.protocol.send('PWA.uninstall', { manifestId: origin });
   await first.close();

@@ -56,7 +56,7 @@ export interface EngineOptions {
   startLimitMs?: number;
   /** Ends a start that is under way, with every engine that it has begun. */
   signal?: AbortSignal;
-  /** The window is gone, maybe before the engine is ready: the user can close it as soon as it shows. */
+  /** The user has closed the window, maybe before the engine is ready: that can be done as soon as it shows. */
   onClosed?: () => void;
   /** Tests install an older host page. */
   hostVersion?: string;
@@ -127,7 +127,11 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     rmSync(join(profile, ARRIVALS), { recursive: true, force: true });
     return start([...(headless ? ['--headless'] : []), `--app-id=${identity.appId}`], async (engine) => {
       const { protocol } = engine;
-      const hostTarget = await findHostPage(protocol, identity, { headless, limitMs, onClosed });
+      const hostTarget = await findHostPage(protocol, identity, {
+        headless,
+        limitMs,
+        onClosed: () => engine.isClosing || onClosed?.(),
+      });
       if (!hostTarget) {
         await engine.close(FAILED_END_LIMIT_MS);
         return null;
@@ -258,6 +262,8 @@ interface Spawned {
   readonly protocol: Protocol;
   readonly process: ChildProcess;
   readonly exited: Promise<void>;
+  /** It has been told to end, and takes its window along. */
+  isClosing: boolean;
   close(limitMs?: number): Promise<void>;
 }
 
@@ -273,11 +279,13 @@ function spawnEngine(executable: string, profile: string, args: string[], env: o
     child.once('exit', () => resolve());
     child.once('error', () => resolve()); // it did not even start
   }).then(() => protocol.close());
-  return {
+  const spawned: Spawned = {
     protocol,
     process: child,
     exited,
+    isClosing: false,
     async close(limitMs = END_LIMIT_MS) {
+      spawned.isClosing = true;
       // A signal would leave the engine's lock behind, so it is asked first.
       protocol.send('Browser.close').catch(() => {});
       const impatient = setTimeout(() => child.kill('SIGKILL'), limitMs);
@@ -286,6 +294,7 @@ function spawnEngine(executable: string, profile: string, args: string[], env: o
       removeLock(profile);
     },
   };
+  return spawned;
 }
 
 /** What an engine that was killed leaves behind: three links and a folder for its socket. */
