@@ -36,8 +36,8 @@ export class ChromiumDebugger implements PageDebugger {
   readonly on = this.#events.on.bind(this.#events);
   /** The page's session and those of its frames. */
   readonly #sessions = new Map<string, Session>();
-  /** Frames that are about to get a session. */
-  readonly #coming = new Set<string>();
+  /** Frames that are about to get a session, with that of the page or frame around them. */
+  readonly #coming = new Map<string, string>();
   #root: string | null = null;
   #unwatch: Undo = () => {};
   #isAttaching = false;
@@ -63,8 +63,12 @@ export class ChromiumDebugger implements PageDebugger {
       this.#root = sessionId;
       this.#listen(sessionId, targetId);
       this.#unwatch = this.#protocol.listen(undefined, ({ method, params }) => {
-        if (method === 'Target.detachedFromTarget') this.#forget(params.sessionId);
         if (method === 'Target.targetInfoChanged') this.#addFrame(params.targetInfo).catch(() => {}); // it is gone
+        if (method === 'Target.attachedToTarget') this.#takeFrame(params);
+        if (method === 'Target.detachedFromTarget') {
+          if (params.sessionId !== sessionId) this.#forget(params.sessionId);
+          else this.end('target closed'); // the page was closed while this one came
+        }
       });
     } finally {
       this.#isAttaching = false;
@@ -147,21 +151,27 @@ export class ChromiumDebugger implements PageDebugger {
   }
 
   /** Once it has arrived, which gives it an address. */
-  async #addFrame(targetInfo: Devtools.Target.TargetInfo): Promise<void> {
-    const { targetId, type, url, parentId } = targetInfo;
+  async #addFrame({ targetId, type, url, parentId }: Devtools.Target.TargetInfo): Promise<void> {
     const sessions = [...this.#sessions];
     const [parent] = sessions.find(([, it]) => it.hasFrames && it.targetId === parentId) ?? [];
     const isKnown = this.#coming.has(targetId) || sessions.some(([, it]) => it.targetId === targetId);
     if (type !== 'iframe' || !url || !parent || isKnown) return;
-    this.#coming.add(targetId);
+    this.#coming.set(targetId, parent);
     try {
       const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
-      if (!this.#sessions.get(parent)?.hasFrames) return this.#leave(sessionId);
-      this.#listen(sessionId, targetId, parent);
-      this.#tell('Target.attachedToTarget', { sessionId, targetInfo, waitingForDebugger: false }, parent);
+      if (!this.#sessions.has(sessionId)) this.#leave(sessionId); // the client wants no frames any more
     } finally {
       this.#coming.delete(targetId);
     }
+  }
+
+  /** Before the engine's answer is read, the frame may be gone again. Its events come in order. */
+  #takeFrame(attached: Devtools.Target.AttachedToTargetEvent): void {
+    const { sessionId, targetInfo } = attached;
+    const parent = this.#coming.get(targetInfo.targetId);
+    if (!parent || !this.#sessions.get(parent)?.hasFrames) return;
+    this.#listen(sessionId, targetInfo.targetId, parent);
+    this.#tell('Target.attachedToTarget', { ...attached }, parent);
   }
 
   #listen(sessionId: string, targetId: string, parent?: string): void {

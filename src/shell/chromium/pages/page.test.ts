@@ -541,5 +541,6 @@ test('an outside client of the debugger has a session of its own, for this page 
   assert.equal((await heard(page, 'navigationCommitted')).url, `${shell.site}/frames`);
   page.debugger.detach();
   await assert.rejects(page.debugger.send('Page.enable'), /not attached/);
-  page.close();
+  await Promise.all([page.debugger.attach(), page.close()]);
+  await until(() => !page.debugger.isAttached);
 });
