@@ -208,13 +208,13 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   #point(method: string, params: { type?: string }, sessionId: string): Promise<unknown> {
     const sent = this.#engine.protocol.relay(method, params, sessionId);
+    if (params.type === 'mousePressed') this.#press = params;
+    const press = this.#press;
     const forget = () => {
-      this.#press = null;
+      if (press === this.#press) this.#press = null; // the next one may be there already
     };
-    if (params.type === 'mousePressed') {
-      this.#press = params;
-      sent.catch(forget); // the page never had it
-    } else if (params.type === 'mouseReleased') sent.then(forget, () => {});
+    if (params.type === 'mouseReleased') sent.then(forget, () => {});
+    if (params.type === 'mousePressed') sent.catch(forget); // the page never had it
     return sent;
   }
 
