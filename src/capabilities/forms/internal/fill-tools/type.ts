@@ -76,9 +76,11 @@ export async function typeInto(
   }
   if (!isKept(kept, found.text)) {
     log.debug(`type: field=${field} programmatic fill did not persist; escalating to keystrokes`);
-    await typeWithKeys(bridge, found);
-    await settle();
-    kept = await read(found.id);
+    for (let attempt = 0; attempt < MAX_ATTEMPTS && !isKept(kept, found.text); attempt++) {
+      await typeWithKeys(bridge, found);
+      await settle();
+      kept = await read(found.id);
+    }
   }
   if (!isKept(kept, found.text)) {
     log.error(`type: field=${field} did not retain the requested value`);
