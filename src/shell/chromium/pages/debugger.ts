@@ -176,7 +176,7 @@ export class ChromiumDebugger implements PageDebugger {
 
   #listen(sessionId: string, targetId: string, parent?: string): void {
     const undo = this.#protocol.listen(sessionId, ({ method, params }) => {
-      if (method === 'Page.javascriptDialogOpening' && params.message === PRINT_QUESTION) return; // not the page's own
+      if (method === 'Page.javascriptDialogOpening' && params.message.startsWith(PRINT_QUESTION)) return; // not the page's own
       this.#tell(method, params as Record<string, unknown>, sessionId);
     });
     this.#sessions.set(sessionId, { targetId, parent, hasFrames: false, undo });

@@ -4,14 +4,14 @@ import { endsWithin } from '../../../shared/ends-within.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import type { DialogAnswer, PageBox, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
 import { sessionSender } from '../engine/protocol.ts';
-import { PRINT_QUESTION } from './printing.ts';
+import { PRINT_QUESTION, PRINT_QUESTION_BY_KEY } from './printing.ts';
 import { type Questions, siteName } from './questions.ts';
 import { fromEngine } from './schemes.ts';
 
 /** A client of the debugger that answers the dialogs of an unseen page has this long. */
 const CLIENT_LIMIT_MS = 1_000;
 const END_LIMIT_MS = 1_000;
-/** A page prints no more often within the time: the engine's print window lies over the whole program. */
+/** By itself, a page prints no more often within the time: the engine's print window lies over the whole program. */
 const MAX_PRINTS = 3;
 const PRINTS_MS = 60_000;
 
@@ -122,7 +122,8 @@ export class Dialogs {
     const closed = new AbortController();
     this.#open = { dialog, closed };
     let answer: DialogAnswer;
-    if (dialog.message === PRINT_QUESTION) answer = { accept: this.#mayPrint() };
+    if (dialog.message === PRINT_QUESTION_BY_KEY) answer = { accept: questions.isSeen && this.#parts.mayPrint };
+    else if (dialog.message === PRINT_QUESTION) answer = { accept: this.#mayPrintAgain() };
     else if (questions.isSeen && !this.#isSilenced) answer = await this.#ask(dialog, closed.signal);
     else answer = await this.#dismiss(dialog, closed.signal);
     // Somebody else may have answered, and another dialog may be open by now.
@@ -130,7 +131,7 @@ export class Dialogs {
     await protocol.send('Page.handleJavaScriptDialog', answer, sessionId).catch(() => place.answerDialog(answer)); // the page waits for the answer, and the next one for the page
   }
 
-  #mayPrint(): boolean {
+  #mayPrintAgain(): boolean {
     const { questions, mayPrint } = this.#parts;
     const now = performance.now();
     this.#prints = this.#prints.filter((it) => now - it < PRINTS_MS);

@@ -4,11 +4,11 @@
 {
   const { print, confirm, addEventListener } = globalThis;
   const { execCommand } = Document.prototype;
-  const printIfAllowed = () => {
-    if (confirm(QUESTION)) print();
+  const printIfAllowed = (question = QUESTION) => {
+    if (confirm(question)) print();
   };
 
-  globalThis.print = new Proxy(print, { apply: printIfAllowed });
+  globalThis.print = new Proxy(print, { apply: () => printIfAllowed() });
   Document.prototype.execCommand = new Proxy(execCommand, {
     apply: (_, self, values) =>
       String(values[0]).toLowerCase() === 'print' ? printIfAllowed() : Reflect.apply(execCommand, self, values),
@@ -19,6 +19,6 @@
 
   function printByKey({ isTrusted, defaultPrevented, key, ctrlKey, metaKey, altKey, shiftKey }) {
     const isShortcut = key === 'p' && ctrlKey !== metaKey && !altKey && !shiftKey;
-    if (isTrusted && !defaultPrevented && isShortcut) setTimeout(printIfAllowed);
+    if (isTrusted && !defaultPrevented && isShortcut) setTimeout(printIfAllowed, 0, QUESTION_BY_KEY);
   }
 }
