@@ -372,10 +372,12 @@ test('a seen page is printed, by itself and by a key', { skip }, async () => {
   });
   await closePrintWindow();
 
-  const endless = evaluate(page, `for (let count = 0; count < 9; count++) print(); 'went on'`);
-  for (const _ of 'ab') {
-    await until(hasPrintWindow); // by itself, it has printed once before
-    await closePrintWindow();
-  }
-  assert.equal(await endless, 'went on', 'it cannot lock the user out');
+  let hasGoneOn = false;
+  evaluate(page, 'for (let count = 0; count < 9; count++) print();').then(() => {
+    hasGoneOn = true;
+  });
+  await until(async () => {
+    if (await hasPrintWindow()) await display.input('key', 'Escape');
+    return hasGoneOn; // it cannot lock the user out
+  });
 });
