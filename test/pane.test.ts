@@ -42,9 +42,11 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       await pressKey('ctrl+l');
       await ui.waitFor('document.activeElement.ariaLabel === "Page address"');
     };
-    const enlargeTo = async (zoom: number) => {
-      await display.input('key', 'ctrl+plus', 'key', 'ctrl+plus');
-      await ui.waitFor(`devicePixelRatio === ${zoom}`);
+    const enlargeTo = async (...zooms: number[]) => {
+      for (const zoom of zooms) {
+        await display.input('key', 'ctrl+plus');
+        await ui.waitFor(`devicePixelRatio === ${zoom}`);
+      }
     };
     const openChatMenu = async () => {
       await press('Add a source');
@@ -74,10 +76,10 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
       ['beside the chat', () => press('Restore workspace'), 'in its pane'],
       ['in a collapsed pane', () => press('Collapse workspace'), 'hidden'],
       ['in an open pane', () => press('Open workspace'), 'in its pane'],
-      ['enlarged', () => enlargeTo(1.25), 'in its pane'],
+      ['enlarged', () => enlargeTo(1.1, 1.25), 'in its pane'],
       ['under the navigation', () => press('Open navigation menu'), 'hidden'],
       ['after the navigation', () => press('Close navigation menu'), 'in its pane'],
-      ['without room beside the chat', () => enlargeTo(1.75), 'hidden'],
+      ['without room beside the chat', () => enlargeTo(1.5, 1.75), 'hidden'],
       ['over the chat', () => press('Open workspace'), 'in its pane'],
       ['closed', () => pressKey('ctrl+w'), 'closed'],
     ];

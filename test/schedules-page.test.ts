@@ -104,6 +104,7 @@ test('a schedule says why the app that made it may not start it', async () => {
 
   await ui.click('label', 'Schedules');
   await ui.click('button[aria-label="Greeter · Of the chat"]');
+  await ui.waitFor(`document.querySelector('.schedule-detail')?.textContent.includes('No runs yet')`); // it scrolls there
   await ui.click('tr[aria-selected="true"] button', 'Run now');
   for (const place of ['[role="alert"]', '.schedule-runs li']) {
     await ui.waitFor(`document.querySelector('.schedules ${place}')?.textContent.includes('It needs Allow for')`);
