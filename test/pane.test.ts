@@ -44,16 +44,8 @@ test('a web page lies exactly in its pane, and out of the way of what opens over
     };
     const enlargeTo = async (...zooms: number[]) => {
       for (const zoom of zooms) {
-        // While the keyboard changes hands, the engine can miss a key that only it knows. The user presses again.
-        let isThere = false;
-        while (!isThere) {
-          await display.input('key', 'ctrl+plus');
-          const isZoomed = ui.waitFor(`Math.abs(devicePixelRatio - ${zoom}) < 0.01`, 10_000);
-          isThere = await isZoomed.then(
-            () => true,
-            () => false,
-          );
-        }
+        await pressKey('ctrl+plus');
+        await ui.waitFor(`Math.abs(devicePixelRatio - ${zoom}) < 0.01`);
       }
     };
     const openChatMenu = async () => {

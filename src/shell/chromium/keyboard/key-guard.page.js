@@ -86,6 +86,8 @@
       tell({ hasTyped: true });
     } else if (isHostPage ? event.target.closest('#floating, .over-view') : isOpen && !isShortcut(event)) {
       if (type === 'keydown') tell({ hasTyped: true });
+    } else if (isZoom(event)) {
+      event.stopImmediatePropagation(); // the engine takes it from here, and would not if it were handed on
     } else {
       isOpen = false; // what follows must not overtake it
       caught++;
@@ -109,6 +111,8 @@
     isComposing = isGoingOn;
   }
 
+  const isZoom = ({ key, ctrlKey, metaKey }) => (ctrlKey || metaKey) && ZOOM.test(key);
+
   /** Keys that the program, or else the engine's own window, may take. Those that edit text stay with the page. */
   function isShortcut(event) {
     const { type, key, ctrlKey, metaKey, altKey, shiftKey } = event;
@@ -116,7 +120,7 @@
     if (/^(F\d+|Escape|Alt|Browser.*)$/.test(key)) return true;
     if (MODIFIER.test(key) || event.getModifierState('AltGraph')) return false;
     if (ctrlKey || metaKey) {
-      return !EDITING.test(key) && !ZOOM.test(key) && !(shiftKey ? /^[zv]$/i : /^[acvxzy]$/i).test(key);
+      return !EDITING.test(key) && !isZoom(event) && !(shiftKey ? /^[zv]$/i : /^[acvxzy]$/i).test(key);
     }
     return altKey && !isMac; // there, Alt types characters and moves by words
   }

@@ -172,6 +172,18 @@ test('a page that hung when it was clicked does not take the keyboard once it an
   await typedIs(user.page, 'one two');
 });
 
+test('each press of the keys for the zoom counts, also while the program types elsewhere', { skip }, async () => {
+  const [user, tab] = [await open(), await open()];
+  await click(user);
+  await programClicks(tab.page);
+  const zoom = async () => Number(await evaluate(user.page, 'devicePixelRatio'));
+  const pressed = display.input('key', '--delay', 40, 'ctrl+plus', 'ctrl+plus', 'ctrl+plus', 'ctrl+plus', 'ctrl+minus');
+  await Promise.all([pressed, programTypes(tab.page, 'PROGRAM '.repeat(10))]);
+  await until(async () => Math.abs((await zoom()) - 1.5) < 0.01);
+  await display.input('key', 'ctrl+0');
+  await until(async () => (await zoom()) === 1);
+});
+
 test('a view that is not shown takes the clicks of the program and none of the user', { skip }, async () => {
   const [hidden, user] = [await open('/foreign-frame'), await open()];
   hidden.page.setThrottling(false); // a page at rest is drawn only for the moment of each click
