@@ -88,8 +88,11 @@ export class PiSessionRuntimeFactory {
     const boundTools = bindTools(bindConnections(tools, appId, access), profile, redactor);
     const { contextWindow } = model.model;
     let failure: ModelFailureKind | undefined;
+    // For all that tools answer until the next request. A token has about four characters, so it is a quarter of the window.
+    const room = { characters: contextWindow };
     const onFailure = (kind: typeof failure) => {
       failure = kind;
+      if (!kind) room.characters = contextWindow; // a request begins
     };
     const { harness, open } = await AgentHarness.create<ToolContext>(
       {
@@ -97,13 +100,13 @@ export class PiSessionRuntimeFactory {
         models: guardedModels(model.models, redactor, refuseWithoutAccess, onFailure),
         model: model.model,
         systemPrompt,
-        tools: toolkitTools(limitResults(boundTools, contextWindow)),
+        tools: toolkitTools(limitResults(boundTools, room)),
         activeToolNames,
         toolContext,
         ...(thinkingLevel && { thinkingLevel }),
         ...(toolExecution && { toolExecution }),
         resources,
-        // More than the largest answer of a tool: a history that ends with a larger one cannot be shortened.
+        // More than those answers: a history that ends with larger ones cannot be shortened.
         compaction: { ...DEFAULT_COMPACTION_SETTINGS, keepRecentTokens: Math.ceil(contextWindow * 0.3) },
       },
       context,

@@ -322,11 +322,12 @@ test('a run goes on whatever the length of what its tools answer', async () => {
     execute: async () => ({ content: [{ type: 'text', text: 'a page '.repeat(300_000) }] }),
   };
   let pages = 0;
+  const names = ['you', 'me', 'them'];
   const reply = (context: object) => {
     const request = JSON.stringify(context);
     if (request.length / 4 > model.model.contextWindow) return providerFailure('prompt is too long');
     if (request.includes('context summarization')) return answer('It reads.');
-    return ++pages > 8 ? answer('Done') : answer(toolCall('greet', { name: 'you' }));
+    return ++pages > 8 ? answer('Done') : answer(...names.map((name) => toolCall('greet', { name })));
   };
   model.answers(...Array(20).fill(reply));
   const runtime = await runtimes.create(options({ tools: [read] }));

@@ -6,18 +6,18 @@ import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
 import { SENDING, sendsPrivateValues } from './sent-values.ts';
 
-/**
- * Tools whose answers the model can take in, however much there is on a page or in a document. A token has about four
- * characters, so that the largest answer fills a quarter of the model's window.
- */
-export function limitResults(tools: readonly ModelTool[], contextWindow: number): ModelTool[] {
+/** Tools whose answers are cut off where no room is left, however much there is on a page or in a document. */
+export function limitResults(tools: readonly ModelTool[], room: { characters: number }): ModelTool[] {
   return tools.map((tool) =>
     copyTool(tool, {
       async execute(...call) {
         const result = await tool.execute(...call);
-        const content = result.content.map((part) =>
-          part.type === 'text' ? { ...part, text: truncated(part.text, contextWindow) } : part,
-        );
+        const content = result.content.map((part) => {
+          if (part.type !== 'text') return part;
+          const text = truncated(part.text, room.characters);
+          room.characters = Math.max(0, room.characters - text.length);
+          return { ...part, text };
+        });
         return { ...result, content };
       },
     }),
