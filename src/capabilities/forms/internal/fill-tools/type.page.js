@@ -3,12 +3,12 @@
 
 /**
  * Whether people see the field once it is scrolled to, be it under something else. Pages hide fields as traps for
- * programs, or to learn more than the user means to tell. For one that a page may only have drawn anew, its label counts
- * too, and whatever stands beside it or around it alone.
+ * programs, or to learn more than the user means to tell. For a list that a page may only have drawn anew, its label counts
+ * too, and whatever stands beside it or around it alone and is no part of another field.
  */
 export function isSeenNode(mayBeDrawnAnew = false) {
   const MIN_PX = 4;
-  const FIELDS = 'input:not([type=hidden]), select, textarea';
+  const FIELDS = ':is(input:not([type=hidden]), select, textarea)';
   const isShown = (element) => {
     const { innerWidth, innerHeight } = element.ownerDocument.defaultView;
     const isHit = (x, y) => element.getRootNode().elementsFromPoint(x, y).includes(element);
@@ -28,10 +28,13 @@ export function isSeenNode(mayBeDrawnAnew = false) {
     return true;
   };
   if (isSeen(this)) return true;
-  if (!mayBeDrawnAnew) return false;
-  const parts = [...(this.labels ?? []), this.previousElementSibling, this.nextElementSibling];
+  if (!mayBeDrawnAnew || this.localName !== 'select') return false;
+  const beside = [this.previousElementSibling, this.nextElementSibling].filter(
+    (it) => it && !it.matches(`${FIELDS}[name]`) && !it.querySelector(`${FIELDS}[name]`),
+  );
+  const parts = [...(this.labels ?? []), ...beside];
   for (let it = this.parentElement; it?.querySelectorAll(FIELDS).length === 1; it = it.parentElement) parts.push(it);
-  return parts.some((it) => it && isSeen(it));
+  return parts.some(isSeen);
 }
 
 /** Sets the value so that a page which watches its fields hears of it, and marks the field for the user who looks on. */

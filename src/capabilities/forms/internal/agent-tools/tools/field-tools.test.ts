@@ -172,16 +172,20 @@ test('a field that nobody sees stays empty, whatever it asks for', async () => {
   const select = (name: string) =>
     `<select aria-label="${name}"><option value="">Select<option>Ada<option>Maria</select>`;
   const list = `<div style="${hidden[0]}">${select('List')}</div>`;
-  const drawn = `<p>${select('Drawn anew').replace('>', ' style="position: absolute; opacity: 0">')}<button>Select</button></p>`;
-  const html = [...hidden.map((style, at) => field(`Phone ${at}`, style)), frame, late, list, drawn].join('');
+  const unseen = 'style="position: absolute; opacity: 0"';
+  const drawn = `<p>${select('Drawn anew').replace('>', ` ${unseen}>`)}<button>Select</button></p>`;
+  const trap = `<p><label>Open <input name="open" value="x"></label>${select('Trap').replace('>', ` ${unseen}>`)}</p>`;
+  const free = `<p><b>Free</b><input aria-label="Free" list="names" ${unseen}><datalist id="names"></datalist></p>`;
+  const all = [...hidden.map((style, at) => field(`Phone ${at}`, style)), frame, late, list, drawn, trap, free];
+  const html = all.join('');
   await bridge.evaluate(`document.forms[0].innerHTML = ${JSON.stringify(html)}`);
   const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
   assert.deepEqual(fields.map(({ label }) => label).toSorted(), [
-    ...['Drawn anew', 'Framed', 'Late', 'List', 'Phone 0', 'Phone 1', 'Phone 2', 'Phone 3'],
+    ...['Drawn anew', 'Framed', 'Free', 'Late', 'List', 'Open', 'Phone 0', 'Phone 1', 'Phone 2', 'Phone 3', 'Trap'],
   ]);
   for (const { id, label } of fields) {
     const error = `nobody can see "${label}" on the page, so it stays empty`;
-    const isSeen = ['Late', 'Drawn anew'].includes(label);
+    const isSeen = ['Late', 'Drawn anew', 'Open'].includes(label);
     const answer = await answerOf(run, 'fill_field', { id, attribute: 'First Name' });
     assert.deepEqual(answer, { field: label, ...(isSeen ? { ok: true } : { ok: false, error }) });
   }
