@@ -2,19 +2,19 @@ import { useState } from 'react';
 import { useWatchedEntry } from '../bridge/use-watched.ts';
 import { Toast } from '../kit/index.ts';
 
-/** Says once that the disk is full, as soon as the page is there to say it on. */
+/** Says that the disk is full, as soon as the page is there to say it on, and again for each change that is lost. */
 export function FullDiskNotice({ isPageShown }: { isPageShown: boolean }) {
   const { value } = useWatchedEntry('data.diskFull');
   const isFull = value?.isFull === true;
-  const [isRead, setRead] = useState(false);
-  if (isRead && !isFull) setRead(false);
+  const [read, setRead] = useState<number | null>(null); // the lost ones that the user knows of
+  if (read !== null && !isFull) setRead(null);
   return (
     <Toast
-      visible={isFull && !isRead && isPageShown}
+      visible={isFull && value.lost !== read && isPageShown}
       type="error"
       message="Your disk is full. Free some space so that Zivra can save your changes."
       duration={12_000}
-      ondismiss={() => setRead(true)}
+      ondismiss={() => setRead(value?.lost ?? null)}
     />
   );
 }

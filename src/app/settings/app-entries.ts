@@ -1,4 +1,4 @@
-import { isDiskFull, onDiskFullChange } from '../../platform/db/index.ts';
+import { diskState, onDiskChange } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { type Entry, entryFactory } from '../../platform/registry/index.ts';
 import { settingsContracts } from '../../shared/platform-contracts/settings.ts';
@@ -22,8 +22,8 @@ export function appPlatformEntries(deps: Pick<SettingsDeps, 'setKeepAwake'> & De
     }),
     entry('data.diskFull', {
       open: (_args, _caller, emit) => ({
-        initial: { isFull: isDiskFull() },
-        close: onDiskFullChange((isFull) => emit({ isFull })),
+        initial: diskState(),
+        close: onDiskChange(emit),
       }),
     }),
   ];

@@ -1,9 +1,9 @@
 export type { Connection, DbConnection, DbConnectionOptions, OpenOptions } from './internal/connection.ts';
 export { createDbConnection, openConnection } from './internal/connection.ts';
 export {
-  isDiskFull,
+  diskState,
   isDiskFullError,
-  onDiskFullChange,
+  onDiskChange,
   tellIfDiskIsFull,
   whenDiskHasSpace,
 } from './internal/full-disk.ts';

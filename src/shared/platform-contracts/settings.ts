@@ -9,5 +9,5 @@ export const settingsContracts = {
   'settings.update': mutate(closed({ settings: AppSettings }), closed({})),
   'data.deleteAll': mutate(closed({}), closed({})),
   /** Whether changes wait to be stored until the disk has space. */
-  'data.diskFull': subscribe(closed({}), closed({ isFull: Type.Boolean() }), 'latest'),
+  'data.diskFull': subscribe(closed({}), closed({ isFull: Type.Boolean(), lost: Type.Integer() }), 'latest'),
 };

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { mock, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
-import { onDiskFullChange } from '../../../platform/db/index.ts';
+import { onDiskChange } from '../../../platform/db/index.ts';
 import type { WorkspaceEvent } from '../../../shared/platform-contracts/workspace.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
 import type { WindowRequest } from '../../../shell/types.ts';
@@ -100,7 +100,7 @@ test('on a full disk tabs are switched and closed at once, the user hears of it,
   const { db, service, changes } = start();
   const [first, second] = [await service.openPage({ key, url }), await service.openPage({ key, url: `${url}2` })];
   const heard: boolean[] = [];
-  t.after(onDiskFullChange((isFull) => heard.push(isFull)));
+  t.after(onDiskChange(({ isFull }) => heard.push(isFull)));
   db.exec(`CREATE TABLE filler (bytes); PRAGMA max_page_count = 1; -- as many as there are
     CREATE TEMP TRIGGER full BEFORE UPDATE ON workspaces BEGIN INSERT INTO filler VALUES (zeroblob(1048576)); END`);
   changes();

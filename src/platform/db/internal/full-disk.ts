@@ -7,7 +7,15 @@ const TELL_MS = 12_000;
 
 /** The writes that a full disk has refused: those that are tried again, and for a while those that are not. */
 const refused = new Set<() => void>();
-const changes = new Listeners<boolean>();
+let lost = 0;
+const changes = new Listeners<DiskState>();
+
+export interface DiskState {
+  /** Something waits to be stored until the disk has space, or has just been refused. */
+  isFull: boolean;
+  /** How many writes it has refused that nobody tries again. */
+  lost: number;
+}
 
 /** Tries a write again that has failed, and goes on for as long as the disk is full. */
 export async function whenDiskHasSpace(failure: unknown, write: () => void): Promise<void> {
@@ -29,7 +37,10 @@ export async function whenDiskHasSpace(failure: unknown, write: () => void): Pro
 export function tellIfDiskIsFull(failure: unknown): void {
   if (!isDiskFullError(failure)) return;
   const write = () => {};
-  changeRefused(() => refused.add(write));
+  changeRefused(() => {
+    refused.add(write);
+    lost++;
+  });
   setTimeout(() => changeRefused(() => refused.delete(write)), TELL_MS).unref();
 }
 
@@ -37,17 +48,17 @@ export function isDiskFullError(error: unknown): boolean {
   return error instanceof Error && 'code' in error && error.code === 'SQLITE_FULL';
 }
 
-/** Whether something waits to be stored until the disk has space, or has just been refused. */
-export function isDiskFull(): boolean {
-  return refused.size > 0;
+export function diskState(): DiskState {
+  return { isFull: refused.size > 0, lost };
 }
 
-export function onDiskFullChange(listener: (isFull: boolean) => void): () => void {
+export function onDiskChange(listener: (state: DiskState) => void): () => void {
   return changes.listen(listener);
 }
 
 function changeRefused(change: () => void): void {
-  const before = isDiskFull();
+  const before = diskState();
   change();
-  if (isDiskFull() !== before) changes.emit(isDiskFull());
+  const state = diskState();
+  if (state.isFull !== before.isFull || state.lost !== before.lost) changes.emit(state);
 }

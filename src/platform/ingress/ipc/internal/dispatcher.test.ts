@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import Type from 'typebox';
 import type { StreamEvent } from '../../../../shared/bridge/messages.ts';
-import { isDiskFull } from '../../../db/index.ts';
+import { diskState } from '../../../db/index.ts';
 import { type Entry, type EntryCaller, EntryError, EntryRegistry, type Invocation } from '../../../registry/index.ts';
 import type { AccessPrompt } from './admission.ts';
 import { DesktopDispatcher } from './desktop-dispatcher.ts';
@@ -107,10 +107,13 @@ test('the user hears for a while that a full disk has refused a call', async () 
     throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
   };
   platform.register([read('a.saves', full)]);
-  assert.deepEqual(await dispatcher.call({ bridge: 'platform', name: 'a.saves' }), { ok: false, code: 'internal' });
-  assert.equal(isDiskFull(), true);
+  const { lost } = diskState();
+  for (const count of [1, 2]) {
+    assert.deepEqual(await dispatcher.call({ bridge: 'platform', name: 'a.saves' }), { ok: false, code: 'internal' });
+    assert.deepEqual(diskState(), { isFull: true, lost: lost + count });
+  }
   mock.timers.tick(12_000);
-  assert.equal(isDiskFull(), false);
+  assert.equal(diskState().isFull, false);
 });
 
 test('a bound caller reaches only what admits its kind, with results of at most 8 MiB', async () => {
