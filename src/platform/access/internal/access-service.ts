@@ -88,14 +88,14 @@ export class AccessService {
   }
 
   /**
-   * As questions to the user show it: on one line, and without the marks that would turn the words around it. An app that
-   * calls itself like an earlier one, such as the chat, has its id beside the name.
+   * As questions to the user show it: on one line, and without the marks that would turn the words around it. Apps that
+   * call themselves alike have their ids beside the name.
    */
   appName(appId: string): string {
     const name = onOneLine(this.#registry.app(appId)?.name ?? '');
     if (!name) return appId;
-    const first = this.#registry.apps().find((it) => looksLike(it.name, name));
-    return first?.id === appId ? name : `${name} (${appId})`;
+    const isShared = this.#registry.apps().some((it) => it.id !== appId && looksLike(it.name, name));
+    return isShared ? `${name} (${appId})` : name;
   }
 
   connectionName(connectionId: string): string {

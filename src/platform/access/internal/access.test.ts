@@ -112,7 +112,7 @@ test('the name of an app cannot change a question in which it stands', () => {
   }
 });
 
-test('an app that calls itself like another one is told from it', () => {
+test('apps that call themselves alike are told from each other', () => {
   const apps = { chat: 'Chat', second: 'chat\u200b', odd: 'Chats' };
   const { access } = createTestAccess({
     connectors: [],
@@ -121,7 +121,7 @@ test('an app that calls itself like another one is told from it', () => {
   });
   assert.deepEqual(
     Object.keys(apps).map((id) => access.appName(id)),
-    ['Chat', 'chat\u200b (second)', 'Chats'],
+    ['Chat (chat)', 'chat\u200b (second)', 'Chats'],
   );
 });
 
