@@ -36,10 +36,12 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
   const { signIn, config } = useStore(OnboardingStore);
   const [boxes, setBoxes] = useState<CodeBoxes>(EMPTY_CODE);
   const [isVerifying, setIsVerifying] = useState(false);
-  const [isRejected, setIsRejected] = useState(false);
+  const [rejected, setRejected] = useState<string | null>(null);
   const [isResending, setIsResending] = useState(false);
   const [localError, setLocalError] = useState<SignInError | null>(null);
   const error = signIn.pending === 'email' && signIn.error ? signIn.error : localError;
+  const code = joinCode(boxes);
+  const isReady = code !== null && code !== rejected && !isVerifying;
   const isLost = signIn.pending === null && signIn.error !== null;
   const lose = useEffectEvent(onLost);
 
@@ -51,7 +53,7 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
 
   function edit({ boxes, focus: index }: CodeEdit) {
     setBoxes(boxes);
-    setIsRejected(false);
+    setRejected(null);
     setLocalError(null);
     focus(index);
   }
@@ -64,12 +66,11 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
 
   async function verify(event: FormEvent) {
     event.preventDefault();
-    const code = joinCode(boxes);
-    if (!code || isVerifying || isRejected) return;
+    if (!isReady) return;
     setIsVerifying(true);
     try {
       const { error } = await onboardingActions.verifyCode(code);
-      setIsRejected(error === 'invalid_code'); // after any other failure the same code may be tried again
+      if (error === 'invalid_code') setRejected(code); // after any other failure the same code may be tried again
     } catch {
       setLocalError('exchange_failed');
     }
@@ -122,12 +123,7 @@ export function EmailCodeStep({ onAnotherEmail, onLost, onTrouble }: EmailCodeSt
             />
           ))}
         </fieldset>
-        <Button
-          variant="primary"
-          type="submit"
-          className="button-wide"
-          disabled={joinCode(boxes) === null || isVerifying || isRejected}
-        >
+        <Button variant="primary" type="submit" className="button-wide" disabled={!isReady}>
           {isVerifying && <Spinner />}
           Continue
         </Button>
