@@ -4,7 +4,7 @@ import { endsWithin } from '../../../shared/ends-within.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import type { DialogAnswer, PageBox, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
 import { sessionSender } from '../engine/protocol.ts';
-import { PRINT_QUESTION, PRINT_QUESTION_BY_KEY } from './printing.ts';
+import { PRINT_QUESTION, PRINT_QUESTION_OF_USER } from './printing.ts';
 import { type Questions, siteName } from './questions.ts';
 import { fromEngine } from './schemes.ts';
 
@@ -122,7 +122,7 @@ export class Dialogs {
     const closed = new AbortController();
     this.#open = { dialog, closed };
     let answer: DialogAnswer;
-    if (dialog.message === PRINT_QUESTION_BY_KEY) answer = { accept: questions.isSeen && this.#parts.mayPrint };
+    if (dialog.message === PRINT_QUESTION_OF_USER) answer = { accept: questions.isSeen && this.#parts.mayPrint };
     else if (dialog.message === PRINT_QUESTION) answer = { accept: this.#mayPrintAgain() };
     else if (questions.isSeen && !this.#isSilenced) answer = await this.#ask(dialog, closed.signal);
     else answer = await this.#dismiss(dialog, closed.signal);

@@ -2,9 +2,11 @@
 // and that window lies over the whole program, so main is asked first. The only question for which a page can wait is a
 // dialog: this one main answers itself.
 {
-  const { print, confirm, addEventListener } = globalThis;
+  const { print, confirm, addEventListener, setTimeout, navigator } = globalThis;
+  const { userActivation } = navigator;
+  const isUsed = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive').get.bind(userActivation);
   const { execCommand } = Document.prototype;
-  const printIfAllowed = (question = QUESTION) => {
+  const printIfAllowed = (question = isUsed() ? QUESTION_OF_USER : QUESTION) => {
     if (confirm(question)) print();
   };
 
@@ -19,6 +21,6 @@
 
   function printByKey({ isTrusted, defaultPrevented, key, ctrlKey, metaKey, altKey, shiftKey }) {
     const isShortcut = key === 'p' && ctrlKey !== metaKey && !altKey && !shiftKey;
-    if (isTrusted && !defaultPrevented && isShortcut) setTimeout(printIfAllowed, 0, QUESTION_BY_KEY);
+    if (isTrusted && !defaultPrevented && isShortcut) setTimeout(printIfAllowed, 0, QUESTION_OF_USER);
   }
 }

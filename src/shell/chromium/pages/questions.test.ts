@@ -349,35 +349,31 @@ test('a page that fills the screen is named, and again when the user begins to t
   });
 });
 
-test('a seen page is printed, by itself and by a key', { skip }, async () => {
-  const { page } = await open();
+test('a seen page prints as often as the user wants, and by itself no more than three times', { skip }, async () => {
+  const [{ page }, { page: loud }] = [await open(), await open()];
   const { protocol } = shell;
   const hasPrintWindow = async () => {
     const { targetInfos } = await protocol.send('Target.getTargets');
     return targetInfos.some(({ url }: { url: string }) => url === 'chrome://print/');
   };
-  const closePrintWindow = () =>
-    until(async () => {
-      await display.input('key', 'Escape');
-      return !(await hasPrintWindow());
-    });
-  const printed = evaluate(page, `print(), 'went on'`);
-  await until(hasPrintWindow);
-  await closePrintWindow();
-  assert.equal(await printed, 'went on');
+  const closePrintWindows = async (until: Promise<unknown>) => {
+    let isOver = false;
+    until.finally(() => (isOver = true));
+    while (!isOver) if (await hasPrintWindow()) await display.input('key', 'Escape');
+    return until;
+  };
+  await evaluate(page, 'count = 0, onbeforeprint = () => count++, 0');
+  for (let press = 0; press < 4; press++) await closePrintWindows(evaluate(page, 'print(), 0'));
+  assert.equal(await evaluate(page, 'count'), 4);
   page.focus();
   await until(async () => {
     await display.input('key', 'ctrl+p');
     return hasPrintWindow();
   });
-  await closePrintWindow();
+  await closePrintWindows(until(async () => !(await hasPrintWindow())));
 
-  let hasGoneOn = false;
-  evaluate(page, 'for (let count = 0; count < 9; count++) print();').then(() => {
-    hasGoneOn = true;
-  });
-  await until(async () => {
-    if (await hasPrintWindow()) await display.input('key', 'Escape');
-    return hasGoneOn; // it cannot lock the user out
-  });
+  await loud.debugger.attach();
+  const expression = 'count = 0, onbeforeprint = () => count++; for (let at = 0; at < 9; at++) print(); count';
+  const answer = await closePrintWindows(loud.debugger.send('Runtime.evaluate', { expression }));
+  assert.equal((answer as { result: { value: number } }).result.value, 3);
 });
