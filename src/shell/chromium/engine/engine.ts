@@ -21,8 +21,8 @@ const END_LIMIT_MS = 5_000;
 /** From an engine that answers, it usually takes a third of a second. After this it is looked for, and installed again only if it is not there. */
 const HOST_PAGE_LIMIT_MS = 20_000;
 const FAILED_END_LIMIT_MS = 500;
-/** In older ones, controlled frames lack too much. */
-const OLDEST_VERSION = 138;
+/** Older ones do not tell in which page a frame lies. */
+const OLDEST_VERSION = 150;
 
 /** The folder in the profile for what pages download. Complete files leave it, so at the start only lost ones are there. */
 const ARRIVALS = 'Arrivals';
