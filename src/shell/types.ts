@@ -399,6 +399,8 @@ export interface PageDebugger
   readonly isAttached: boolean;
   attach(): Promise<void>;
   detach(): void;
+  /** Ends a click that was given up in the middle, or that has still to come. It has no effect on the page any more. */
+  letGo(): void;
   /**
    * With a `sessionId` of an attached frame target the command goes there. A refusal is in the engine's own words. With
    * `asText` the answer is `{ text }`: the bytes, in pieces, of a JSON text whose `result` it is. A thread can take over

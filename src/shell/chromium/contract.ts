@@ -123,7 +123,7 @@ export interface PagePlace {
    * it, and waits while the user is typing. An outside client's input comes through here too.
    */
   input(method: string, params: object, sessionId: string): Promise<void>;
-  /** Ends a click whose sender has gone in the middle. The page would drag on with the user's pointer. */
+  /** Ends a click that its sender has given up. Otherwise the page would drag on with the user's pointer. */
   letGo(): Promise<void>;
   capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }>;
   /** Asks the user in a box above the page, while the rest of the window goes on. An aborted box gives `cancelId`. */

@@ -324,6 +324,8 @@ class MemoryDebugger implements PageDebugger {
     this.end('detached');
   }
 
+  letGo(): void {}
+
   async send(method: string, params: Record<string, unknown> = {}, sessionId?: string, asText = false) {
     if (!this.isAttached) throw new Error('not attached');
     this.commands.push({ method, params, ...(sessionId !== undefined && { sessionId }) });

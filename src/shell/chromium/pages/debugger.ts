@@ -77,9 +77,13 @@ export class ChromiumDebugger implements PageDebugger {
 
   detach(): void {
     if (!this.#root) return;
-    this.#place.letGo().catch(() => {}); // the page is gone
+    this.letGo();
     for (const sessionId of this.#sessions.keys()) this.#leave(sessionId);
     this.end('target closed');
+  }
+
+  letGo(): void {
+    this.#place.letGo().catch(() => {}); // the page is gone
   }
 
   async send(

@@ -422,18 +422,34 @@ test('input for a page that hangs does not reach the next one', async () => {
   neighbour.close();
 });
 
-test('a client of the debugger that goes in the middle of a click lets the button go', async () => {
+test('a click that its sender gives up in the middle lets the button go, and does nothing', async () => {
   const page = shell.openPage();
   await page.load(`${shell.site}/a`);
-  await page.runScript(`addEventListener('mouseup', () => (document.title = 'let go'))`);
-  const press = { type: 'mousePressed', x: 20, y: 20, button: 'left', clickCount: 1 };
+  await page.runScript(`
+    document.body.innerHTML = '<button style="position: fixed; inset: 0">Pay</button>';
+    document.title = '';
+    for (const type of ['mousedown', 'mouseup']) addEventListener(type, () => (document.title += type + ';'));
+    document.querySelector('button').onclick = () => (document.title += 'paid;');`);
+  const press = () =>
+    page.debugger.send('Input.dispatchMouseEvent', {
+      ...{ type: 'mousePressed', x: 20, y: 20, button: 'left', clickCount: 1 },
+    });
+  const hasLetGo = () => /^(mousedown;mouseup;)+$/.test(page.title);
   // A page that is not drawn yet misses it.
   await until(async () => {
     await page.debugger.attach();
-    await page.debugger.send('Input.dispatchMouseEvent', press);
+    await press();
     page.debugger.detach();
-    return page.title === 'let go';
+    return hasLetGo();
   });
+
+  await page.debugger.attach();
+  const title = page.title;
+  const busy = evaluate(page, 'for (const end = Date.now() + 1_000; Date.now() < end; ); 0');
+  const lost = assert.rejects(press(), /given up/); // it waits for the page
+  page.debugger.letGo();
+  await Promise.all([busy, lost]);
+  assert.equal(await evaluate(page, 'document.title'), title);
   page.close();
 });
 

@@ -25,6 +25,12 @@ let lastId = 0;
 let lastBoxId = 0;
 let closedViews = 0;
 
+interface Press {
+  event: object;
+  isSent: boolean;
+  isGivenUp: boolean;
+}
+
 export interface WindowPlaceOptions {
   partition: string;
   transparent?: boolean;
@@ -52,7 +58,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   #wakers = 0;
   #isResting = false;
   /** That of a mouse button which the program has not let go again. */
-  #press: object | null = null;
+  #press: Press | null = null;
 
   constructor(engine: Engine, options: WindowPlaceOptions) {
     this.#engine = engine;
@@ -197,36 +203,41 @@ export class WindowPlace implements PagePlace, KeyboardView {
     await this.#engine.host.call('insertCss', this.id, css);
   }
 
-  async input(method: string, params: object, sessionId: string): Promise<void> {
-    const { keyboard } = this.#engine;
-    const send = () =>
-      method === 'Input.dispatchKeyEvent'
-        ? keyboard.sendKey(this, params as KeyEvent, sessionId)
-        : this.#point(method, params, sessionId);
-    await this.#whileAwake(() => keyboard.input(this, kindOf(method, params), send));
-  }
-
-  #point(method: string, params: { type?: string }, sessionId: string): Promise<unknown> {
-    const sent = this.#engine.protocol.relay(method, params, sessionId);
-    if (params.type === 'mousePressed') this.#press = params;
+  async input(method: string, params: { type?: string; [name: string]: unknown }, sessionId: string): Promise<void> {
+    const { keyboard, protocol } = this.#engine;
+    const isPress = params.type === 'mousePressed';
+    if (isPress) this.#press = { event: params, isSent: false, isGivenUp: false };
     const press = this.#press;
     const forget = () => {
       if (press === this.#press) this.#press = null; // the next one may be there already
     };
-    if (params.type === 'mouseReleased') sent.then(forget, () => {});
-    if (params.type === 'mousePressed') sent.catch(forget); // the page never had it
-    return sent;
+    const send = async () => {
+      if (method === 'Input.dispatchKeyEvent') return keyboard.sendKey(this, params as KeyEvent, sessionId);
+      if (isPress && press?.isGivenUp) throw new Error('the click was given up');
+      if (isPress && press) press.isSent = true;
+      return protocol.relay(method, params, sessionId);
+    };
+    try {
+      await this.#whileAwake(() => keyboard.input(this, kindOf(method, params), send));
+      if (params.type === 'mouseReleased') forget();
+    } catch (error) {
+      if (isPress) forget(); // the page never had it
+      throw error;
+    }
   }
 
   async letGo(): Promise<void> {
     const press = this.#press;
     this.#press = null;
     if (!press) return;
+    press.isGivenUp = true;
+    if (!press.isSent) return;
     // The engine would look for its place in a page that hangs, and for five seconds keep back what the user presses.
     await this.guard?.answer();
     if (this.#press) return; // the next client is at work
-    // What was sent to the client's own session may have ended with it.
-    await this.input('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' }, this.sessionId);
+    // Outside of the page it ends no click there. What was sent to the client's own session may have ended with it.
+    const release = { ...press.event, type: 'mouseReleased', x: -1, y: -1 };
+    await this.input('Input.dispatchMouseEvent', release, this.sessionId);
   }
 
   capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }> {

@@ -56,7 +56,12 @@ export class DebuggerInput {
   }
 
   async mouseClick(x: number, y: number): Promise<void> {
-    await this.#untilAsked(() => this.#click(x, y));
+    try {
+      await this.#untilAsked(() => this.#click(x, y));
+    } catch (error) {
+      this.#transport.letGo(); // or the page would go on as if the button were held
+      throw error;
+    }
   }
 
   async mouseWheel(x: number, y: number, deltaX: number, deltaY: number): Promise<void> {

@@ -225,6 +225,11 @@ export class DebuggerTransport {
     }
   }
 
+  /** Ends a click that was given up, also once the holder has let go. */
+  letGo(): void {
+    this.#attachment.page.debugger.letGo();
+  }
+
   /** Hears every event of the page, whoever caused it. */
   on(listener: ProtocolListener): Undo {
     this.#attachment.listeners.add(listener);
