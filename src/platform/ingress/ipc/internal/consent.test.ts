@@ -12,6 +12,7 @@ const cases: { name: string; entry: string; level: AccessLevel; isFromPage: bool
     isFromPage: false,
     consent: 'needed',
   },
+  { name: 'the name of an attached file', entry: 'fs.rename', level: 'ask', isFromPage: true, consent: 'given' },
   { name: 'a form that the page submits', entry: 'browser.submit', level: 'ask', isFromPage: true, consent: 'needed' },
   { name: 'a file at Off, for the user too', entry: 'fs.read', level: 'off', isFromPage: true, consent: 'refused' },
   { name: 'what is allowed', entry: 'browser.submit', level: 'allow', isFromPage: false, consent: 'given' },

@@ -1,7 +1,16 @@
 import type { AccessLevel } from '../../../access/index.ts';
 
 /** What the user does in the interface: works with the own files, and follows or stops a script. */
-const DONE_BY_HAND = ['fs.list', 'fs.read', 'fs.write', 'fs.mkdir', 'fs.remove', 'scripts.watch', 'scripts.cancel'];
+const DONE_BY_HAND = [
+  'fs.list',
+  'fs.read',
+  'fs.write',
+  'fs.mkdir',
+  'fs.rename',
+  'fs.remove',
+  'scripts.watch',
+  'scripts.cancel',
+];
 
 /** Whether the user has yet to be asked, has said yes, or has refused once and for all. */
 export type Consent = 'needed' | 'given' | 'refused';
