@@ -243,6 +243,36 @@ for (const { name, end, state, error = null } of endings) {
   });
 }
 
+const refusals: {
+  name: string;
+  change(desktop: PlayedDesktop, phone: string): void;
+  state: 'connected' | 'disabled';
+}[] = [
+  { name: 'a removed phone', change: (it, phone) => it.service.removePhone(phone), state: 'connected' },
+  { name: 'every phone', change: (it) => it.service.turnOff(), state: 'disabled' },
+];
+
+for (const { name, change, state } of refusals) {
+  test(`after a full disk, Retry keeps ${name} out`, async (t) => {
+    const desktop = new PlayedDesktop(t);
+    await desktop.turnOn();
+    const phone = await desktop.pair();
+    phone.confirm();
+    await settled();
+    desktop.db.pragma('query_only = 1');
+    assert.throws(() => change(desktop, phone.fingerprint));
+    assert.throws(() => desktop.service.retry());
+    assert.deepEqual([desktop.status.state, desktop.status.error], ['error', 'not_saved']);
+    assert.equal(desktop.connectors.started.length, 1);
+
+    desktop.db.pragma('query_only = 0');
+    desktop.service.retry();
+    if (state === 'connected') await desktop.connect();
+    assert.deepEqual([desktop.status.state, desktop.status.error], [state, null]);
+    assert.equal(desktop.service.isPaired(phone.fingerprint), state === 'disabled');
+  });
+}
+
 test('the cloud hears of what was removed here, unless it never knew the phone', async (t) => {
   const desktop = new PlayedDesktop(t);
   await desktop.turnOn();

@@ -71,6 +71,8 @@ export class RemoteAccessService {
   readonly #pairing: PairingController;
   readonly #revocations: CloudRevocations;
   #error: RemoteStatusError | null = null;
+  /** What could not be stored of whom to shut out. */
+  #refused: (() => void)[] = [];
   /** Whether phones may reach this desktop, while the user is asked. */
   #question: Promise<boolean> | null = null;
   #cancelReadyCheck = () => {};
@@ -246,6 +248,7 @@ export class RemoteAccessService {
     this.#revocations.stop();
     this.cancelSignIn();
     this.#policy.resetAllData();
+    this.#refused = [];
     this.#error = null;
     if (credential) for (const grant of grants) control.revokeGrant(credential, grant).catch(() => {});
     this.#publish();
@@ -275,7 +278,9 @@ export class RemoteAccessService {
     this.#publish();
   }
 
+  /** Throws when a phone still cannot be shut out. */
   retry(): void {
+    this.#shutOut();
     this.#error = null;
     const { state } = this.#supervisor;
     const waitsForUser = state === 'replaced' || state === 'rejected';
@@ -329,9 +334,11 @@ export class RemoteAccessService {
   }
 
   /** Where that cannot be stored, as on a full disk, no phone is served at all until the user tries again. */
-  #shutOut(change: () => void): void {
+  #shutOut(...changes: (() => void)[]): void {
+    this.#refused.push(...changes);
     try {
-      change();
+      for (const change of this.#refused) change();
+      this.#refused = [];
     } catch (error) {
       this.stopConnector();
       this.#fail('not_saved');
