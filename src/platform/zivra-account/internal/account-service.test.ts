@@ -197,6 +197,19 @@ test('signing out forgets everything here and tells the service', async () => {
   assert.deepEqual(startProgram().status(), SIGNED_OUT);
 });
 
+test('whoever cannot be signed out for good stays signed in', async () => {
+  await signIn();
+  const { delete: remove } = settings;
+  settings.delete = () => {
+    throw new Error('disk full');
+  };
+  assert.throws(() => service.signOut());
+  assert.deepEqual([service.status().signedIn, startProgram().status().signedIn, calls], [true, true, []]);
+  settings.delete = remove;
+  await service.signOut();
+  assert.deepEqual([service.status(), calls], [SIGNED_OUT, ['sign out access-secret']]);
+});
+
 test('without a secret store the session lives for this run, with one warning', async () => {
   await signIn();
   secrets.state = 'unavailable';

@@ -119,7 +119,10 @@ export class ZivraAccountService {
     return this.status();
   }
 
-  /** Signed out here at once. The promise is that of the sign-out at the service and never rejects. */
+  /**
+   * Signed out here at once, or still signed in when it throws. The promise is that of the sign-out at the service and
+   * never rejects.
+   */
   signOut(): Promise<void> {
     const session = this.#session;
     const access = this.#access;
@@ -129,15 +132,12 @@ export class ZivraAccountService {
 
   /** Forgets the account on this computer and tells the service nothing. */
   reset(): void {
+    this.#store.clear(); // first: where that fails, the next start signs the user in again
     this.#endAttempt();
     this.#error = null;
     this.#session = null;
     this.#access = null;
-    try {
-      this.#store.clear();
-    } finally {
-      this.#changes.emit();
-    }
+    this.#changes.emit();
   }
 
   /** Takes over a session that was stored by another hand. */
