@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { OnboardingStatus } from '../../src/shared/platform-contracts/zivra-account.ts';
 import { loadSettings } from '../app/settings-store.ts';
 import { DeletionToast } from '../settings/deletion-toast.tsx';
+import { FullDiskNotice } from '../shell/full-disk-notice.tsx';
 import { ConnectAiStep } from './connect-ai-step.tsx';
 import { KeyringNotice } from './keyring-notice.tsx';
 import { OnboardingLayout } from './onboarding-layout.tsx';
@@ -31,6 +32,7 @@ export function OnboardingFlow({ status }: { status: OnboardingStatus }) {
       ) : (
         <ConnectAiStep screen={screen} email={status.email} go={go} />
       )}
+      <FullDiskNotice isPageShown />
       <DeletionToast duration={12_000} /> {/* long: the user finds another screen than the one before */}
     </OnboardingLayout>
   );

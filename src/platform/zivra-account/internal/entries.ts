@@ -1,4 +1,5 @@
 import { type OnboardingConfig, zivraAccountContracts } from '../../../shared/platform-contracts/zivra-account.ts';
+import { tellIfDiskIsFull } from '../../db/index.ts';
 import { type Entry, type EntryCaller, EntryError, entryFactory, requireUserInterface } from '../../registry/index.ts';
 import type { ZivraAccountService } from './account-service.ts';
 
@@ -39,7 +40,8 @@ function command<Args, Result>(run: (args: Args) => Result | Promise<Result>) {
   return async (args: Args): Promise<Result> => {
     try {
       return await run(args);
-    } catch {
+    } catch (error) {
+      tellIfDiskIsFull(error);
       throw new EntryError('unavailable');
     }
   };

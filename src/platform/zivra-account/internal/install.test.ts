@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { createMemoryShell } from '../../../shell/memory/index.ts';
 import { createTestContext, type TestContext } from '../../context/testing.ts';
-import type { ScopedSettings } from '../../db/index.ts';
+import { diskState, type ScopedSettings } from '../../db/index.ts';
 import { createTestSettings } from '../../db/testing.ts';
 import type { EntryCaller } from '../../registry/index.ts';
 import { install, type ZivraAccountConfig } from './install.ts';
@@ -49,6 +49,16 @@ test('the entries serve the user interface alone, and say no more than that they
   assert.partialDeepStrictEqual(await call('zivraAccount.startEmailSignIn', { email: 'a@b.test' }), {
     error: 'send_failed',
   });
+});
+
+test('the user hears that a full disk keeps them in the first screens', async () => {
+  installModule(true);
+  settings.set = () => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  };
+  const { lost } = diskState();
+  await assert.rejects(call('onboarding.complete'), { code: 'unavailable' });
+  assert.equal(diskState().lost, lost + 1);
 });
 
 test('every change reaches both streams', async () => {

@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import { createMemoryShell } from '../../../../shell/memory/index.ts';
 import type { RemoteAccessConfig } from '../../../config/index.ts';
 import { createTestContext } from '../../../context/testing.ts';
-import { openConnection } from '../../../db/index.ts';
+import { diskState, openConnection } from '../../../db/index.ts';
 import type { EntryCaller } from '../../../registry/index.ts';
 import { NativeUi } from '../../../window/index.ts';
 import { REMOTE_ACCESS_GRANTS_SCHEMA, REMOTE_ACCESS_SCHEMA } from '../schema.ts';
@@ -91,13 +91,17 @@ test('a phone that is removed is no longer paired when others hear of it', async
   assert.ok(heard.length > 0 && !heard.includes(true));
 });
 
-test('a command that fails says no more than that', async (t) => {
+test('a command that fails says no more than that, and the user hears of a full disk', async (t) => {
   const { ctx, db, start } = prepare(t);
   await start();
-  db.close();
+  t.mock.method(db, 'prepare', () => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  });
+  const { lost } = diskState();
   const entry = ctx.entries.platform.get('remote.turnOff');
   assert.ok(entry?.kind === 'mutate');
   await assert.rejects(async () => entry.run({}, UI, ''), { code: 'unavailable', userMessage: undefined });
+  assert.equal(diskState().lost, lost + 1);
 });
 
 const names: [host: string, name: string][] = [

@@ -1,4 +1,5 @@
 import { remoteAccessContracts } from '../../../../../shared/platform-contracts/remote-access.ts';
+import { tellIfDiskIsFull } from '../../../../db/index.ts';
 import { type Entry, EntryError, entryFactory } from '../../../../registry/index.ts';
 import type { RemoteAccessService } from './remote-access-service.ts';
 import type { StatusHub } from './status.ts';
@@ -25,7 +26,8 @@ export function remotePlatformEntries(service: Commands, hub: StatusHub): Entry[
     async run(args: Args) {
       try {
         await run(args);
-      } catch {
+      } catch (error) {
+        tellIfDiskIsFull(error);
         throw new EntryError('unavailable');
       }
       return {};
