@@ -3,6 +3,7 @@ import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
 import { type ModelFailureKind, thrownFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
+import { withRecentPictures } from './recent-pictures.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
 /**
@@ -33,7 +34,7 @@ export function guardedModels(
         onFailure(thrownFailureKind(error));
         throw error;
       });
-      const prompt = { ...context, systemPrompt, messages: messages as Message[] };
+      const prompt = { ...context, systemPrompt, messages: withRecentPictures(messages as Message[]) };
       return watchedAnswer({
         model,
         options,

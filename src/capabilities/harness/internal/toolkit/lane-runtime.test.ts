@@ -336,6 +336,32 @@ test('a run goes on whatever the length of what its tools answer', async () => {
   await runtime.close();
 });
 
+test('a request carries the pictures that are new or attached, and few enough for every provider', async () => {
+  const picture = (data: string) => attestCheckedImage({ type: 'image', data, mimeType: 'image/png' });
+  const requests: string[][] = [];
+  const look: ModelTool = {
+    ...greet,
+    async execute() {
+      const names = [`a${requests.length}`, requests.length === 3 ? 'x'.repeat(5_300_000) : `b${requests.length}`];
+      return { content: names.map(picture) };
+    },
+  };
+  const reply = ({ messages }: { messages: readonly { content: unknown }[] }) => {
+    const parts = messages.flatMap(({ content }) => content as { type: string; data: string }[]);
+    requests.push(parts.filter(({ type }) => type === 'image').map(({ data }) => data));
+    return requests.length > 20 ? answer('Done') : answer(toolCall('greet', { name: 'you' }));
+  };
+  model.answers(...Array(21).fill(reply));
+  const runtime = await runtimes.create(options({ tools: [look] }));
+  const content = [{ type: 'text' as const, text: 'Look' }, picture('attached')];
+  assert.equal(status(await runtime.prompt({ role: 'user', content, timestamp: 0 })), 'completed');
+  await runtime.close();
+  assert.deepEqual(requests[3], ['attached', 'a1', 'b1', 'a2', 'b2', 'a3']);
+  assert.ok(requests.every((pictures) => pictures.length < 20 && pictures[0] === 'attached'));
+  assert.ok(requests.slice(4).every((pictures, index) => pictures.at(-1) === `b${index + 4}`));
+  assert.equal(new Set(requests.slice(1).map((pictures) => pictures[1])).size, 4); // only three times another beginning
+});
+
 test('a cancelled answer ends the operation and keeps its partial text', async () => {
   const begun = Promise.withResolvers<void>();
   const onEvent = (event: RunEvent) => {
