@@ -87,7 +87,8 @@ class ChromiumShell implements Shell {
     this.#options = options;
     this.app = new ChromiumApp(options, { start: () => this.#start(), close: () => this.#close() });
     const engine = this.#starting.promise;
-    engine.catch(() => {}); // `whenReady` reports it
+    engine.catch(() => this.#instance?.stopAnswering()); // `whenReady` reports it
+    this.app.on('quit', () => this.#instance?.stopAnswering()); // it ends, however long that takes
     const gate = new Gate();
     this.ipc = new ShellIpc(gate);
     this.boxes = new HostBoxes(engine, gate);
@@ -288,6 +289,7 @@ class ChromiumShell implements Shell {
 
   async #close(): Promise<void> {
     this.#isClosing = true;
+    this.#instance?.stopAnswering();
     this.#ending.abort();
     const engine = await this.#engineStart?.catch(() => null); // also one that has only just begun
     await engine?.close();

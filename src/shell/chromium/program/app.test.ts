@@ -123,6 +123,18 @@ test('a killed engine ends the program with a plain sentence and a code', async 
   await nothingIsLeft(socket);
 });
 
+test('a start while the last program still ends waits for that', async () => {
+  const last = new Program({ ZIVRA_TEST_ENDS_SLOWLY: '' });
+  await last.remembers();
+  last.process.kill('SIGTERM');
+  await last.says('asked to quit');
+  const next = new Program();
+  await next.remembers();
+  assert.equal(last.process.exitCode, 0);
+  next.process.kill('SIGTERM');
+  assert.equal(await next.ended, 0);
+});
+
 test('a second start calls the first one and ends', async () => {
   await writeFile(join(home, 'ZIVRA Shell Test', 'instance'), 'anything'); // only the file's lock counts
   const first = new Program();

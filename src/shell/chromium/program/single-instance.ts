@@ -6,10 +6,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { StartError } from '../../../shared/start-error.ts';
 
-/** A first start may hold the lock already and not listen yet. */
-const ANSWER_LIMIT_MS = 3_000;
+/** One that has just started does not listen yet, and one that ends does not any more. */
+const SILENT_LIMIT_MS = 30_000;
 
 export interface Instance {
+  /** Once the program begins to end: whoever starts it again waits for that, and then has one of their own. */
+  stopAnswering(): void;
   release(): void;
 }
 
@@ -18,12 +20,16 @@ export interface Instance {
  * crash leaves behind stops nobody. Null when another program holds it, which has been told to come to the front.
  */
 export async function claimFolder(folder: string, onCall: () => void): Promise<Instance | null> {
-  const lock = takeLock(join(folder, 'instance'));
-  if (!lock) {
-    await callOther(folder);
-    return null;
-  }
+  const file = join(folder, 'instance');
   const address = addressOf(folder);
+  const deadline = Date.now() + SILENT_LIMIT_MS;
+  let lock = takeLock(file);
+  while (!lock) {
+    if (await call(address)) return null;
+    if (Date.now() > deadline) throw new StartError(`The program that uses ${folder} does not answer. End it first.`);
+    await sleep(50);
+    lock = takeLock(file);
+  }
   if (process.platform !== 'win32') rmSync(address, { force: true }); // of a program that was killed
   const server = createServer((socket) => {
     socket.on('error', () => {});
@@ -34,6 +40,7 @@ export async function claimFolder(folder: string, onCall: () => void): Promise<I
   server.listen(address);
   server.unref();
   return {
+    stopAnswering: () => void server.close(),
     release() {
       server.close();
       lock.close();
@@ -73,11 +80,6 @@ function openLocked(path: string): Database.Database {
 
 function isBusy(error: unknown): boolean {
   return (error as { code?: string }).code === 'SQLITE_BUSY';
-}
-
-async function callOther(folder: string): Promise<void> {
-  const deadline = Date.now() + ANSWER_LIMIT_MS;
-  while (Date.now() < deadline && !(await call(addressOf(folder)))) await sleep(50);
 }
 
 function call(address: string): Promise<boolean> {

@@ -7,7 +7,14 @@ const shell = createChromiumShell({ root: import.meta.dirname, version: '1.0.0',
 shell.app.setName('ZIVRA Shell Test');
 shell.app.on('activate', () => say('called'));
 shell.app.on('processGone', ({ kind }) => say('gone', kind));
-shell.app.on('quit', () => say('asked to quit'));
+let isBusy = 'ZIVRA_TEST_ENDS_SLOWLY' in process.env;
+shell.app.on('quit', (request) => {
+  say('asked to quit');
+  if (!isBusy) return;
+  isBusy = false;
+  request.refuse();
+  setTimeout(() => shell.app.quit(), 1_000);
+});
 shell.app.on('allWindowsClosed', () => {
   say('closed');
   shell.app.quit();
