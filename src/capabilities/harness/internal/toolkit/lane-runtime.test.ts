@@ -322,17 +322,21 @@ test('a run goes on whatever the length of what its tools answer', async () => {
     execute: async () => ({ content: [{ type: 'text', text: 'a page '.repeat(300_000) }] }),
   };
   let pages = 0;
-  const names = ['you', 'me', 'them'];
-  const reply = (context: object) => {
+  const calls = Array.from({ length: 12 }, () => toolCall('greet', { name: 'you' }));
+  const lengths: number[] = [];
+  const reply = (context: { messages: readonly { role: string; content: unknown }[] }) => {
     const request = JSON.stringify(context);
+    const results = context.messages.filter(({ role }) => role === 'toolResult');
+    lengths.push(...results.map(({ content }) => JSON.stringify(content).length));
     if (request.length / 4 > model.model.contextWindow) return providerFailure('prompt is too long');
     if (request.includes('context summarization')) return answer('It reads.');
-    return ++pages > 8 ? answer('Done') : answer(...names.map((name) => toolCall('greet', { name })));
+    return ++pages > 8 ? answer('Done') : answer(...calls);
   };
   model.answers(...Array(20).fill(reply));
   const runtime = await runtimes.create(options({ tools: [read] }));
   assert.equal(status(await runtime.prompt('Read')), 'completed');
   assert.equal(pages, 9);
+  assert.ok(Math.min(...lengths) > 4000); // the model sees of each call what became of it
   await runtime.close();
 });
 

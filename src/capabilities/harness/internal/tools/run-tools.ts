@@ -6,7 +6,10 @@ import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
 import { SENDING, sendsPrivateValues } from './sent-values.ts';
 
-/** Tools whose answers are cut off where no room is left, however much there is on a page or in a document. */
+/** The beginning of an answer tells whether the tool has done its work. */
+const MIN_TEXT = 4000;
+
+/** Tools whose answers are cut off where no room is left, but for their beginning, however much there is on a page or in a document. */
 export function limitResults(tools: readonly ModelTool[], room: { characters: number }): ModelTool[] {
   return tools.map((tool) =>
     copyTool(tool, {
@@ -14,7 +17,7 @@ export function limitResults(tools: readonly ModelTool[], room: { characters: nu
         const result = await tool.execute(...call);
         const content = result.content.map((part) => {
           if (part.type !== 'text') return part;
-          const text = truncated(part.text, room.characters);
+          const text = truncated(part.text, Math.max(room.characters, MIN_TEXT));
           room.characters = Math.max(0, room.characters - text.length);
           return { ...part, text };
         });
