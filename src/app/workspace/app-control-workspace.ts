@@ -4,6 +4,8 @@ import { USER_HAS_CONTROL } from '../chat-tools/phone-chat/phone-chat-browser.ts
 
 type Workspaces = Pick<WorkspaceService, 'snapshot' | 'select' | 'closeResource' | 'openPage'>;
 
+const PAGE_IS_CLOSED = 'This page is closed. Open it again with open_page.';
+
 interface LiveView {
   /** Whether a phone controls the page of this workspace. */
   isUserControlled(key: string): boolean;
@@ -19,6 +21,8 @@ export function appControlWorkspace(service: Workspaces, live: LiveView): AppCon
     resource: (key, id) => service.snapshot(key).resources.find((it) => it.id === id) ?? null,
     select(input) {
       refuseWhileControlled(input.key);
+      const chosen = service.snapshot(input.key).resources.find(({ id }) => id === input.resourceId);
+      if (chosen?.kind === 'browser' && !chosen.live) throw new Error(PAGE_IS_CLOSED);
       service.select(input);
     },
     closeResource(key, resourceId) {
@@ -27,7 +31,11 @@ export function appControlWorkspace(service: Workspaces, live: LiveView): AppCon
     },
     async openPage(input) {
       refuseWhileControlled(input.key);
-      return service.openPage(input);
+      const page = await service.openPage(input);
+      // One that was open already is still in the background, but the agent's next steps are meant for it.
+      const isSelected = service.snapshot(input.key).panel.selectedResourceId === page.id;
+      if (page.live && !isSelected) service.select({ key: input.key, resourceId: page.id });
+      return page;
     },
   };
 }
