@@ -150,9 +150,9 @@ test('a window that a site opens has a tab of its own, in front or behind, and i
   const { service, create } = start();
   const opener = await service.openPage({ key, url });
   const selected = () => service.snapshot(key).panel.selectedResourceId;
-  const open = (disposition: WindowRequest['disposition']) => {
-    const window = { url, disposition, take: () => assert.fail('only the tab does') };
-    return service.openPage({ key, url, contextResourceId: opener.id, window });
+  const open = (disposition: WindowRequest['disposition'], from = opener, address = url) => {
+    const window = { url: address, disposition, take: () => assert.fail('only the tab does') };
+    return service.openPage({ key, url: address, contextResourceId: from.id, window });
   };
   const behind = await open('background');
   assert.equal(selected(), opener.id);
@@ -162,6 +162,13 @@ test('a window that a site opens has a tab of its own, in front or behind, and i
   assert.equal(create.mock.calls[2]?.arguments.length, 4);
   service.closeResource(key, inFront.id);
   assert.equal(selected(), opener.id);
+
+  const other = await service.openPage({ key, url: `${url}other` });
+  for (const from of [opener, other]) {
+    const signIn = await open('foreground', from, `${url}sign-in`);
+    service.closeResource(key, signIn.id);
+    assert.equal(selected(), from.id);
+  }
 });
 
 test('a page whose tab could not be created opens when the request is repeated', async () => {

@@ -155,6 +155,7 @@ export class WorkspaceService {
         return this.#withLive(known);
       }
     }
+    if (known && window) store.setContext(key, known.id, contextResourceId); // its end leads back there
     const page =
       known ??
       store.insertResource({

@@ -143,6 +143,11 @@ export function createSqliteWorkspaceStore(getDb: () => Connection) {
       store.touchResource(key, id);
     },
 
+    setContext(key: string, id: string, contextResourceId: string | null): void {
+      const sql = 'UPDATE workspace_resources SET context_resource_id = ? WHERE workspace_key = ? AND id = ?';
+      run(sql, contextResourceId, key, id);
+    },
+
     /** A repeat of the call that made the resource then no longer finds it. */
     clearRequestKey(key: string, id: string): void {
       run('UPDATE workspace_resources SET request_key = NULL WHERE workspace_key = ? AND id = ?', key, id);
