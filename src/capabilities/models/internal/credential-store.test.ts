@@ -96,6 +96,31 @@ test('on a full disk the stored credential stays', { skip: process.platform !== 
   assert.deepEqual(readdirSync(folder()), ['ai_openai-codex_1.bin']);
 });
 
+test('a refreshed sign-in outlives a full disk', { skip: process.platform !== 'linux' }, async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const refresh = (access: string) => store.modify(CODEX, async () => ({ ...signIn, access }));
+  const inFile = () => createEncryptedCredentialStore(userData, secrets).read(CODEX);
+  await refresh('old');
+  for (const access of ['new', 'newer']) {
+    symlinkSync('/dev/full', `${codexFile()}.tmp`);
+    assert.deepEqual(await refresh(access), { ...signIn, access });
+    assert.deepEqual(await store.read(CODEX), { ...signIn, access });
+  }
+  assert.deepEqual(await inFile(), { ...signIn, access: 'old' });
+
+  for (const isFull of [true, false]) {
+    if (isFull) symlinkSync('/dev/full', `${codexFile()}.tmp`);
+    t.mock.timers.tick(1_000);
+    assert.deepEqual(await store.modify(CODEX, async () => undefined), { ...signIn, access: 'newer' });
+    assert.deepEqual(await inFile(), { ...signIn, access: isFull ? 'old' : 'newer' });
+  }
+
+  symlinkSync('/dev/full', `${codexFile()}.tmp`);
+  await refresh('last');
+  await store.delete(CODEX);
+  assert.equal(await store.read(CODEX), undefined);
+});
+
 test('a delete also removes what a refresh under way writes later', async () => {
   const refresh = Promise.withResolvers<Credential>();
   const refreshed = store.modify(CODEX, () => refresh.promise);

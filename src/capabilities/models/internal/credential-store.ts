@@ -23,6 +23,7 @@ export interface CredentialStore {
 export type CredentialChange = (current: Credential | undefined) => Promise<Credential | undefined>;
 
 const EXTENSION = '.bin';
+const RETRY_MS = 1_000;
 
 /** What the provider library adds is kept as it is. */
 const StoredCredential = Type.Union([
@@ -48,6 +49,8 @@ export class EncryptedCredentialStore implements CredentialStore {
   readonly #secrets: SecretStore;
   /** Settles with the last write or delete of a connection. */
   readonly #lastTasks = new Map<string, Promise<void>>();
+  /** Refreshed sign-ins that the disk did not take yet. The provider no longer accepts those in the files. */
+  readonly #unwritten = new Map<string, Credential>();
 
   constructor(folder: string, secrets: SecretStore) {
     this.#folder = folder;
@@ -57,7 +60,7 @@ export class EncryptedCredentialStore implements CredentialStore {
   async read(connectionId: string): Promise<Credential | undefined> {
     const { provider } = requireAiConnectionId(connectionId);
     try {
-      return this.#readFile(connectionId);
+      return this.#stored(connectionId);
     } catch {
       // The failure itself may quote the text that it could not parse.
       const name = providerName(provider);
@@ -70,7 +73,7 @@ export class EncryptedCredentialStore implements CredentialStore {
   async list(connectionIds: readonly string[]): Promise<{ connectionId: string; type: Credential['type'] }[]> {
     connectionIds.forEach(requireAiConnectionId);
     return connectionIds.flatMap((connectionId) => {
-      const credential = this.#readableFile(connectionId);
+      const credential = this.#readable(connectionId);
       return credential ? [{ connectionId, type: credential.type }] : [];
     });
   }
@@ -78,25 +81,35 @@ export class EncryptedCredentialStore implements CredentialStore {
   async modify(connectionId: string, change: CredentialChange): Promise<Credential | undefined> {
     requireAiConnectionId(connectionId);
     return this.#enqueue(connectionId, async () => {
-      const current = this.#readableFile(connectionId); // a damaged one is there to be replaced
+      const current = this.#readable(connectionId); // a damaged one is there to be replaced
       const next = await change(current);
       if (!next) return current;
       if (!matchesSchema(StoredCredential, next)) throw new Error('Refusing to store malformed credentials');
       if (!isSecretStoreUsable(this.#secrets)) {
         throw new Error('Secure storage is unavailable; credentials were not stored');
       }
-      await this.#writeFile(connectionId, next);
+      try {
+        await this.#writeFile(connectionId, next);
+      } catch (error) {
+        if (current?.type !== 'oauth' || next.type !== 'oauth') throw error;
+        if (!this.#unwritten.has(connectionId)) this.#writeLater(connectionId);
+        this.#unwritten.set(connectionId, next);
+      }
       return next;
     });
   }
 
   async delete(connectionId: string): Promise<void> {
     requireAiConnectionId(connectionId);
-    return this.#enqueue(connectionId, async () => rmSync(this.#path(connectionId), { force: true }));
+    return this.#enqueue(connectionId, async () => {
+      this.#unwritten.delete(connectionId);
+      rmSync(this.#path(connectionId), { force: true });
+    });
   }
 
   clearAll(): void {
     for (const connectionId of this.#lastTasks.keys()) this.delete(connectionId).catch(() => {});
+    this.#unwritten.clear();
     this.deleteUnlisted([]);
   }
 
@@ -120,15 +133,17 @@ export class EncryptedCredentialStore implements CredentialStore {
     }
   }
 
-  #readableFile(connectionId: string): Credential | undefined {
+  #readable(connectionId: string): Credential | undefined {
     try {
-      return this.#readFile(connectionId);
+      return this.#stored(connectionId);
     } catch {
       return undefined;
     }
   }
 
-  #readFile(connectionId: string): Credential | undefined {
+  #stored(connectionId: string): Credential | undefined {
+    const unwritten = this.#unwritten.get(connectionId);
+    if (unwritten) return unwritten;
     let sealed: Buffer;
     try {
       sealed = readFileSync(this.#path(connectionId));
@@ -153,10 +168,20 @@ export class EncryptedCredentialStore implements CredentialStore {
       await writeFile(unfinished, this.#secrets.encrypt(JSON.stringify(credential)), { mode: 0o600, flush: true });
       chmodSync(unfinished, 0o600); // a start that was killed may have left the file with another mode
       renameSync(unfinished, path);
+      this.#unwritten.delete(connectionId);
     } catch (error) {
       await rm(unfinished, { force: true });
       throw error;
     }
+  }
+
+  #writeLater(connectionId: string): void {
+    const write = async () => {
+      const credential = this.#unwritten.get(connectionId);
+      if (credential) await this.#writeFile(connectionId, credential);
+    };
+    const retry = () => this.#enqueue(connectionId, write).catch(() => this.#writeLater(connectionId));
+    setTimeout(retry, RETRY_MS).unref();
   }
 
   /** Starts the task once the earlier ones of the connection have settled, whatever became of them. */
