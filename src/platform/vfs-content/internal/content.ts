@@ -292,7 +292,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "```",
 "",
 "- `connection` is `database:<app id>:<collection>`. For another app's collection declare it in `uses`.",
-"- `body` must match the collection's schema and take at most 64 KiB as JSON. A collection holds 10,000 records, and an app can change records 100,000 times in all: write what has changed, not everything at each run.",
+"- `body` must match the collection's schema and take at most 64 KiB as JSON. A collection holds 10,000 records.",
 "- `expectedRevision` is 0 for a record that was never written. `conflict` means that nothing changed; it carries the present revision.",
 "- Records are listed by id. Choose ids that sort the way you read them, such as dates.",
 "",
