@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { CandidateProfile, isValueVisible, type ProfileRecord, resolveProfileValue } from './candidate-profile.ts';
+import {
+  CandidateProfile,
+  isNamedIn,
+  isValueVisible,
+  type ProfileRecord,
+  resolveProfileValue,
+} from './candidate-profile.ts';
 
 const enriched: { name: string; record: ProfileRecord; adds: ProfileRecord }[] = [
   { name: 'a full name', record: { firstName: ' Ada ', lastName: 'King' }, adds: { fullName: 'Ada King' } },
@@ -77,4 +83,11 @@ test('a name in any spelling stands for its value, and everything else for itsel
   })) {
     assert.equal(resolveProfileValue(token, record), value, token);
   }
+});
+
+test('a long label is searched in a moment', () => {
+  const start = performance.now();
+  assert.ok(isNamedIn(`${'a '.repeat(2_000)}middle name?`, 'middleName'));
+  assert.ok(!isNamedIn('a '.repeat(2_000), 'middleName'));
+  assert.ok(performance.now() - start < 2_000);
 });

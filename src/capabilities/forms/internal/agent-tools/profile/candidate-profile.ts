@@ -91,8 +91,12 @@ export function hasAttribute(attribute: string, record: Readonly<ProfileRecord>)
 /** Whether a label asks for the attribute by its name, as "Middle name or initial" does for `middleName`. */
 export function isNamedIn(label: string, attribute: string): boolean {
   const wanted = foldAttribute(attribute);
-  const words = label.split(/[^A-Za-z0-9]+/);
-  return words.some((_, from) => words.some((_, to) => foldAttribute(words.slice(from, to + 1).join('')) === wanted));
+  const words = label.split(/[^A-Za-z0-9]+/).map(foldAttribute);
+  return words.some((first, from) => {
+    let run = first;
+    for (let next = from + 1; run.length < wanted.length && next < words.length; next++) run += words[next];
+    return run !== '' && run === wanted;
+  });
 }
 
 function findKey(token: string, record: Readonly<ProfileRecord>): string | undefined {

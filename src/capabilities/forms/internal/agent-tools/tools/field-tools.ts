@@ -206,8 +206,8 @@ async function planFor(fill: FillRun, { id, label, attribute, value }: Mapping):
 function attributeValue({ candidate }: FillRun, attribute: string, target: FieldTarget | undefined): string {
   const record = candidate.enriched();
   const isLacking = !hasAttribute(attribute, record) && !identifiesNobody(attribute); // "Yes" is an answer
-  const isAskedFor = target?.action === 'type' && isNamedIn(target.label, attribute);
-  return isLacking && isAskedFor ? '' : resolveProfileValue(attribute, record);
+  const isAskedFor = isLacking && target?.action === 'type' && isNamedIn(target.label, attribute);
+  return isAskedFor ? '' : resolveProfileValue(attribute, record);
 }
 
 /** Only the run's own files may leave the computer, and their paths belong nowhere else. */
