@@ -162,6 +162,12 @@ test('the user closes a page with something unsaved only on purpose, and changes
     await tabs(',/b,/c');
     await press('ctrl+w'); // nothing to lose there
     await tabs(',/b');
+    await open('/d');
+    await ui.click('[role="tab"]', 'Tasks');
+    await ui.click('.tab:last-child .tab-close');
+    await tabs(',/b');
+    await ui.evaluate(`platform.call('settings.get', {})`); // by now, all that the closing changes is known
+    assert.equal(await ui.evaluate(`document.querySelector('[aria-selected="true"]').title`), 'Tasks');
     await ui.click('[aria-label="Close page"]');
     await answer('/b', 'Return');
     await tabs('');

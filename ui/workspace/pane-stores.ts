@@ -116,7 +116,7 @@ interface PaneOverlay {
   picker: 'app-picker' | 'file-picker' | null;
 }
 
-/** Lasts as long as the pane shows the same workspace and the same selection of main. */
+/** Lasts as long as the pane shows the same workspace, until main selects something to be seen. */
 const PaneOverlayStore = createStore<PaneOverlay>(() => ({ isTasksForced: false, picker: null }));
 
 export function resetPaneOverlay(): void {

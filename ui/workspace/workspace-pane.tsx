@@ -66,14 +66,23 @@ export function WorkspacePane({
   const { selectedResourceId } = snapshot.panel;
   const seenResourceId = useRef(selectedResourceId);
   useEffect(() => {
-    // What becomes the selected resource is what the user wants to see, whatever else is open.
-    if (seenResourceId.current !== selectedResourceId) showInPane(workspaceKey, { view: 'selection' });
+    const seen = seenResourceId.current;
     seenResourceId.current = selectedResourceId;
-    return () => {
+    // What becomes the selected resource is what the user wants to see, whatever else is open. What only takes the place
+    // of one that he closes stays as far behind.
+    if (seen === selectedResourceId || workspaceStore.isClosing(seen)) return;
+    showInPane(workspaceKey, { view: 'selection' });
+    setMenuOpen(false);
+  }, [workspaceKey, selectedResourceId]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each workspace begins without them
+  useEffect(
+    () => () => {
       resetPaneOverlay();
       setMenuOpen(false);
-    };
-  }, [workspaceKey, selectedResourceId]);
+    },
+    [workspaceKey],
+  );
 
   const newTabKey = useStore(NewTabStore, ({ key }) => key);
   useEffect(() => {

@@ -16,6 +16,7 @@ export class WorkspaceStore {
   readonly #call: typeof callPlatform;
   readonly #listeners = new Set<() => void>();
   readonly #cache = new Map<string, WorkspaceSnapshot>();
+  readonly #closing = new Set<string>();
   #state: WorkspaceState = { snapshot: null, loading: false, error: null };
   #key: string | null = null;
   #selections = 0;
@@ -78,7 +79,17 @@ export class WorkspaceStore {
   }
 
   async closePage(key: string, resourceId: string): Promise<void> {
-    await this.#call('workspace.close', { key, resourceId });
+    this.#closing.add(resourceId);
+    try {
+      await this.#call('workspace.close', { key, resourceId });
+    } finally {
+      this.#closing.delete(resourceId);
+    }
+  }
+
+  /** Whether the user closes this resource, until what that changes has arrived. */
+  isClosing(resourceId: string | null): boolean {
+    return resourceId !== null && this.#closing.has(resourceId);
   }
 
   #endFetch(key: string, base: WorkspaceSnapshot | null, error: string | null): void {

@@ -108,8 +108,8 @@ test('on a full disk tabs are switched and closed at once, the user hears of it,
 
   service.select({ key, resourceId: first.id });
   assert.deepEqual([changes(), heard], [['selection'], [true]]);
-  service.closeResource(key, first.id);
-  service.onTabChanged(second.live!.tabId);
+  service.closeResource(key, second.id);
+  service.onTabChanged(first.live!.tabId);
   const large = { ...card, detail: 'x'.repeat(RECORD_DETAIL_BYTES) };
   assert.throws(() => service.attachRecord(key, large), { code: 'SQLITE_FULL' });
   assert.deepEqual(changes(), ['resource', 'resource', 'live resource']);
@@ -169,6 +169,22 @@ test('a window that a site opens has a tab of its own, in front or behind, and i
     service.closeResource(key, signIn.id);
     assert.equal(selected(), from.id);
   }
+});
+
+test('when what is selected closes, the first page of the workspace is, and a page behind closes without effect', async () => {
+  const { service } = start();
+  for (const path of ['a', 'b', 'c', 'd']) await service.openPage({ key, url: url + path });
+  const [first, second, third, last] = service.snapshot(key).resources.map(({ id }) => id);
+  service.select({ key, resourceId: last! });
+  const selectedAfter = (id: string | undefined, remove: boolean) => {
+    service.closeResource(key, id!, { remove });
+    return service.snapshot(key).panel.selectedResourceId;
+  };
+  assert.equal(selectedAfter(third, false), last);
+  assert.equal(selectedAfter(last, true), first);
+  const app = service.attachAppPreview(key, 'App', preview, () => {});
+  assert.equal(selectedAfter(app.id, false), first);
+  assert.equal(selectedAfter(first, false), second);
 });
 
 test('a page whose tab could not be created opens when the request is repeated', async () => {

@@ -200,6 +200,7 @@ export class WorkspaceService {
       return;
     }
     this.#transaction(() => {
+      this.#returnFrom({ key, resourceId });
       store.deleteResource(key, resourceId);
       const revision = store.bumpRevision(key); // first, as the snapshot holds it too
       this.#emit(key, revision, { type: 'snapshot', snapshot: this.snapshot(key) });
@@ -383,12 +384,17 @@ export class WorkspaceService {
     return resource;
   }
 
-  /** Past a page that is closed, such as the sign-in of a site, the user is back at the one that has opened it. */
+  /**
+   * Past a page that is closed, such as the sign-in of a site, the user is back at the one that has opened it, else at the
+   * first. It is selected, or the agent would go on in another.
+   */
   #returnFrom({ key, resourceId }: { key: string; resourceId: string }): void {
     const { store } = this.#deps;
+    if (store.getPanel(key).selectedResourceId !== resourceId) return;
     const opener = store.getResource(key, resourceId)?.contextResourceId;
-    const isShown = store.getPanel(key).selectedResourceId === resourceId;
-    if (isShown && opener && this.#liveTabs.has(opener)) this.select({ key, resourceId: opener });
+    const open = store.listResources(key).filter(({ id }) => this.#liveTabs.has(id));
+    const next = open.find(({ id }) => id === opener) ?? open[0];
+    if (next) this.select({ key, resourceId: next.id });
   }
 
   #publishStored({ key, resourceId }: { key: string; resourceId: string }): void {
