@@ -3,7 +3,8 @@ export { type AcquiredRun, CapabilityHarnessTool } from './internal/capability-h
 export { MaskedImagePolicy, markMasked as attestCheckedImage } from './internal/masked-images.ts';
 export type { ImagePart, ModelTool, TextPart, ToolResult } from './internal/model-tool.ts';
 export { NoRuntimeError } from './internal/no-runtime-error.ts';
-export { redactEscaped, redactJsonText, redactJsonTextInSteps, restoreJsonText } from './internal/redact-json-text.ts';
+export { redactJsonText, redactJsonTextInSteps, restoreJsonText } from './internal/redact-json-text.ts';
+export { redactedBeginning } from './internal/redacted-beginning.ts';
 export { auditCapture, redactionAuditEnabled } from './internal/redaction-audit.ts';
 export type { RunPrivacy } from './internal/run-privacy.ts';
 export type { RunResource, ToolContext } from './internal/run-resource.ts';

@@ -52,6 +52,19 @@ for (const { name, event, shown } of toolCases) {
   });
 }
 
+test('private values are sought only in what is shown of a long result', () => {
+  const events = new RunToolEvents();
+  const outputs: (string | undefined)[] = [];
+  const lengths: number[] = [];
+  events.on(({ output }) => outputs.push(output));
+  events.emit('notes', 'run', end([JSON.stringify({ page: `\nAda${' '.repeat(96)}`.repeat(10_000) })]), (text) => {
+    lengths.push(text.length);
+    return redact(text);
+  });
+  assert.ok(Math.max(...lengths) < 150_000); // the program stands still meanwhile
+  assert.match(outputs[0]!, /^\{"page":"(\\n__PII_FIRST_NAME__ {96})+[\\\w]* *\n\[Truncated\]$/);
+});
+
 test('the thinking and the visible text of a message are told apart', () => {
   const events = new RunToolEvents();
   const heard: RunThinkingEvent[] = [];

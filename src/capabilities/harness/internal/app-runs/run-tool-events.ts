@@ -1,4 +1,4 @@
-import { redactJsonText } from '../../../../platform/tool-base/index.ts';
+import { redactedBeginning, redactJsonText } from '../../../../platform/tool-base/index.ts';
 import { guarded } from '../../../../shared/guarded.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
 import { truncated } from '../../../../shared/truncated.ts';
@@ -72,5 +72,7 @@ function thinkingText(message: Extract<RunEvent, { type: 'message_end' }>['messa
 }
 
 function displayText(text: string, redact: Redact): string {
+  const beginning = redactedBeginning(text, DISPLAY_LIMIT, redact);
+  if (beginning !== undefined) return truncated(beginning, DISPLAY_LIMIT, true);
   return truncated(redactJsonText(text, redact), DISPLAY_LIMIT);
 }

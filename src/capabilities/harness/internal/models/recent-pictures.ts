@@ -3,16 +3,16 @@ import type { ImageContent, Message, TextContent } from '@earendil-works/pi-ai';
 /** Of base64. Some providers refuse a request with a larger one, and the chat with it, for good. */
 const PICTURE_LIMIT = 5 * 2 ** 20;
 /**
- * A picture takes one place, or one for each MiB. Between 10 and 20 places are filled: the strictest provider takes 32 MB,
- * and large pictures only as long as there are at most 20. The oldest make room in steps, so that it mostly knows the
- * beginning of a request from the last one.
+ * A picture takes one place, or one for each MiB. Between 10 and 20 places are filled: the strictest provider takes
+ * 32 MB, and large pictures only as long as there are at most 20. The oldest make room in steps, so that it mostly knows
+ * the beginning of a request from the last one.
  */
 const STEP = 10;
 const LEFT_OUT: TextContent = { type: 'text', text: '[A picture stood here. It is too old or too large to be shown.]' };
 
 /**
- * The history without its older pictures. Those that have come since the model's last answer stay before all others, then
- * those of the user's newest message.
+ * The history without its older pictures. Those that have come since the model's last answer stay before all others,
+ * then those of the user's newest message.
  */
 export function withRecentPictures(messages: readonly Message[]): Message[] {
   const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');

@@ -106,7 +106,8 @@ export class PiSessionRuntimeFactory {
         ...(thinkingLevel && { thinkingLevel }),
         ...(toolExecution && { toolExecution }),
         resources,
-        // More than those answers and the beginnings of a dozen others: a history that ends with more cannot be shortened.
+        // More than those answers and the beginnings of a dozen others: a history that ends with more cannot be
+        // shortened.
         compaction: { ...DEFAULT_COMPACTION_SETTINGS, keepRecentTokens: Math.ceil(contextWindow * 0.35) },
       },
       context,

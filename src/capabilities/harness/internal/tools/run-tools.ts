@@ -9,7 +9,7 @@ import { SENDING, sendsPrivateValues } from './sent-values.ts';
 /** The beginning of an answer tells whether the tool has done its work. */
 const MIN_TEXT = 4000;
 
-/** Tools whose answers are cut off where no room is left, but for their beginning, however much there is on a page or in a document. */
+/** Tools of whose answers only the beginning is left where there is no more room, however long a page or a document is. */
 export function limitResults(tools: readonly ModelTool[], room: { characters: number }): ModelTool[] {
   return tools.map((tool) =>
     copyTool(tool, {
