@@ -22,6 +22,23 @@ export function drawBars(rgba: Buffer, width: number, height: number, boxes: Ite
   }
 }
 
+/** With half the width and height. */
+export function halved(rgba: Uint8Array, width: number, height: number): Buffer {
+  const [columns, rows] = [width >> 1, height >> 1];
+  const half = Buffer.alloc(columns * rows * 4);
+  let to = 0;
+  for (let row = 0; row < rows; row++) {
+    for (let column = 0; column < columns; column++) {
+      const from = (2 * row * width + 2 * column) * 4;
+      const below = from + width * 4;
+      for (let i = 0; i < 4; i++) {
+        half[to++] = (rgba[from + i]! + rgba[from + 4 + i]! + rgba[below + i]! + rgba[below + 4 + i]!) >> 2;
+      }
+    }
+  }
+  return half;
+}
+
 export async function encodePng(rgba: Uint8Array, width: number, height: number): Promise<Buffer> {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);

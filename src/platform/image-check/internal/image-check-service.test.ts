@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import { inflateSync } from 'node:zlib';
 import { attachmentLine } from '../../../shared/chat/attachments.ts';
@@ -44,6 +45,14 @@ test('an image without findings stays as it is, and says whether faces were look
     assert.deepEqual(result, { ...NOTHING_FOUND, state: 'ready', facesChecked: faces !== undefined });
     assert.deepEqual(drawing(service.masked(PHOTO)!.data), Array(HEIGHT).fill('.'.repeat(WIDTH)));
   }
+});
+
+test('a photo is halved to a size that every provider takes, with its bars in place', async () => {
+  const side = 1_200;
+  const faces = [{ x: 0, y: 0, width: 198, height: side }];
+  const { service } = setUp({ analysis: { width: side, height: side, rgba: randomBytes(side * side * 4), faces } });
+  await service.check(PHOTO);
+  assert.deepEqual(drawing(service.masked(PHOTO)!.data), Array(600).fill('#'.repeat(100) + '?'.repeat(500)));
 });
 
 const fail = () => {

@@ -2,12 +2,14 @@ import { Listeners } from '../../../shared/listeners.ts';
 import type { ImageCheckResult } from '../../../shared/platform-contracts/image-check.ts';
 import { EntryError } from '../../registry/index.ts';
 import { attestCheckedImage, type ImagePart } from '../../tool-base/index.ts';
-import { drawBars, encodePng } from './bitmap.ts';
+import { drawBars, encodePng, halved } from './bitmap.ts';
 import type { ImageAnalysis, ImageEngine, ImageWord } from './image-engine.ts';
 import { nameInitials, privateChanges, redactLines } from './private-words.ts';
 
 const IMAGE_CHECK_MAX_BYTES = 4 * 1024 * 1024;
 const MAX_SIDE = 2048;
+/** Some providers take no larger picture: as base64 it has 5 MiB. */
+const MASKED_MAX_BYTES = 3.75 * 2 ** 20;
 const KEEP = 16;
 const ATTACHMENTS = '/references/attachments/';
 
@@ -110,7 +112,10 @@ export class ImageCheckService {
     const { details, words } = await findPrivateWords(lines, detect);
     const pixels = Buffer.from(rgba);
     drawBars(pixels, width, height, [...Array.from(words, (word) => word.box), ...(faces ?? [])]);
-    const png = await encodePng(pixels, width, height);
+    let png = await encodePng(pixels, width, height);
+    if (png.length > MASKED_MAX_BYTES) {
+      png = await encodePng(halved(pixels, width, height), width >> 1, height >> 1);
+    }
     return {
       result: {
         state: 'ready',
