@@ -7,7 +7,7 @@ import { BROWSER_CONNECTOR, type DebuggerBridge } from '../../../capabilities/br
 import { FILL_TOOLS } from '../../../capabilities/forms/index.ts';
 import { ResourceBusyError } from '../../../capabilities/harness/index.ts';
 import { CHAT_DEFINITION, type StepImage } from '../../../platform/chat/index.ts';
-import type { RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
+import type { RunPrivacy, RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
 import type { WorkspaceResource, WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
 import type { Page } from '../../../shell/types.ts';
 import { PhoneChat, type PhoneChatDeps } from './phone-chat.ts';
@@ -62,6 +62,12 @@ function createBridge(id: string): DebuggerBridge {
       done.push(`${id} ${key}`);
       if (key === 'never') await new Promise(() => {});
     },
+    async evaluateIsolated({ name }: { name: string }) {
+      done.push(`${id} ${name}`);
+      return true;
+    },
+    cdpSend: async () => ({ result: {}, text: [] }),
+    screenshot: () => setImmediate(Buffer.from('picture')),
     close: async () => void done.push(`${id} closed`),
   };
   return bridge as unknown as DebuggerBridge;
@@ -125,6 +131,15 @@ test('a step goes to the page of its conversation, and its picture is kept with 
   await run.resources.at(-1)!.dispose!();
   assert.equal(done.at(-1), 'second closed');
   await assert.rejects(press(run), { message: 'This run has ended.' });
+});
+
+test('a run that is stopped while it takes a picture leaves no mask on the page', async () => {
+  const { context, resources } = await start();
+  const picture = (context.fillPrivacy as RunPrivacy).maskImage('');
+  while (!done.includes('second applyPiiMaskInPage')) await setImmediate();
+  await resources.at(-1)!.dispose!();
+  assert.deepEqual(done.slice(-2), ['second removePiiMaskInPage', 'second closed']);
+  await picture;
 });
 
 test('a step that throws leaves no picture, nor does one that changes no page', async () => {

@@ -22,6 +22,7 @@ import {
   redactJsonText,
   type ToolContext,
 } from '../../../platform/tool-base/index.ts';
+import { endsWithin } from '../../../shared/ends-within.ts';
 import type { Late } from '../../../shared/late.ts';
 import { chatWorkspaceKey } from '../../../shared/workspace-contracts.ts';
 import { assertChat } from '../chat-only.ts';
@@ -51,6 +52,8 @@ const CAPTURE_AFTER = [
   'screenshot',
 ];
 const CAPTURE_MS = 3_000;
+/** How long a run that has ended may need for a picture that it has begun. */
+const UNMASK_MS = 2_000;
 
 const log = createLogger('phone-chat');
 
@@ -117,7 +120,7 @@ export class PhoneChat {
     }
     const workspaceKey = chatWorkspaceKey(conversationId);
     const browser = new PhoneChatBrowser(workspaceKey, this.#deps);
-    const { fill, privacy } = createTabFillRun({
+    const { fill, privacy, whenUnmasked } = createTabFillRun({
       source: browser,
       profile: this.#deps.profile(),
       signal,
@@ -130,7 +133,10 @@ export class PhoneChat {
         key: `phone-chat-fill:${runId}`,
         exclusive: false,
         context: { fill, fillPrivacy: privacy, phoneChat },
-        dispose: () => browser.close(),
+        async dispose() {
+          await endsWithin(UNMASK_MS, whenUnmasked()); // or the boxes would stay on the user's page
+          await browser.close();
+        },
       },
     ];
   }

@@ -26,13 +26,13 @@ interface TabFillRunOptions {
   scannedForms?: ScannedForms;
 }
 
+interface TabFillRun extends PrivateFillRun {
+  /** Resolves when no page has boxes over it for a picture. */
+  whenUnmasked(): Promise<unknown>;
+}
+
 /** A run on tabs that may take turns. Each tool call works on one of them. */
-export function createTabFillRun({
-  source,
-  profile,
-  signal,
-  scannedForms = new Set(),
-}: TabFillRunOptions): PrivateFillRun {
+export function createTabFillRun({ source, profile, signal, scannedForms = new Set() }: TabFillRunOptions): TabFillRun {
   const candidate = new CandidateProfile(profile);
   const scrubber = ResultScrubber.fromProfile(candidate);
   const maskEntries = scrubber.maskEntries();
@@ -40,7 +40,16 @@ export function createTabFillRun({
   const bridgeOf = (tab: () => Promise<DrivenTab>) => forwardingBridge(async () => (await tab()).bridge);
   const privacyOf = (tab: () => Promise<DrivenTab>) => scrubbingPrivacy(scrubber, async () => capture(await tab()));
 
-  async function capture({ tabId, bridge }: DrivenTab): Promise<string> {
+  const captures = new Set<Promise<string>>();
+  function capture(tab: DrivenTab): Promise<string> {
+    const picture = takePicture(tab);
+    const forget = () => captures.delete(picture);
+    captures.add(picture);
+    picture.then(forget, forget);
+    return picture;
+  }
+
+  async function takePicture({ tabId, bridge }: DrivenTab): Promise<string> {
     await bridge.init();
     const png = await new PrivacyShutter(bridge, maskEntries).capture();
     if ((await source.current()).tabId !== tabId) {
@@ -74,5 +83,9 @@ export function createTabFillRun({
     };
     return { fill: { ...run, bridge: bridgeOf(tab), index: () => indexOf(tab) }, privacy: privacyOf(tab) };
   };
-  return { fill: Object.assign(run, { pin }), privacy: privacyOf(current) };
+  return {
+    fill: Object.assign(run, { pin }),
+    privacy: privacyOf(current),
+    whenUnmasked: () => Promise.allSettled(captures),
+  };
 }

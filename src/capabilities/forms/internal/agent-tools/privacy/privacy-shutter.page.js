@@ -3,14 +3,16 @@
 
 /**
  * Covers everything that shows a private value, resolves when that is painted, and goes on watching the mask.
- * `closedTrees`: the shadow trees that it could not find itself.
+ * `id`: what tells this mask from another. `closedTrees`: the shadow trees that it could not find itself.
  */
-export async function applyPiiMaskInPage(entries, ...closedTrees) {
+export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
   const CONTAINER_ID = '__zivra_privacy_shutter__';
   const CONTROL_SELECTOR = 'input,textarea,[contenteditable]:not([contenteditable="false" i])';
   const SKIP_INPUT_TYPES = 'checkbox radio button submit reset file image hidden range color'.split(' ');
   const FRAME_SELECTOR = 'iframe,frame,object,embed,fencedframe';
   const PAINT_LIMIT_MS = 1_000;
+  /** No picture takes longer. */
+  const MASK_LIMIT_MS = 16_000;
   /** Stands between text nodes: markup may part a value at any place. */
   const GAP = '\u200b';
 
@@ -56,6 +58,7 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
   document.getElementById(CONTAINER_ID)?.remove();
   const container = document.createElement('div');
   container.id = CONTAINER_ID;
+  container.dataset.mask = id;
   container.popover = 'manual'; // an open dialog would lie over anything else
   const { scrollWidth, scrollHeight, currentCSSZoom } = document.documentElement;
   setStyle(container, [
@@ -241,6 +244,11 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
       giveUp();
     };
     container.addEventListener('unmask', vouch, { signal: end.signal });
+    // The run that would remove it may have ended while the page hung.
+    setTimeout(() => {
+      giveUp();
+      container.remove();
+    }, MASK_LIMIT_MS);
     if (isInTransition()) giveUp();
   }
 
@@ -257,9 +265,9 @@ export async function applyPiiMaskInPage(entries, ...closedTrees) {
   }
 }
 
-/** Says whether the mask stood the whole time and covers everything private that the page shows now. */
-export function removePiiMaskInPage() {
-  const container = document.getElementById('__zivra_privacy_shutter__');
+/** Says whether this mask stood the whole time and covers everything private that the page shows now. */
+export function removePiiMaskInPage(id) {
+  const container = document.querySelector(`#__zivra_privacy_shutter__[data-mask="${id}"]`);
   const hasStood = container !== null && !container.dispatchEvent(new Event('unmask', { cancelable: true }));
   container?.remove();
   return hasStood;

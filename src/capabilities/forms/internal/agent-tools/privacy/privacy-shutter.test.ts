@@ -216,6 +216,21 @@ test('takes the mask off when there is no picture', async () => {
   await assert.rejects(shutter.capture(), { message: 'screenshot timed out after 50ms' });
 });
 
+test('a mask that nobody removes goes by itself, and no picture that came later passes', async () => {
+  await show('<b>Maria</b>');
+  await bridge.evaluate('{ const wait = setTimeout; setTimeout = (run, ms) => wait(run, ms / 100); }');
+  const page = portOf({
+    evaluateIsolated: (fn, arg) => bridge.evaluate(fn, arg), // where time runs faster
+    async screenshot(options) {
+      await until(async () => !(await isMasked()));
+      const png = await bridge.screenshot(options);
+      await bridge.evaluate(applyPiiMaskInPage, { id: 'next', entries: PLAN });
+      return png;
+    },
+  });
+  await assert.rejects(new PrivacyShutter(page, PLAN).capture(), { name: 'PageChangedError' });
+});
+
 test('keeps both pictures for an audit, and takes none without a mask', async (t) => {
   const folder = await mkdtemp(join(tmpdir(), 'audit-'));
   t.after(async () => {
@@ -240,16 +255,15 @@ test('keeps both pictures for an audit, and takes none without a mask', async (t
 test('a box tells what it covers where it has room for that', async () => {
   await show(`<input value="x"><input><p style="font: 16px monospace">Maria</p>
     <p style="font: 30px monospace; width: 5ch">maria lopez</p><select><option>maria lopez, Berlin</select>`);
-  await bridge.evaluate(applyPiiMaskInPage, PLAN);
-  await bridge.evaluate(applyPiiMaskInPage, PLAN); // in place of the first
+  await bridge.evaluate(applyPiiMaskInPage, { id: 'first', entries: PLAN });
+  await bridge.evaluate(applyPiiMaskInPage, { id: 'second', entries: PLAN }); // in place of the first
   const labels = `Array.from(document.querySelectorAll('#__zivra_privacy_shutter__ > div'), (it) => it.textContent)`;
   const [input, select, small, ...large] = (await bridge.evaluate(labels)) as string[];
   assert.deepEqual([input, select, small], ['', '__PII_FIRST_NAME__', '']);
   assert.deepEqual(large, ['__PII_FIRST_NAME__', '__PII_FULL_NAME__', '']);
-  assert.deepEqual(
-    [await bridge.evaluate(removePiiMaskInPage), await bridge.evaluate(removePiiMaskInPage)],
-    [true, false],
-  );
+  const removed: unknown[] = [];
+  for (const id of ['first', 'second', 'second']) removed.push(await bridge.evaluate(removePiiMaskInPage, id));
+  assert.deepEqual(removed, [false, true, false]);
 });
 
 function isMasked(): Promise<unknown> {

@@ -1,6 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { auditCapture, redactionAuditEnabled } from '../../../../../platform/tool-base/index.ts';
 import { endsWithin } from '../../../../../shared/ends-within.ts';
-import type { BrowserBridge, PageFunction } from '../../browser-bridge.port.ts';
+import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { callWithTrees, findClosedTrees } from './closed-trees.ts';
 import { applyPiiMaskInPage, removePiiMaskInPage } from './privacy-shutter.page.js';
 import type { MaskEntry } from './result-scrubber.ts';
@@ -43,8 +44,9 @@ export class PrivacyShutter {
       throw new Error('Unmasked screenshots cannot cross the workload privacy boundary');
     }
     if (redactionAuditEnabled()) auditCapture('unmasked', await this.#screenshotWithin());
-    const png = await this.#captureMasked();
-    const hasStood = await within(this.#captureTimeoutMs, 'unmasking', this.#run(removePiiMaskInPage));
+    const id = randomUUID();
+    const png = await this.#captureMasked(id);
+    const hasStood = await within(this.#captureTimeoutMs, 'unmasking', this.#unmask(id));
     if (hasStood !== true) {
       throw new PageChangedError('The page');
     }
@@ -52,33 +54,33 @@ export class PrivacyShutter {
     return png;
   }
 
-  async #captureMasked(): Promise<Buffer> {
-    const masking = this.#mask();
+  async #captureMasked(id: string): Promise<Buffer> {
+    const masking = this.#mask(id);
     try {
       await within(this.#captureTimeoutMs, 'masking', masking);
       return await this.#screenshotWithin();
     } catch (error) {
       // Or the next snapshot, click or fill would meet a masked page. One that is stuck may still be masked later.
-      const unmasking = masking.catch(() => {}).then(() => this.#run(removePiiMaskInPage));
+      const unmasking = masking.catch(() => {}).then(() => this.#unmask(id));
       await within(CLEAN_UP_MS, 'unmasking', unmasking).catch(() => {});
       throw error;
     }
   }
 
-  async #mask(): Promise<void> {
-    const plan = [...this.#entries];
+  /** The page's own scripts learn nothing of the values. */
+  async #mask(id: string): Promise<void> {
+    const plan = { id, entries: this.#entries };
     const trees = await findClosedTrees(this.#page);
     if (trees.length > 0) await callWithTrees(this.#page, applyPiiMaskInPage, plan, trees);
-    else await this.#run(applyPiiMaskInPage, plan);
+    else await this.#page.evaluateIsolated(applyPiiMaskInPage, plan);
+  }
+
+  #unmask(id: string): Promise<unknown> {
+    return this.#page.evaluateIsolated(removePiiMaskInPage, id);
   }
 
   #screenshotWithin(): Promise<Buffer> {
     return within(this.#captureTimeoutMs, 'screenshot', this.#page.screenshot({ fullPage: false }));
-  }
-
-  /** The page's own scripts learn nothing of the values. */
-  #run(fn: PageFunction, ...args: [entries?: MaskEntry[]]): Promise<unknown> {
-    return this.#page.evaluateIsolated(fn, ...args);
   }
 }
 
