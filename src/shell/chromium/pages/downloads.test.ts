@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, w
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, afterEach, before, beforeEach, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { until } from '../testing/engine.ts';
 import { evaluate, startTestPages, type TestPages } from '../testing/pages.ts';
 import type { ChromiumView } from '../window/view.ts';
@@ -96,6 +97,17 @@ test("a seen page saves in the user's folder and says so; without a click it has
     return kept().includes('report (1).txt');
   });
   assert.equal(readFileSync(join(folder, 'report.txt'), 'utf8'), REPORT);
+});
+
+test('a file that comes while the user looks elsewhere is saved once they are back', async () => {
+  const asked = new Promise<void>((resolve) => shell.host.on('permissionRequested', () => resolve()));
+  view.setVisible(false);
+  await evaluate(view.page, `location = '/report', 0`);
+  await asked;
+  await sleep(300);
+  assert.deepEqual(kept(), []);
+  view.setVisible(true);
+  await until(() => kept().includes('report.txt'));
 });
 
 test('a file that cannot be saved takes no space', async () => {

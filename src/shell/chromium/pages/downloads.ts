@@ -23,12 +23,13 @@ export interface DownloadsParts {
 
 /**
  * Files that a page wants to save. They arrive in a folder of the engine's and go to the user's own once they are
- * complete. A page that nobody sees saves nothing.
+ * complete. A page that nobody sees saves nothing meanwhile.
  */
 export class Downloads {
   readonly #parts: DownloadsParts;
   /** Whether the page has had its one download without a touch. */
   #hasSaved = false;
+  #isWaiting = false;
   /** What the user says to more from the document that is shown. */
   #maySaveMore: Promise<boolean> | null = null;
 
@@ -46,7 +47,7 @@ export class Downloads {
     if (!questions.isSeen && !(isEmpty() && isAwaited())) {
       // A new tab for a file is often seen only after its address has been tried.
       if (isEmpty()) questions.missedUrl = url;
-      return false;
+      if (isEmpty() || !(await this.#isAwaitedLater())) return false;
     }
     const isFirst = !this.#hasSaved;
     this.#hasSaved = true;
@@ -59,6 +60,16 @@ export class Downloads {
   handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.downloadWillBegin') this.#begin(params.guid, basename(params.suggestedFilename));
     if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#maySaveMore = null;
+  }
+
+  /** The user may look elsewhere until a slow site has the file that they have asked for. It waits for them, one at a time. */
+  async #isAwaitedLater(): Promise<boolean> {
+    const seenAgain = this.#isWaiting ? null : this.#parts.questions.returnOfUser();
+    if (!seenAgain) return false;
+    this.#isWaiting = true;
+    await seenAgain;
+    this.#isWaiting = false;
+    return true;
   }
 
   async #askForMore(url: string): Promise<boolean> {

@@ -48,7 +48,7 @@ export class Navigation {
   /** Settles once the engine has taken what came before. A command that goes by the host page would else come late. */
   #taken: Promise<unknown> = Promise.resolve();
   /** The address to which the program sends the page. Only the page's own wishes are asked about. */
-  #ownGoal: { url: string; isReload?: boolean } | null = null;
+  #ownGoal: { url: string; isReload?: boolean; isStep?: boolean } | null = null;
   #loader = { id: '', hasEnded: true };
   #earlierLoaders: string[] = [];
   #hasArrived = false;
@@ -98,7 +98,7 @@ export class Navigation {
       const entry = entries[currentIndex + steps];
       if (!entry) return;
       await this.makeWay(fromEngine(entry.url));
-      this.#ownGoal = { url: entry.url };
+      this.#ownGoal = { url: entry.url, isStep: true };
       await this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
     });
   }
@@ -249,7 +249,10 @@ export class Navigation {
     const url = fromEngine(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
     const going = this.#going.get(frame.id);
     const isOvertaken = going?.loaderId !== undefined && going.loaderId !== frame.loaderId; // the next is on its way
-    if (isMainFrame) await this.#arrive(url, frame.loaderId);
+    if (isMainFrame) {
+      this.#endStep(frame.url);
+      await this.#arrive(url, frame.loaderId);
+    }
     if (frame.unreachableUrl) {
       const error = this.#failures.get(frame.loaderId) ?? 'net::ERR_FAILED';
       this.#failures.delete(frame.loaderId);
@@ -276,6 +279,7 @@ export class Navigation {
   async #moveWithin({ frameId, url }: Devtools.Page.NavigatedWithinDocumentEvent): Promise<void> {
     const isMainFrame = frameId === this.#target.targetId;
     if (isMainFrame) {
+      this.#endStep(url);
       this.url = fromEngine(url);
       await this.#readHistory();
     }
@@ -312,6 +316,11 @@ export class Navigation {
       }
     }
     return null;
+  }
+
+  /** Within a document, or to one that the engine has kept, a step of the history makes no request. */
+  #endStep(engineUrl: string): void {
+    if (this.#ownGoal?.isStep) this.#takeOwnGoal(engineUrl);
   }
 
   #takeOwnGoal(engineUrl: string): boolean {

@@ -391,10 +391,17 @@ test('a page that hangs can be sent on within its site', async () => {
     },
     { name: 'back', go: (page) => page.goBack(), title: '/a' },
     { name: 'to itself', go: (page) => page.reload(), title: '/b' },
+    { name: 'after a step within it', go: (page) => page.load(`${shell.site}/c`), title: '/c' },
   ];
   const goOn = async ({ name, go, title }: (typeof ways)[number]) => {
     const page = shell.openPage({ partition: name }); // in a process of its own
     for (const path of ['/a', '/b']) await page.load(shell.site + path);
+    if (name.startsWith('after')) {
+      await page.runScript(`history.pushState(null, '', '#on')`);
+      await until(() => page.url.endsWith('#on'));
+      page.goBack();
+      await until(() => page.url.endsWith('/b'));
+    }
     await page.runScript(`document.title = 'hangs'; setInterval(() => { for (;;); })`);
     await until(() => page.title === 'hangs');
     await go(page);
@@ -434,14 +441,14 @@ test('a click that its sender gives up in the middle lets the button go, and doe
     page.debugger.send('Input.dispatchMouseEvent', {
       ...{ type: 'mousePressed', x: 20, y: 20, button: 'left', clickCount: 1 },
     });
-  const hasLetGo = () => /^(mousedown;mouseup;)+$/.test(page.title);
-  // A page that is not drawn yet misses it.
+  // A page that is not drawn yet misses some of it.
   await until(async () => {
     await page.debugger.attach();
     await press();
     page.debugger.detach();
-    return hasLetGo();
+    return page.title.endsWith('mousedown;mouseup;');
   });
+  assert.doesNotMatch(page.title, /paid/);
 
   await page.debugger.attach();
   const title = page.title;
