@@ -4,6 +4,7 @@ import { Emitter } from '../../emitter.ts';
 import type { PageDebugger, Undo } from '../../types.ts';
 import type { PagePlace, Protocol, Target } from '../contract.ts';
 import { ProtocolError } from '../engine/protocol.ts';
+import type { Frames } from './frames.ts';
 import type { Navigation } from './navigation.ts';
 import { PRINT_QUESTION } from './printing.ts';
 
@@ -11,12 +12,13 @@ import { PRINT_QUESTION } from './printing.ts';
 const FOREIGN =
   /^(Browser|Cast|Extensions|PWA|SystemInfo|Tethering|Tracing)\.|^Target\.(?!setAutoAttach$|getTargetInfo$)/;
 
+const PRESS = /^(mousePressed|rawKeyDown|keyDown|touchStart)$/;
 const KEY_V = 86;
 const KEY_INSERT = 45;
 
 type Events = { message: { method: string; params: Record<string, unknown>; sessionId?: string }; detached: string };
 
-type DebuggedPage = Target & { navigation: Pick<Navigation, 'makeWay'> };
+type DebuggedPage = Target & { navigation: Pick<Navigation, 'makeWay'>; frames: Pick<Frames, 'notePress'> };
 
 interface Session {
   targetId: string;
@@ -111,6 +113,7 @@ export class ChromiumDebugger implements PageDebugger {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
     if (method.startsWith('Input.') && isPaste(params)) throw new Error('only the user may paste');
     if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
+    if (PRESS.test(String(params.type))) void this.#target.then(({ frames }) => frames.notePress()); // the engine has it first
     if (method === 'Page.navigate') await (await this.#target).navigation.makeWay(String(params.url));
     const answer = this.#passToPlace(method, params, session);
     if (!answer) return this.#protocol.relay(method, params, session, asText);

@@ -9,6 +9,9 @@ import type { ChromiumSession } from './session.ts';
 /** As the engine calls it: `page`, `iframe`, `worker`, `service_worker` and others. */
 type FrameType = string;
 
+/** A click of the program can open a file dialog so much later. */
+const DIALOG_MS = 1_000;
+
 export interface FramesParts {
   protocol: Protocol;
   place: PagePlace;
@@ -23,6 +26,9 @@ export interface FramesParts {
 export class Frames {
   readonly #parts: FramesParts;
   readonly #open = new Map<string, { type: FrameType; undo: Undo }>();
+
+  /** Runs while the program presses something in the page. */
+  #pressing: NodeJS.Timeout | null = null;
 
   constructor(parts: FramesParts) {
     this.#parts = parts;
@@ -69,13 +75,25 @@ export class Frames {
 
   /** The user can be asked from now on, or no longer. */
   applySeen(): void {
+    this.#applyFileDialogs();
     for (const [sessionId, { type }] of this.#open) {
-      if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
-      if (type === 'page') this.#offerPasskeys(sessionId).catch(() => {});
+      if (type === 'page') this.#offerPasskeys(sessionId).catch(() => {}); // it is gone
     }
   }
 
+  /** Before the program presses something: a field for a file must not open the system's dialog over the user's work. */
+  notePress(): void {
+    const isKnown = this.#pressing !== null;
+    clearTimeout(this.#pressing ?? undefined);
+    this.#pressing = setTimeout(() => {
+      this.#pressing = null;
+      this.#applyFileDialogs();
+    }, DIALOG_MS).unref();
+    if (!isKnown) this.#applyFileDialogs();
+  }
+
   end(): void {
+    clearTimeout(this.#pressing ?? undefined);
     for (const sessionId of [...this.#open.keys()]) this.#forget(sessionId);
   }
 
@@ -98,10 +116,17 @@ export class Frames {
     await Promise.all(steps);
   }
 
+  #applyFileDialogs(): void {
+    for (const [sessionId, { type }] of this.#open) {
+      if (hasDocument(type)) this.#cancelFileDialogs(sessionId).catch(() => {}); // it is gone
+    }
+  }
+
   async #cancelFileDialogs(sessionId: string): Promise<void> {
     const { protocol, questions } = this.#parts;
     const send = sessionSender(protocol, sessionId);
-    await send('Page.setInterceptFileChooserDialog', { enabled: !questions.isSeen, cancel: true });
+    const enabled = !questions.isSeen || this.#pressing !== null;
+    await send('Page.setInterceptFileChooserDialog', { enabled, cancel: true });
   }
 
   /** The engine asks for a passkey in a box of its own. With virtual keys only, of which there is none, it refuses. */

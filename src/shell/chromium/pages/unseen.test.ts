@@ -43,8 +43,14 @@ test('a page that nobody sees opens nothing over the program', async () => {
   await page.load(shell.site.replace('127.0.0.1', 'localhost')); // passkeys are for names
   const passkey = `navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16), timeout: 1 } })`;
   assert.equal(await evaluate(page, `${passkey}.catch((error) => error.name)`), 'NotAllowedError');
+
   page.setSeen(true);
-  await clickUntil(page, () => spawnSync('xdotool', ['search', '--name', '^Open File']).stdout.length > 0);
+  await evaluate(page, `document.title = 'seen'`);
+  await clickUntil(page, () => page.title === 'cancelled'); // the program's click opens none over the user's work
+  await until(async () => {
+    await evaluate(page, `document.querySelector('input').click()`);
+    return spawnSync('xdotool', ['search', '--name', '^Open File']).stdout.length > 0;
+  });
 });
 
 /** On a busy machine, a page may not be drawn yet and miss a click. */
