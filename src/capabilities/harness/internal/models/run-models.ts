@@ -6,6 +6,12 @@ import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { withRecentPictures } from './recent-pictures.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
+export interface RequestListener {
+  onRequest(): void;
+  /** Why the newest one failed, as far as that is known. */
+  onFailure(kind: ModelFailureKind | undefined): void;
+}
+
 /**
  * The models of a run as the toolkit gets them. Every request passes here, also those for the summary of a long
  * history. The toolkit's own hooks would not do: it swallows their errors and sends the request as it was. Here a
@@ -13,18 +19,16 @@ import { watchedAnswer } from './watched-answer.ts';
  *
  * The prompt and the whole history are redacted again for each request, since the user's profile may have gained
  * values.
- *
- * `onFailure` hears why the newest request failed, and at its start that it has not.
  */
 export function guardedModels(
   models: Models,
   redactor: ContentRedactor,
   refuseWithoutAccess: () => void,
-  onFailure: (kind: ModelFailureKind | undefined) => void,
+  { onRequest, onFailure }: RequestListener,
 ): Models {
   const streamSimple: Models['streamSimple'] = (model, context, options) =>
     lazyStream(model, async () => {
-      onFailure(undefined);
+      onRequest();
       const messages = await Promise.all(context.messages.map((message) => redactor.message(message)));
       const toolNames = (context.tools ?? []).map(({ name }) => name);
       const systemPrompt = redactedPrompt(context.systemPrompt ?? '', toolNames, (text) => redactor.name(text));

@@ -7,7 +7,7 @@ import type { ModelFailureKind } from '../../../../shared/models/model-failure.t
 import { RECORDED_EVENT_TYPES, type RunEvent } from '../agent-runs/run-events.ts';
 import type { PiSessionId } from '../ids.ts';
 import { reasoningSummaryMode, withReasoningSummary } from '../models/reasoning-summary.ts';
-import { guardedModels } from '../models/run-models.ts';
+import { guardedModels, type RequestListener } from '../models/run-models.ts';
 import { type ContentRedactor, IDENTITY_REDACTOR } from '../privacy/content-redactor.ts';
 import { type SkillSource, skillResources } from '../skills/run-skills.ts';
 import { accessForModel, accessHook, allowedTools, bindConnections } from '../tools/access-gate.ts';
@@ -90,14 +90,19 @@ export class PiSessionRuntimeFactory {
     let failure: ModelFailureKind | undefined;
     // For all that tools answer until the next request. A token has about four characters, so it is a quarter of the window.
     const room = { characters: contextWindow };
-    const onFailure = (kind: typeof failure) => {
-      failure = kind;
-      if (!kind) room.characters = contextWindow; // a request begins
+    const listener: RequestListener = {
+      onRequest() {
+        failure = undefined;
+        room.characters = contextWindow;
+      },
+      onFailure(kind) {
+        failure = kind;
+      },
     };
     const { harness, open } = await AgentHarness.create<ToolContext>(
       {
         session,
-        models: guardedModels(model.models, redactor, refuseWithoutAccess, onFailure),
+        models: guardedModels(model.models, redactor, refuseWithoutAccess, listener),
         model: model.model,
         systemPrompt,
         tools: toolkitTools(limitResults(boundTools, room)),
