@@ -12,6 +12,7 @@ export function FullDiskNotice({ isPageShown }: { isPageShown: boolean }) {
     <Toast
       visible={isFull && value.lost !== read && isPageShown}
       type="error"
+      id={String(value?.lost)} // each shows for its whole time
       message="Your disk is full. Free some space so that Zivra can save your changes."
       duration={12_000}
       ondismiss={() => setRead(value?.lost ?? null)}

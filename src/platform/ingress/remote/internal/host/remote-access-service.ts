@@ -217,6 +217,7 @@ export class RemoteAccessService {
     if (!this.#error && (await this.#confirmEnable()) && !this.#isClosed && this.#stored.binding()) {
       this.#error = this.#protectionError();
       if (!this.#error) {
+        this.#shutOut();
         setRemoteEnabled(db(), environment, true, this.#now());
         this.#startConnector();
       }
