@@ -21,6 +21,7 @@
   let focusedAt = 0;
   let isSeen = true; // as far as is known
   let isTooEarly = false; // the press that goes on
+  let isGivenUp = false; // the same, by its sender
   let isComposing = false; // an accented letter, or a word with the system's input method
   let early = []; // reports from before main listens
   let claims = 0;
@@ -45,6 +46,11 @@
   globalThis.closeKeyGuard = () => {
     isOpen = false;
     wasAway = true;
+  };
+
+  /** Called by main before the release of a click that was given up, so that the page hears of the release alone. */
+  globalThis.dropClick = () => {
+    isGivenUp = true;
   };
 
   /**
@@ -178,13 +184,14 @@
   function dropEarly(event) {
     if (!event.isTrusted) return;
     if (event.type === 'pointerdown') {
+      isGivenUp = false;
       isTooEarly =
         isSeen &&
         window === top &&
         performance.now() < UNDRAWN_MS &&
         performance.getEntriesByName('first-paint').length === 0;
     }
-    if (isTooEarly) stop(event);
+    if (isTooEarly || (isGivenUp && event.type === 'click')) stop(event);
   }
 
   const noteFocus = ({ target }) => {

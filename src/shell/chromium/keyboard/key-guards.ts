@@ -59,6 +59,11 @@ export class KeyGuard {
     return (await this.#call('performance.timeOrigin')) === this.bornAt;
   }
 
+  /** Of the press that goes on. Settles when the page does something. */
+  async dropClick(): Promise<void> {
+    await this.#call('dropClick()');
+  }
+
   /** Settles when the page has done and drawn all that it was told of until now. */
   async drawn(): Promise<void> {
     await this.#call('new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))');

@@ -12,7 +12,6 @@ import { PRINT_QUESTION } from './printing.ts';
 const FOREIGN =
   /^(Browser|Cast|Extensions|PWA|SystemInfo|Tethering|Tracing)\.|^Target\.(?!setAutoAttach$|getTargetInfo$)/;
 
-const PRESS = /^(mousePressed|rawKeyDown|keyDown|touchStart)$/;
 const KEY_V = 86;
 const KEY_INSERT = 45;
 
@@ -113,7 +112,6 @@ export class ChromiumDebugger implements PageDebugger {
     if (FOREIGN.test(method)) throw new Error(`${method} is not for one page`);
     if (method.startsWith('Input.') && isPaste(params)) throw new Error('only the user may paste');
     if (session === this.#root && /^Page\.(en|dis)able$/.test(method)) this.hearsDialogs = method === 'Page.enable';
-    if (PRESS.test(String(params.type))) void this.#target.then(({ frames }) => frames.notePress()); // the engine has it first
     if (method === 'Page.navigate') await (await this.#target).navigation.makeWay(String(params.url));
     const answer = this.#passToPlace(method, params, session);
     if (!answer) return this.#protocol.relay(method, params, session, asText);
@@ -125,12 +123,20 @@ export class ChromiumDebugger implements PageDebugger {
     params: Record<string, unknown>,
     session: string,
   ): Promise<Record<string, unknown>> | undefined {
-    if (method.startsWith('Input.')) return this.#place.input(method, params, session).then(() => ({}));
+    if (method.startsWith('Input.')) return this.#input(method, params, session);
     if (method === 'Page.captureScreenshot') return this.#place.capture(params, session);
     // The engine would reload the whole window.
     if (method === 'Page.reload') return this.#place.reload().then(() => ({}));
     if (method === 'Target.setAutoAttach') return this.#attachFrames(session, params.autoAttach === true);
     return undefined;
+  }
+
+  async #input(method: string, params: Record<string, unknown>, session: string): Promise<Record<string, never>> {
+    const notePress = async () => isPress(params) && (await this.#target).frames.notePress();
+    void notePress(); // the engine has it before the input
+    await this.#place.input(method, params, session);
+    void notePress(); // a busy page has the press only now, and the release is still to come
+    return {};
   }
 
   /** The page is gone, or its client. */
@@ -207,6 +213,12 @@ export class ChromiumDebugger implements PageDebugger {
     for (const [id, { parent }] of this.#sessions) if (parent === sessionId) this.#leave(id);
     this.#tell('Target.detachedFromTarget', { sessionId, targetId: session.targetId }, session.parent);
   }
+}
+
+/** Whether it may press a button of the page. */
+function isPress({ type, key }: Record<string, unknown>): boolean {
+  if (type === 'mousePressed' || type === 'touchStart') return true;
+  return /^(rawK|k)eyDown$/.test(String(type)) && (key === 'Enter' || key === ' ');
 }
 
 /**

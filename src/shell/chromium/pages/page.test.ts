@@ -17,14 +17,22 @@ before(async () => {
 });
 after(() => shell.close());
 
+/** In `heard`, what happens to the button, be it in the page itself or in a frame. */
+const LISTENER = `<script>heard = []; addEventListener('message', ({ data }) => heard.push(data))</script>`;
+const BUTTON = `<body><button style="position: fixed; inset: 0">Pay</button>${LISTENER}<script>
+  for (const type of ['mousedown', 'mouseup', 'click']) addEventListener(type, () => top.postMessage(type, '*'));
+</script>`;
+
 function answer({ url = '', headers }: IncomingMessage, response: ServerResponse): void {
   if (url === '/silent') return;
   if (url === '/redirect') response.writeHead(302, { location: '/landed' }).end();
   else if (url === '/nothing') response.writeHead(204).end();
   else if (url === '/file') response.writeHead(200, { 'content-disposition': 'attachment' }).end('text');
   else if (url === '/brands') response.end(headers['sec-ch-ua']);
+  else if (url === '/button') response.writeHead(200, { 'content-type': 'text/html' }).end(BUTTON);
   else {
-    const frames = url === '/frames' ? `<iframe src="${other}/inner"></iframe>` : '';
+    const inner = { '/frames': 'inner', '/framed-button': 'button' }[url];
+    const frames = inner ? `<iframe src="${other}/${inner}"></iframe>${LISTENER}` : '';
     response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${url}</title><body>${frames}`);
   }
 }
@@ -379,29 +387,35 @@ test('a page that hangs holds up no other and can still be left', async () => {
 });
 
 test('a page that hangs can be sent on within its site', async () => {
-  const ways: { name: string; go: (page: ChromiumPage) => unknown; title: string }[] = [
-    { name: 'to another address', go: (page) => page.load(`${shell.site}/c`), title: '/c' },
-    {
-      name: 'to where a client of its debugger sends it',
-      go: async (page) => {
-        await page.debugger.attach();
-        await page.debugger.send('Page.navigate', { url: `${shell.site}/d` });
+  const ways: { name: string; before?(page: ChromiumPage): unknown; go(page: ChromiumPage): unknown; title: string }[] =
+    [
+      { name: 'to another address', go: (page) => page.load(`${shell.site}/c`), title: '/c' },
+      {
+        name: 'to where a client of its debugger sends it',
+        go: async (page) => {
+          await page.debugger.attach();
+          await page.debugger.send('Page.navigate', { url: `${shell.site}/d` });
+        },
+        title: '/d',
       },
-      title: '/d',
-    },
-    { name: 'back', go: (page) => page.goBack(), title: '/a' },
-    { name: 'to itself', go: (page) => page.reload(), title: '/b' },
-    { name: 'after a step within it', go: (page) => page.load(`${shell.site}/c`), title: '/c' },
-  ];
-  const goOn = async ({ name, go, title }: (typeof ways)[number]) => {
+      { name: 'back', go: (page) => page.goBack(), title: '/a' },
+      { name: 'to itself', go: (page) => page.reload(), title: '/b' },
+      {
+        name: 'after a step within it',
+        before: async (page) => {
+          await page.runScript(`history.pushState(null, '', '#on')`);
+          await until(() => page.url.endsWith('#on'));
+          page.goBack();
+          await until(() => page.url.endsWith('/b'));
+        },
+        go: (page) => page.load(`${shell.site}/c`),
+        title: '/c',
+      },
+    ];
+  const goOn = async ({ name, before, go, title }: (typeof ways)[number]) => {
     const page = shell.openPage({ partition: name }); // in a process of its own
     for (const path of ['/a', '/b']) await page.load(shell.site + path);
-    if (name.startsWith('after')) {
-      await page.runScript(`history.pushState(null, '', '#on')`);
-      await until(() => page.url.endsWith('#on'));
-      page.goBack();
-      await until(() => page.url.endsWith('/b'));
-    }
+    await before?.(page);
     await page.runScript(`document.title = 'hangs'; setInterval(() => { for (;;); })`);
     await until(() => page.title === 'hangs');
     await go(page);
@@ -430,34 +444,31 @@ test('input for a page that hangs does not reach the next one', async () => {
 });
 
 test('a click that its sender gives up in the middle lets the button go, and does nothing', async () => {
-  const page = shell.openPage();
-  await page.load(`${shell.site}/a`);
-  await page.runScript(`
-    document.body.innerHTML = '<button style="position: fixed; inset: 0">Pay</button>';
-    document.title = '';
-    for (const type of ['mousedown', 'mouseup']) addEventListener(type, () => (document.title += type + ';'));
-    document.querySelector('button').onclick = () => (document.title += 'paid;');`);
-  const press = () =>
-    page.debugger.send('Input.dispatchMouseEvent', {
-      ...{ type: 'mousePressed', x: 20, y: 20, button: 'left', clickCount: 1 },
-    });
-  // A page that is not drawn yet misses some of it.
-  await until(async () => {
+  for (const path of ['/button', '/framed-button']) {
+    const page = shell.openPage();
+    await page.load(shell.site + path);
     await page.debugger.attach();
-    await press();
-    page.debugger.detach();
-    return page.title.endsWith('mousedown;mouseup;');
-  });
-  assert.doesNotMatch(page.title, /paid/);
+    const heard = () => evaluate(page, 'heard.join()');
+    const press = () => {
+      const event = { type: 'mousePressed', x: 20, y: 20, button: 'left', clickCount: 1 };
+      return page.debugger.send('Input.dispatchMouseEvent', event);
+    };
+    // A page that is not drawn yet misses some of it.
+    await until(async () => {
+      await evaluate(page, 'heard = []');
+      await press();
+      page.debugger.letGo();
+      await sleep(200);
+      return (await heard()) === 'mousedown,mouseup';
+    });
 
-  await page.debugger.attach();
-  const title = page.title;
-  const busy = evaluate(page, 'for (const end = Date.now() + 1_000; Date.now() < end; ); 0');
-  const lost = assert.rejects(press(), /given up/); // it waits for the page
-  page.debugger.letGo();
-  await Promise.all([busy, lost]);
-  assert.equal(await evaluate(page, 'document.title'), title);
-  page.close();
+    const busy = evaluate(page, 'for (const end = Date.now() + 1_000; Date.now() < end; ); 0');
+    const lost = assert.rejects(press(), /given up/); // it waits for the page
+    page.debugger.letGo();
+    await Promise.all([busy, lost]);
+    assert.equal(await heard(), 'mousedown,mouseup');
+    page.close();
+  }
 });
 
 test('closing settles everything that is open, once', async () => {

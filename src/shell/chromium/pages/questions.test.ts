@@ -356,11 +356,14 @@ test('a seen page prints as often as the user wants, and by itself no more than 
     const { targetInfos } = await protocol.send('Target.getTargets');
     return targetInfos.some(({ url }: { url: string }) => url === 'chrome://print/');
   };
-  const closePrintWindows = async (until: Promise<unknown>) => {
+  const closePrintWindows = async (work: Promise<unknown>) => {
     let isOver = false;
-    until.finally(() => (isOver = true));
-    while (!isOver) if (await hasPrintWindow()) await display.input('key', 'Escape');
-    return until;
+    work.finally(() => (isOver = true));
+    await until(async () => {
+      if (await hasPrintWindow()) await display.input('key', 'Escape');
+      return isOver;
+    });
+    return work;
   };
   await evaluate(page, 'count = 0, onbeforeprint = () => count++, 0');
   for (let press = 0; press < 4; press++) await closePrintWindows(evaluate(page, 'print(), 0'));

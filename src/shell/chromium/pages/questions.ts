@@ -1,14 +1,12 @@
 import type { PageAnswer, PageBox, PagePlace, ProtocolEvent } from '../contract.ts';
 
-const LATELY_MS = 60_000;
-
 /** What a page asks the user. Nobody is asked for a page that is not seen, and it gets the answer of one who cancels. */
 export class Questions {
   readonly #place: PagePlace;
   #seen: AbortController | null = null;
-  /** Until when it was, if it is not. */
-  #leftAt = 0;
-  #returned = Promise.withResolvers<void>();
+  /** When the user sees it again. Null for a page that they have never seen. */
+  returnOfUser: Promise<void> | null = null;
+  #tellReturn = () => {};
   /** Where the page would have needed the user, who did not see it. */
   missedUrl: string | null = null;
   /** By the frame that has to know before it goes on to another document. */
@@ -27,16 +25,12 @@ export class Questions {
   setSeen(isSeen: boolean): void {
     if (!isSeen && this.#seen) {
       this.#seen.abort();
-      this.#leftAt = Date.now();
-      this.#returned = Promise.withResolvers();
+      const { promise, resolve } = Promise.withResolvers<void>();
+      this.returnOfUser = promise;
+      this.#tellReturn = resolve;
     }
     this.#seen = isSeen ? (this.#seen ?? new AbortController()) : null;
-    if (isSeen) this.#returned.resolve();
-  }
-
-  /** Settles when the user sees the page again. Null for one that they have not seen lately. */
-  returnOfUser(): Promise<void> | null {
-    return Date.now() - this.#leftAt < LATELY_MS ? this.#returned.promise : null;
+    if (isSeen) this.#tellReturn();
   }
 
   async ask(box: PageBox, signal?: AbortSignal): Promise<PageAnswer> {

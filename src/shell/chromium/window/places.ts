@@ -233,11 +233,10 @@ export class WindowPlace implements PagePlace, KeyboardView {
     press.isGivenUp = true;
     if (!press.isSent) return;
     // The engine would look for its place in a page that hangs, and for five seconds keep back what the user presses.
-    await this.guard?.answer();
+    await this.guard?.dropClick();
     if (this.#press) return; // the next client is at work
-    // Outside of the page it ends no click there. What was sent to the client's own session may have ended with it.
-    const release = { ...press.event, type: 'mouseReleased', x: -1, y: -1 };
-    await this.input('Input.dispatchMouseEvent', release, this.sessionId);
+    // What was sent to the client's own session may have ended with it.
+    await this.input('Input.dispatchMouseEvent', { ...press.event, type: 'mouseReleased' }, this.sessionId);
   }
 
   capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }> {

@@ -55,7 +55,7 @@ export async function selectIn(
   log.debug(`select (field=${field}, valueLen=${value.length})`);
   const id = ref ?? (await bridge.resolveByName(field, DROPDOWN_ROLES));
   const isNative = (await bridge.callOnRef(id, isNativeNode)) === true;
-  if (isNative) await requireSeen(bridge, id, field, signal, true); // any other is clicked
+  if (isNative) await requireSeen(bridge, id, field, signal); // any other is clicked
   log.debug(`select strategy=${isNative ? 'native' : 'combobox'} (field=${field})`);
   const seen: string[] = [];
   const pick: Pick = (options, wanted) => {

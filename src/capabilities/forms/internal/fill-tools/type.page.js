@@ -6,7 +6,7 @@
  * programs, or to learn more than the user means to tell. For a list that a page may only have drawn anew, its label counts
  * too, and whatever stands beside it or around it alone and is no part of another field.
  */
-export function isSeenNode(mayBeDrawnAnew = false) {
+export function isSeenNode() {
   const MIN_PX = 4;
   const FIELDS = ':is(input:not([type=hidden]), select, textarea)';
   const isShown = (element) => {
@@ -28,7 +28,7 @@ export function isSeenNode(mayBeDrawnAnew = false) {
     return true;
   };
   if (isSeen(this)) return true;
-  if (!mayBeDrawnAnew || this.localName !== 'select') return false;
+  if (this.localName !== 'select') return false;
   const beside = [this.previousElementSibling, this.nextElementSibling].filter(
     (it) => it && !it.matches(`${FIELDS}[name]`) && !it.querySelector(`${FIELDS}[name]`),
   );

@@ -97,9 +97,8 @@ export async function requireSeen(
   id: number,
   field: string,
   signal?: AbortSignal,
-  mayBeDrawnAnew = false,
 ): Promise<void> {
-  const isSeen = () => bridge.callOnRef(id, isSeenNode, mayBeDrawnAnew);
+  const isSeen = () => bridge.callOnRef(id, isSeenNode);
   if (await poll(isSeen, Boolean, { signal, limitMs: SEEN_LIMIT_MS })) return;
   throw new Error(`nobody can see ${JSON.stringify(field)} on the page, so it stays empty`);
 }
