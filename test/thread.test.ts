@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { accessibilityProblems } from './driver/accessibility.ts';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
@@ -194,12 +195,34 @@ test('a request tells what it is about, a long text in short until the user want
 test('a double click on Send does not stop the answer, and one on Stop leaves the keyboard in the message', async () => {
   await ui.click('textarea');
   await ui.send('Input.insertText', { text: question() });
+  await sleep(600); // a press right after the last answer would be taken for one on Stop
   await ui.click('button', 'Send message');
   await ui.click('button', 'Stop', 2);
   await ui.waitFor('document.querySelector(".request")', ANSWER_LIMIT_MS);
   await ui.click('button', 'Stop');
   await ui.click('.send', undefined, 2);
   await ui.waitFor(`!document.querySelector('.request, [aria-label="Stop"]') && ${MESSAGE_HAS_FOCUS}`, ANSWER_LIMIT_MS);
+});
+
+test('a press on Stop that comes just as the answer ends sends nothing, and a key on Send does', async () => {
+  await send(question());
+  await ui.waitFor('document.querySelector(".request")', ANSWER_LIMIT_MS);
+  await ui.click('textarea');
+  await ui.type('say half');
+  await ui.evaluate(`void new MutationObserver((_, changes) => {
+    const button = document.querySelector('[aria-label="Send message"]');
+    if (!button) return;
+    changes.disconnect();
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+    button.focus();
+    globalThis.isPressed = true;
+  }).observe(document.querySelector('.composer'), { subtree: true, childList: true, attributes: true })`);
+  await answerElsewhere('none');
+  await ui.waitFor('globalThis.isPressed', ANSWER_LIMIT_MS);
+  await ui.evaluate('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
+  assert.ok(await ui.evaluate(`document.activeElement.matches('[aria-label="Send message"]:enabled')`));
+  await ui.press('Enter');
+  await ui.waitFor(`document.querySelector('.message:last-child .answer')?.textContent === 'half'`, ANSWER_LIMIT_MS);
 });
 
 test('a chat is removed after a question, and its page gives way to the main chat', async () => {

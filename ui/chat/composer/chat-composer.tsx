@@ -7,7 +7,7 @@ import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.t
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../../src/shared/workspace-contracts.ts';
 import { callPlatform } from '../../bridge/calls.ts';
-import { Button, IconButton, ignoreDoubleClick, Toast } from '../../kit/index.ts';
+import { Button, IconButton, ignoreDoubleClick, Toast, useIgnoreEarlyClick } from '../../kit/index.ts';
 import { copyFileToDisk } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
@@ -63,6 +63,8 @@ export function ChatComposer(props: ChatComposerProps) {
   const tabs = useOfferedTabs(view?.id);
 
   const isBusy = view !== undefined && isConversationBusy(view);
+  const [hasAnswered, setHasAnswered] = useState(isBusy);
+  if (isBusy && !hasAnswered) setHasAnswered(true);
   const hasNoModels = models?.connections.length === 0;
   const isTrayBusy = adding.length > 0 || items.some(({ check }) => check?.state === 'checking');
   const isBlocked = disabled || isBusy || hasNoModels || status.sending || isTrayBusy;
@@ -240,17 +242,7 @@ export function ChatComposer(props: ChatComposerProps) {
               <Square />
             </button>
           ) : (
-            <button
-              type="button"
-              className="button button-primary send"
-              aria-label="Send message"
-              title="Send message"
-              disabled={isBlocked || isEmpty}
-              onClickCapture={ignoreDoubleClick} // the first click stopped the last answer
-              onClick={send}
-            >
-              <ArrowUp />
-            </button>
+            <SendButton disabled={isBlocked || isEmpty} replacesStop={hasAnswered} onClick={send} />
           )}
         </div>
         {notice && <p className="composer-notice">{notice}</p>}
@@ -293,6 +285,33 @@ export function ChatComposer(props: ChatComposerProps) {
         ondismiss={() => tray.dismissToast()}
       />
     </div>
+  );
+}
+
+interface SendButtonProps {
+  disabled: boolean;
+  /** Whether Stop stood in this place before. */
+  replacesStop: boolean;
+  onClick(): void;
+}
+
+function SendButton({ disabled, replacesStop, onClick }: SendButtonProps) {
+  const ignoreEarlyClick = useIgnoreEarlyClick(); // meant for Stop, just as the answer ended
+  return (
+    <button
+      type="button"
+      className="button button-primary send"
+      aria-label="Send message"
+      title="Send message"
+      disabled={disabled}
+      onClickCapture={(event) => {
+        ignoreDoubleClick(event); // the first click stopped the last answer
+        if (replacesStop) ignoreEarlyClick(event);
+      }}
+      onClick={onClick}
+    >
+      <ArrowUp />
+    </button>
   );
 }
 
