@@ -225,6 +225,34 @@ test('a press on Stop that comes just as the answer ends sends nothing, and a ke
   await ui.waitFor(`document.querySelector('.message:last-child .answer')?.textContent === 'half'`, ANSWER_LIMIT_MS);
 });
 
+test('an open file shows what the chat has written there, and what anybody has once it is opened again', async () => {
+  const write = (content: string, expectedRevision: string | null) => {
+    return { path: '/references/open.md', content, expectedRevision, requestKey: crypto.randomUUID() };
+  };
+  const writeElsewhere = (content: string, revision: string | null = null) =>
+    ui.evaluate<string>(`cap.app('chat').call('fs.write', ${JSON.stringify(write(content, revision))})
+      .then(({ result }) => result.entry.revision)`);
+  const shows = (text: string) =>
+    ui.waitFor(`document.querySelector('.pane pre')?.textContent === '${text}'`, ANSWER_LIMIT_MS);
+  const revision = await writeElsewhere('one');
+  await ui.click('.pane [role="tab"]', 'Tasks');
+  await ui.click('button', 'New tab');
+  await ui.click('.pane [role="menuitem"]', 'File');
+  await ui.click('.pane input');
+  await ui.type('/references/open.md');
+  await ui.click('.pane button', 'Open file');
+  await shows('one');
+  await send(`fs_write ${JSON.stringify(write('two', revision))}`);
+  await ui.click('.request button', 'Allow once');
+  await shows('two');
+  const { entry } = await ui.evaluate<{ entry: { revision: string } }>(
+    `cap.app('chat').call('fs.read', { path: '/references/open.md' }).then(({ result }) => result)`,
+  );
+  await writeElsewhere('three', entry.revision);
+  await ui.click('.pane [role="tab"]', 'open.md');
+  await shows('three');
+});
+
 test('a chat is removed after a question, and its page gives way to the main chat', async () => {
   await ui.click('.chat-item:has([aria-current]) .remove');
   await ui.waitFor(`document.querySelector('.chat-asked [aria-current]')`);

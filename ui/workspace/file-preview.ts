@@ -17,10 +17,11 @@ export interface FilePreview {
 
 const BYTE_ORDER_MARK = '\uFEFF';
 
-/** Reads the first 64 KiB of a file on the virtual disk, or all of an image. */
-export async function readVirtualFilePreview(path: string): Promise<FilePreview> {
+/** Reads the first 64 KiB of a file on the virtual disk, or all of an image. Gives what is `known` while it still holds. */
+export async function readVirtualFilePreview(path: string, known: FilePreview | null = null): Promise<FilePreview> {
   const { entry, bytes, nextOffset } = await readPiece(path);
   const { revision, readOnly } = entry;
+  if (revision === known?.revision) return known;
   const truncated = nextOffset !== null;
   const file = { content: '', mark: '', revision, readOnly, truncated };
 

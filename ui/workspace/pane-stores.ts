@@ -70,6 +70,8 @@ interface FileSelection {
   key: string | null;
   path: string | null;
   selected: boolean;
+  /** Counts every opening, also of the file that is open: the user wants to see how it reads now. */
+  openings: number;
   /** What the composer of a chat takes into its field. */
   draft: { key: string; text: string } | null;
   /** Paths opened since the window started, the last one first. */
@@ -80,15 +82,17 @@ export const WorkspaceFileSelection = createStore<FileSelection>(() => ({
   key: null,
   path: null,
   selected: false,
+  openings: 0,
   draft: null,
   recent: [],
 }));
 
 export function openWorkspaceFile(key: string, path: string): void {
-  WorkspaceFileSelection.setState(({ recent }) => ({
+  WorkspaceFileSelection.setState(({ recent, openings }) => ({
     key,
     path,
     selected: true,
+    openings: openings + 1,
     recent: [path, ...recent.filter((it) => it !== path)].slice(0, RECENT_FILES),
   }));
 }

@@ -5,25 +5,34 @@ import { failureText } from '../bridge/failure-text.ts';
 import { type FilePreview, readVirtualFilePreview } from './file-preview.ts';
 import { markEditRefused } from './unsaved-edits.ts';
 
-/** One file of the virtual disk, with the way to write its text and to take that back once. */
-export function useVirtualFile(path: string) {
+/**
+ * One file of the virtual disk, with the way to write its text and to take that back once. It is read anew whenever the
+ * occasion is another one.
+ */
+export function useVirtualFile(path: string, occasion: string) {
   const [file, setFile] = useState<FilePreview | null>(null);
+  const [readError, setReadError] = useState('');
   const [error, setError] = useState('');
   const [isSaving, setSaving] = useState(false);
   const [lastEdit, setLastEdit] = useState<{ before: string; revision: string } | null>(null);
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt reads anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt and each occasion reads anew
   useEffect(() => {
+    if (isSaving) return; // what is read meanwhile may be older than what is saved
     let isGone = false;
-    readVirtualFilePreview(path).then(
-      (read) => isGone || setFile(read),
-      (failure) => isGone || setError(failureText(failure, 'Could not read this file.')),
+    readVirtualFilePreview(path, file).then(
+      (read) => {
+        if (isGone) return;
+        setFile(read);
+        setReadError('');
+      },
+      (failure) => isGone || setReadError(failureText(failure, 'Could not read this file.')),
     );
     return () => {
       isGone = true;
     };
-  }, [path, attempt]);
+  }, [path, attempt, occasion, isSaving]);
 
   /** Whether the text is now the file's. It takes the place only of the file as it was read, never of a newer one. */
   async function write(content: string, read: FilePreview, before: string | null): Promise<boolean> {
@@ -65,10 +74,11 @@ export function useVirtualFile(path: string) {
 
   return {
     file,
-    error,
+    error: error || readError,
     isSaving,
     readAgain: () => {
       setError('');
+      setReadError('');
       setAttempt(attempt + 1);
     },
     save: (content: string, read: FilePreview) => write(content, read, read.content),

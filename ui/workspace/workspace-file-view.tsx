@@ -1,10 +1,13 @@
 import { File } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { isChatWorkspace, parseWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
+import { useConversation } from '../chat/conversations.ts';
 import { Button, Failure, ignoreDoubleClick, inputClass, Loading } from '../kit/index.ts';
 import { closeWorkspaceSheet, setChatFocus } from '../shell/layout-store.ts';
 import type { FilePreview } from './file-preview.ts';
 import { withLineEndsOf } from './line-ends.ts';
-import { askAboutFile } from './pane-stores.ts';
+import { askAboutFile, WorkspaceFileSelection } from './pane-stores.ts';
 import { fileNameOf } from './pane-tabs.ts';
 import {
   closeEdit,
@@ -17,7 +20,9 @@ import { useVirtualFile } from './use-virtual-file.ts';
 
 /** A file of the virtual disk. A small text can be edited in place. */
 export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string; path: string }) {
-  const { file, error, isSaving, readAgain, save, undo } = useVirtualFile(path);
+  const openings = useStore(WorkspaceFileSelection, (it) => it.openings);
+  const finishedCalls = useFinishedCalls(workspaceKey); // each may have written the file
+  const { file, error, isSaving, readAgain, save, undo } = useVirtualFile(path, `${openings} ${finishedCalls}`);
   const edit = useUnsavedEdit(path);
   const draft = edit?.refused === 'closed' ? undefined : edit;
   const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file
@@ -121,6 +126,12 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
       )}
     </article>
   );
+}
+
+/** How many tool calls of the chat are done. */
+function useFinishedCalls(workspaceKey: string): number {
+  const { view } = useConversation(isChatWorkspace(workspaceKey) ? parseWorkspaceKey(workspaceKey).item : null);
+  return view?.messages.flatMap(({ tools }) => tools).filter(({ state }) => state === 'done').length ?? 0;
 }
 
 function FileNotes({ file }: { file: FilePreview }) {
