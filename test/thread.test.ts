@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -251,6 +254,41 @@ test('an open file shows what the chat has written there, and what anybody has o
   await writeElsewhere('three', entry.revision);
   await ui.click('.pane [role="tab"]', 'open.md');
   await shows('three');
+});
+
+test('a source is shown while it loads, and leaves the user alone who has gone on since', async () => {
+  let finish = () => {};
+  let isSlow = false;
+  const site = createServer((_request, response) => {
+    finish = () => response.setHeader('content-type', 'text/html').end('<title>Source</title><p>Text</p>');
+    if (!isSlow) finish();
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const showsTasks = (is: boolean) =>
+    ui.waitFor(`(document.querySelector('.pane [aria-selected="true"]')?.title === 'Tasks') === ${is}`);
+  try {
+    await send(`browser_inspect ${JSON.stringify({ url })}`);
+    await ui.click('.pane [role="tab"]', 'Tasks');
+    await ui.waitFor(`document.querySelector('.source')`, ANSWER_LIMIT_MS);
+    isSlow = true;
+    await ui.click('.source');
+    await showsTasks(false);
+    await ui.click('.pane [role="tab"]', 'Tasks');
+    await ui.waitFor(`document.querySelector('.source')`);
+    isSlow = false;
+    finish();
+    await ui.waitFor(
+      `document.querySelector('.pane [role="tab"][title="Source"][aria-busy="false"]')`,
+      ANSWER_LIMIT_MS,
+    );
+    await ui.evaluate(`platform.call('settings.get', {})`); // by now, the click has had all its effect
+    await showsTasks(true);
+    await ui.click('.source'); // the page is open already
+    await showsTasks(false);
+  } finally {
+    site.close();
+  }
 });
 
 test('a chat is removed after a question, and its page gives way to the main chat', async () => {

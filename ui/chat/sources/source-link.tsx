@@ -2,7 +2,8 @@ import { Link } from 'lucide-react';
 import { type MouseEvent, useRef, useState } from 'react';
 import { sourceUrl } from '../../../src/shared/chat/search.ts';
 import { showWorkspace } from '../../shell/layout-store.ts';
-import { clearWorkspaceApp, clearWorkspaceFile, showInPane } from '../../workspace/pane-stores.ts';
+import { clearWorkspaceApp, clearWorkspaceFile, pseudoTabs, showInPane } from '../../workspace/pane-stores.ts';
+import { paneContent } from '../../workspace/pane-view.ts';
 import { workspaceStore } from '../../workspace/workspace-store.ts';
 import { PrivateText } from '../private-text.tsx';
 
@@ -73,10 +74,16 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
     isBusy.current = true;
     setOpening(true);
     setFailed(false);
+    const before = shownIn(key);
+    showWorkspace(key);
     try {
-      const resourceId = await workspaceStore.openPage(key, address, null);
-      await workspaceStore.selectResource(key, resourceId); // a page that was open already stays in the background
-      if (workspaceStore.getSnapshot().snapshot?.workspaceKey !== key) return;
+      const resourceId = await workspaceStore.openPage(key, address, null); // ends only once the page has loaded
+      const now = shownIn(key);
+      // A page that was open already stays in the background until it is selected. A new one was shown at once.
+      const wasOpen = before?.resources.some(({ id, live }) => id === resourceId && live);
+      const hasMovedOn = wasOpen ? now?.tabId !== before?.tabId : now?.page?.id !== resourceId;
+      if (hasMovedOn) return;
+      await workspaceStore.selectResource(key, resourceId);
       uncoverPage(key);
       onOpen?.();
     } catch {
@@ -90,10 +97,16 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
   return { open, isOpening, hasFailed };
 }
 
+/** What the pane shows, if it is that of this workspace. */
+function shownIn(key: string) {
+  const { snapshot } = workspaceStore.getSnapshot();
+  if (snapshot?.workspaceKey !== key) return null;
+  return { ...paneContent(snapshot, pseudoTabs(key)), resources: snapshot.resources };
+}
+
 /** Makes room for the selected page in the pane. An open file and a mini app go. */
 function uncoverPage(key: string): void {
   showInPane(key, { view: 'selection' });
   clearWorkspaceApp();
   clearWorkspaceFile();
-  showWorkspace(key);
 }
