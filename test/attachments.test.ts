@@ -10,12 +10,11 @@ const MESSAGE_HAS_FOCUS = `document.activeElement.ariaLabel === 'Message'`;
 
 test('files are dropped and pasted into a message, taken back, and opened from the thread', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zivra-files-'));
-  await writeFile(join(folder, 'Avery notes.txt'), 'Dropped notes');
+  await writeFile(join(folder, 'Avery notes.txt'), `Dropped notes${' '.repeat(50_000)}`); // copied in pieces
   try {
     await using app = await startApp({ mode: 'demo', env: { ZIVRA_DEMO: '1' } });
     const ui = await app.view('http://localhost:');
     await ui.waitFor(MESSAGE_HAS_FOCUS);
-    await allowAttachments(ui);
     const isAttached = (name: string) => `!!document.querySelector('.composer [aria-label="Remove ${name}"]')`;
 
     await drop(ui, '.composer textarea', join(folder, 'Avery notes.txt'));
@@ -43,20 +42,6 @@ test('files are dropped and pasted into a message, taken back, and opened from t
     await rm(folder, { recursive: true });
   }
 });
-
-/** Otherwise the program asks in a box of its own, where no test can answer. */
-async function allowAttachments(ui: DrivenPage): Promise<void> {
-  for (const actionId of ['fs.write', 'fs.read']) {
-    await ui.evaluate(`new Promise((resolve) => {
-      const stop = platform.watch('access.state', {}, ({ policyVersion: expectedVersion }) => {
-        stop();
-        const action = { appId: 'chat', connectionId: 'fs:mount:references', actionId: '${actionId}', level: 'allow' };
-        const edit = { ...action, expectedVersion, requestKey: crypto.randomUUID() };
-        platform.call('access.setLevel', edit).then(resolve);
-      }, () => {});
-    })`);
-  }
-}
 
 async function drop(ui: DrivenPage, selector: string, file: string): Promise<void> {
   const place = await ui.evaluate<{ x: number; y: number }>(
