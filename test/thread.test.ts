@@ -272,11 +272,13 @@ test('a source is shown while it loads, and leaves the user alone who has gone o
     await ui.click('.pane [role="tab"]', 'Tasks');
     await ui.waitFor(`document.querySelector('.source')`, ANSWER_LIMIT_MS);
     isSlow = true;
+    const asked = once(site, 'request');
     await ui.click('.source');
     await showsTasks(false);
     await ui.click('.pane [role="tab"]', 'Tasks');
     await ui.waitFor(`document.querySelector('.source')`);
     isSlow = false;
+    await asked;
     finish();
     await ui.waitFor(
       `document.querySelector('.pane [role="tab"][title="Source"][aria-busy="false"]')`,

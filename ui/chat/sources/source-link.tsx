@@ -2,8 +2,7 @@ import { Link } from 'lucide-react';
 import { type MouseEvent, useRef, useState } from 'react';
 import { sourceUrl } from '../../../src/shared/chat/search.ts';
 import { showWorkspace } from '../../shell/layout-store.ts';
-import { clearWorkspaceApp, clearWorkspaceFile, pseudoTabs, showInPane } from '../../workspace/pane-stores.ts';
-import { paneContent } from '../../workspace/pane-view.ts';
+import { clearWorkspaceApp, clearWorkspaceFile, showInPane } from '../../workspace/pane-stores.ts';
 import { workspaceStore } from '../../workspace/workspace-store.ts';
 import { PrivateText } from '../private-text.tsx';
 
@@ -13,7 +12,7 @@ export interface SourceLinkProps {
   url: string;
   title: string;
   workspaceKey: string | null;
-  /** Told when the page is open in the workspace. */
+  /** Told when the page is on its way to the workspace. */
   onOpen?: (() => void) | undefined;
   /** A phrase within an answer. */
   inline?: boolean;
@@ -74,18 +73,15 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
     isBusy.current = true;
     setOpening(true);
     setFailed(false);
-    const before = shownIn(key);
-    showWorkspace(key);
+    const { snapshot } = workspaceStore.getSnapshot();
+    uncoverPage(key);
+    onOpen?.();
     try {
       const resourceId = await workspaceStore.openPage(key, address, null); // ends only once the page has loaded
-      const now = shownIn(key);
-      // A page that was open already stays in the background until it is selected. A new one was shown at once.
-      const wasOpen = before?.resources.some(({ id, live }) => id === resourceId && live);
-      const hasMovedOn = wasOpen ? now?.tabId !== before?.tabId : now?.page?.id !== resourceId;
-      if (hasMovedOn) return;
-      await workspaceStore.selectResource(key, resourceId);
-      uncoverPage(key);
-      onOpen?.();
+      // One that was open already stays in the background. A new one is shown at once, and the user may have gone on since.
+      const wasOpen =
+        snapshot?.workspaceKey === key && snapshot.resources.some(({ id, live }) => id === resourceId && live);
+      if (wasOpen) await workspaceStore.selectResource(key, resourceId);
     } catch {
       setFailed(true);
     } finally {
@@ -97,16 +93,10 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
   return { open, isOpening, hasFailed };
 }
 
-/** What the pane shows, if it is that of this workspace. */
-function shownIn(key: string) {
-  const { snapshot } = workspaceStore.getSnapshot();
-  if (snapshot?.workspaceKey !== key) return null;
-  return { ...paneContent(snapshot, pseudoTabs(key)), resources: snapshot.resources };
-}
-
 /** Makes room for the selected page in the pane. An open file and a mini app go. */
 function uncoverPage(key: string): void {
   showInPane(key, { view: 'selection' });
   clearWorkspaceApp();
   clearWorkspaceFile();
+  showWorkspace(key);
 }

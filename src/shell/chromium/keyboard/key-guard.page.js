@@ -182,7 +182,8 @@
 
   /** A click that was meant for the page before must not confirm something here. Where nobody looks, only the program clicks. */
   function dropEarly(event) {
-    if (!event.isTrusted) return;
+    const isByKey = event.type === 'click' && event.detail === 0;
+    if (!event.isTrusted || isByKey) return;
     if (event.type === 'pointerdown') {
       isGivenUp = false;
       isTooEarly =

@@ -104,6 +104,11 @@ export class Keyboard {
     return this.#loans.input(view, kind, send);
   }
 
+  /** Whether the program has pressed the pointer there, and the frame that gets it has not told of it yet. */
+  awaitsPress(view: KeyboardView): boolean {
+    return this.#loans.awaitsPress(view);
+  }
+
   /** Sends one key of the program, for use in `input`. */
   sendKey(view: KeyboardView, event: KeyEvent, sessionId: string): Promise<unknown> {
     return this.#loans.sendKey(view, event, sessionId);

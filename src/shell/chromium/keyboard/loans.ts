@@ -176,6 +176,10 @@ export class Loans {
     sent.then(forget, forget);
   }
 
+  awaitsPress(view: KeyboardView): boolean {
+    return [...this.#presses].some((it) => it.view === view);
+  }
+
   /** Whether a press that a page tells of is the program's. It counts once. */
   takePress(view: KeyboardView): boolean {
     const press = [...this.#presses].find((it) => it.view === view);

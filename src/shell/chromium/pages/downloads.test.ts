@@ -100,14 +100,13 @@ test("a seen page saves in the user's folder and says so; without a click it has
 });
 
 test('a file that comes while the user looks elsewhere is saved once they are back', async () => {
-  const asked = new Promise<void>((resolve) => shell.host.on('permissionRequested', () => resolve()));
+  const isKept = () => kept().includes('report-away.txt');
   view.setVisible(false);
-  await evaluate(view.page, `location = '/report', 0`);
-  await asked;
+  await assert.rejects(view.page.load(`${shell.site}/report-away`), { aborted: true }); // the program waits for nobody
   await sleep(300);
-  assert.deepEqual(kept(), []);
+  assert.equal(isKept(), false);
   view.setVisible(true);
-  await until(() => kept().includes('report.txt'));
+  await until(isKept);
 });
 
 test('a file that cannot be saved takes no space', async () => {

@@ -29,8 +29,6 @@ export class Downloads {
   readonly #parts: DownloadsParts;
   /** Whether the page has had its one download without a touch. */
   #hasSaved = false;
-  /** The program waits for what it has sent the page to. */
-  #isForProgram = false;
   /** What the user says to more from the document that is shown. */
   #maySaveMore: Promise<boolean> | null = null;
 
@@ -41,17 +39,14 @@ export class Downloads {
   /** For a page to which the program goes. One that goes on by itself, or loads itself anew, has had its download. */
   allowOne(): void {
     this.#hasSaved = false;
-    this.#isForProgram = true;
   }
 
   async allows(url: string): Promise<boolean> {
     const { questions, isEmpty, isAwaited } = this.#parts;
-    const isForProgram = this.#isForProgram;
-    this.#isForProgram = false;
     if (!questions.isSeen && !(isEmpty() && isAwaited())) {
       // A new tab for a file is often seen only after its address has been tried.
       if (isEmpty()) questions.missedUrl = url;
-      if (isEmpty() || isForProgram || !questions.returnOfUser) return false;
+      if (isEmpty() || !questions.returnOfUser) return false;
       await questions.returnOfUser; // they may look elsewhere until a slow site has the file
     }
     const isFirst = !this.#hasSaved;
@@ -64,9 +59,7 @@ export class Downloads {
   /** An event of the page's session or of that of one of its frames. */
   handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.downloadWillBegin') this.#begin(params.guid, basename(params.suggestedFilename));
-    if (method !== 'Page.frameNavigated' || params.frame.parentId) return;
-    this.#maySaveMore = null;
-    this.#isForProgram = false;
+    if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#maySaveMore = null;
   }
 
   async #askForMore(url: string): Promise<boolean> {

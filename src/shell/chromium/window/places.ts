@@ -233,10 +233,14 @@ export class WindowPlace implements PagePlace, KeyboardView {
     press.isGivenUp = true;
     if (!press.isSent) return;
     // The engine would look for its place in a page that hangs, and for five seconds keep back what the user presses.
-    await this.guard?.dropClick();
+    await this.guard?.answer();
     if (this.#press) return; // the next client is at work
+    // A frame that is still to hear of the press would take the release for a click. Outside of the page it is none.
+    const isHeard = !this.#engine.keyboard.awaitsPress(this);
+    if (isHeard) await this.guard?.dropClick();
+    const release = { ...press.event, type: 'mouseReleased', ...(!isHeard && { x: -1, y: -1 }) };
     // What was sent to the client's own session may have ended with it.
-    await this.input('Input.dispatchMouseEvent', { ...press.event, type: 'mouseReleased' }, this.sessionId);
+    await this.input('Input.dispatchMouseEvent', release, this.sessionId);
   }
 
   capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }> {
