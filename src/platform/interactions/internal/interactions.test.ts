@@ -104,11 +104,11 @@ async function answer(text: string): Promise<string> {
 }
 
 test('a private answer reaches the run as a token, and later texts hide it', async () => {
-  const [no, mia, miaMoe] = [await answer('No'), await answer('Mia'), await answer('Mia Moe')];
-  const text = `No, Note to Mia Moe and Mia: __PII_No_1__ ${no} __PII_NAME___Mia___PII_CITY__.pdf`;
-  const redacted = `${no}, Note to ${miaMoe} and ${mia}: __PII_No_1__ ${no} __PII_NAME___${mia}___PII_CITY__.pdf`;
+  const [bo, mia, miaMoe] = [await answer('Bo'), await answer('Mia'), await answer('Mia Moe')];
+  const text = `Bo, Boat of Mia Moe and Mia: __PII_Bo_1__ ${bo} __PII_NAME___Mia___PII_CITY__.pdf`;
+  const redacted = `${bo}, Boat of ${miaMoe} and ${mia}: __PII_Bo_1__ ${bo} __PII_NAME___${mia}___PII_CITY__.pdf`;
   assert.equal(service.redact(text), redacted);
-  assert.equal(service.restore(redacted), text.replace(no, 'No'));
+  assert.equal(service.restore(redacted), text.replace(bo, 'Bo'));
 
   const [ann, miaAnn] = [await answer('Ann'), await answer('Mia Ann')];
   const ofProfile = '__PII_NAME__, Mia __PII_NAME__'; // "Ann" stands in the profile
@@ -118,6 +118,12 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
   const last = await answer('Zoe');
   db.close(); // what fails during the shutdown is still logged without private values
   assert.equal(service.redact(`${text} Zoe`), `${redacted} ${last}`);
+});
+
+test('a private "Yes" comes back, and leaves that word to everybody', async () => {
+  const token = await answer('Yes');
+  assert.equal(service.redact('Yes, go on'), 'Yes, go on');
+  assert.equal(service.restore(token), 'Yes');
 });
 
 const spellings = [

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { PII_PREFIX, PII_TOKENS } from '../../../shared/pii-token.ts';
 import { withPlainCharacters } from '../../../shared/plain-characters.ts';
+import { identifiesNobody } from '../../../shared/private-values.ts';
 import { type Connection, keptStatement } from '../../db/index.ts';
 
 /** Splits a text at what already stands for a private value, which is never changed, and keeps that. */
@@ -80,6 +81,7 @@ export class PrivateAnswers {
     const all = 'SELECT token, value FROM interaction_private_values ORDER BY rowid';
     this.#stored = this.#db.prepare<[], StoredAnswer>(all).all();
     this.#sought = this.#stored
+      .filter(({ value }) => !identifiesNobody(value)) // or nobody could say "Yes" to the assistant any more
       .map(({ token, value }) => ({ token, value: searchable(value.normalize()).trim() }))
       .toSorted((a, b) => b.value.length - a.value.length);
   }
@@ -116,7 +118,7 @@ class Draft {
   }
 }
 
-/** Only where no letter or digit touches the value: the answer "No" must not change the word "Note". */
+/** Only where no letter or digit touches the value: the answer "Bo" must not change the word "Boat". */
 function replaceWhole(text: string, value: string, token: string): string {
   const plain = searchable(text);
   let result = '';
