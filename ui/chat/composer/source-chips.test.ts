@@ -11,14 +11,14 @@ const tabs = (...titles: string[]): SourceChip => ({
 
 test('a message is its text, then a line for each chip and each file', () => {
   const profile: SourceChip = { kind: 'profile', fields: [{ id: '1', label: 'Email', hidden: true }] };
-  const file = { name: 'a.txt', path: '/references/attachments/1/a.txt' };
+  const file = { name: 'a%b.txt', path: '/references/attachments/1/a_b.txt' };
   assert.equal(
     composeMessage('  Hello \n', [tabs('A', 'B'), profile], [file]),
     [
       'Hello',
       'Use these workspace tabs: A (Record); B (Record)',
       'Use these saved profile details: Email.',
-      'Attached file: a.txt at /references/attachments/1/a.txt',
+      'Attached file: a_b.txt at /references/attachments/1/a_b.txt',
     ].join('\n'),
   );
   assert.equal(composeMessage(' ', [{ kind: 'web' }], []), 'Search the web for this request.');

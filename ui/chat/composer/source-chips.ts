@@ -59,5 +59,10 @@ export function addChip(chips: SourceChip[], chip: SourceChip): SourceChip[] {
 
 /** The one text that leaves for the chat: what was typed, then a line for each chip and each file. */
 export function composeMessage(text: string, chips: SourceChip[], files: AttachedFile[]): string {
-  return [text.trim(), ...chips.map(chipLine), ...files.map(attachmentLine)].filter(Boolean).join('\n');
+  return [text.trim(), ...chips.map(chipLine), ...files.map(fileLine)].filter(Boolean).join('\n');
+}
+
+/** Names the copy: its name can differ from the file's, and a line with another is not read as a file. */
+function fileLine({ path }: AttachedFile): string {
+  return attachmentLine({ name: path.slice(path.lastIndexOf('/') + 1), path });
 }
