@@ -36,6 +36,12 @@ const phoneChat = new PhoneChat({
   chat: {
     current: {
       conversationOfRequest: (requestKey: string) => (requestKey === 'unknown' ? undefined : requestKey),
+      get: () => ({
+        messages: [
+          { role: 'user', text: 'Apply at https://a.example/Ada?to=Ada, please' },
+          { role: 'assistant', text: 'Or at https://b.example/Ada' },
+        ],
+      }),
       hasRoomForImage: () => images.length < room,
       addImage: (image: StepImage) => images.push(image) > 0,
     },
@@ -222,6 +228,17 @@ test('texts of the app keep their form without the values of the user', async ()
   const privacy = phoneChat.privacy();
   assert.equal(privacy.redactText('{"title":"Ada","count":2}'), '{"title":"__PII_FIRST_NAME__","count":2}');
   await assert.rejects(privacy.maskImage(''), { message: 'No image masking in this run' });
+});
+
+test('a run knows the web addresses that the user wrote, and no others', async () => {
+  const { writtenAddress } = (await start()).context;
+  assert.equal(
+    writtenAddress!('https://a.example/__PII_FIRST_NAME__?to=__PII_FIRST_NAME__'),
+    'https://a.example/Ada?to=Ada',
+  );
+  for (const other of ['https://a.example/__PII_FIRST_NAME__', 'https://b.example/__PII_FIRST_NAME__']) {
+    assert.equal(writtenAddress!(other), undefined);
+  }
 });
 
 const record = page('record', { kind: 'record', live: null });

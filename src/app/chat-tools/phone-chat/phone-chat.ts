@@ -55,10 +55,13 @@ const CAPTURE_MS = 3_000;
 /** How long a run that has ended may need for a picture that it has begun. */
 const UNMASK_MS = 2_000;
 
+/** Without the punctuation of the sentence around it. */
+const ADDRESS = /https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]*]/gi;
+
 const log = createLogger('phone-chat');
 
 export interface PhoneChatDeps extends PhoneChatPages {
-  chat: Late<Pick<ChatService, 'addImage' | 'conversationOfRequest' | 'hasRoomForImage'>>;
+  chat: Late<Pick<ChatService, 'addImage' | 'conversationOfRequest' | 'get' | 'hasRoomForImage'>>;
   access: AccessService;
   collections: CollectionService;
   appControl: ReturnType<typeof installAppControl>;
@@ -132,7 +135,12 @@ export class PhoneChat {
       {
         key: `phone-chat-fill:${runId}`,
         exclusive: false,
-        context: { fill, fillPrivacy: privacy, phoneChat },
+        context: {
+          fill,
+          fillPrivacy: privacy,
+          phoneChat,
+          writtenAddress: (redacted: string) => this.#writtenAddress(conversationId, redacted),
+        },
         async dispose() {
           await endsWithin(UNMASK_MS, whenUnmasked()); // or the boxes would stay on the user's page
           await browser.close();
@@ -173,6 +181,13 @@ export class PhoneChat {
     } finally {
       clearTimeout(timer);
     }
+  }
+
+  #writtenAddress(conversationId: string, redacted: string): string | undefined {
+    const messages = this.#deps.chat.current?.get(conversationId).messages ?? [];
+    const addresses = messages.flatMap(({ role, text }) => (role === 'user' ? (text.match(ADDRESS) ?? []) : []));
+    const { redactText } = this.privacy();
+    return addresses.findLast((it) => redactText(it) === redacted);
   }
 
   /** The tool, which first takes the chat's page for its run, and shows afterwards what it has changed. */

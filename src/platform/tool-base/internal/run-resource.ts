@@ -25,6 +25,8 @@ export interface ToolContext {
   readonly claimResource?: (resource: RunResource) => void;
   /** Set for a call that asks the user before its entries run, also where they are allowed. */
   readonly asksFirst?: true;
+  /** The web address that the user wrote, letter for letter, by what the model has of it. */
+  readonly writtenAddress?: (redacted: string) => string | undefined;
   /** The connection of this call. */
   readonly connection?: { readonly id: string; readonly name: string; readonly ref: string };
 }

@@ -12,7 +12,7 @@ import { type ContentRedactor, IDENTITY_REDACTOR } from '../privacy/content-reda
 import { type SkillSource, skillResources } from '../skills/run-skills.ts';
 import { accessForModel, accessHook, allowedTools, bindConnections } from '../tools/access-gate.ts';
 import { bindTools, limitResults } from '../tools/run-tools.ts';
-import { sendsPrivateValues } from '../tools/sent-values.ts';
+import { sendsPrivateValues, withWrittenAddress } from '../tools/sent-values.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { PiHarnessSessionRuntime } from './lane-runtime.ts';
 import { loadToolkit, type ModelSelection, type ToolkitContext, type ToolkitSession } from './toolkit.ts';
@@ -119,7 +119,9 @@ export class PiSessionRuntimeFactory {
     );
     harness.hooks.on(
       'before_tool',
-      accessHook(profile, toolContext, access, (name, args) => sendsPrivateValues(name, args, redactor)),
+      accessHook(profile, toolContext, access, (name, args) =>
+        sendsPrivateValues(name, withWrittenAddress(args, toolContext), redactor),
+      ),
     );
     const summaryMode = reasoningSummaryMode();
     harness.hooks.on('before_payload', ({ payload, model: { api } }) => {

@@ -67,7 +67,7 @@ beforeEach(() => {
         icon: '',
         group: 'account',
         multiple: true,
-        actions: [{ id: 'mail.read', label: 'Read mail', kind: 'read', tools: ['read_mail'] }],
+        actions: [{ id: 'mail.read', label: 'Read mail', kind: 'read', tools: ['read_mail', 'open_url'] }],
       },
     ],
     apps: [{ id: 'notes', name: 'Notes', description: '', connectors: ['ai', 'mail'] }],
@@ -142,6 +142,33 @@ test('a call that sends private values has its entries ask first, with what the 
   assert.ok(
     results.some((it) => it.includes('chairs: undefined')) && results.some((it) => it.includes('lives: approved')),
   );
+  await runtime.close();
+});
+
+test('a link that the user wrote is opened without a question, letter for letter, and no other with private values', async () => {
+  const opened: unknown[] = [];
+  const openUrl: ModelTool = {
+    ...greet,
+    name: 'open_url',
+    parameters: Type.Object({ url: Type.String() }),
+    async execute(_id, { url }) {
+      opened.push(url);
+      return { content: [] };
+    },
+  };
+  const links = ['https://a.example/__PII_NAME__/jobs', 'https://b.example/__PII_NAME__'];
+  model.answers(answer(...links.map((url) => toolCall('open_url', { url }))), answer('Done'));
+  const asked: unknown[] = [];
+  const approve = async ({ args }: ApprovalRequest) => {
+    asked.push(args);
+    return 'denied' as const;
+  };
+  const writtenAddress = (redacted: string) => (redacted === links[0] ? 'https://a.example/ada/jobs' : undefined);
+  const toolContext = { interactions: { approve, ask: assert.fail }, writtenAddress };
+  const runtime = await runtimes.create(options({ tools: [openUrl] }, { toolContext }));
+  await runtime.prompt('Open it');
+  assert.deepEqual(opened, ['https://a.example/ada/jobs']);
+  assert.deepEqual(asked, [{ url: links[1] }]);
   await runtime.close();
 });
 

@@ -4,7 +4,7 @@ import { truncated } from '../../../../shared/truncated.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
-import { SENDING, sendsPrivateValues } from './sent-values.ts';
+import { SENDING, sendsPrivateValues, withWrittenAddress } from './sent-values.ts';
 
 /** The beginning of an answer tells whether the tool has done its work. */
 const MIN_TEXT = 4000;
@@ -38,8 +38,9 @@ export function bindTools(
     copyTool(tool, {
       async execute(toolCallId, params, _onUpdate, toolContext, ...rest) {
         try {
-          const restored = await redactor.restoreValue(params);
-          const sends = await sendsPrivateValues(tool.name, params, redactor);
+          const args = withWrittenAddress(params, toolContext);
+          const restored = await redactor.restoreValue(args);
+          const sends = await sendsPrivateValues(tool.name, args, redactor);
           const context = sends ? askingContext(toolContext, tool.name, params) : toolContext;
           // Progress is reported synchronously and cannot wait for its redaction, so none is sent.
           return await redactor.value(await tool.execute(toolCallId, restored, () => {}, context, ...rest));

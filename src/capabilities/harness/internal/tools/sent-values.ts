@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import { PII_TOKENS } from '../../../../shared/pii-token.ts';
+import type { ToolContext } from '../../../../platform/tool-base/index.ts';
+import { PII_PREFIX, PII_TOKENS } from '../../../../shared/pii-token.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 
 /** What of a call goes to a server of somebody else. */
@@ -42,6 +43,16 @@ export async function sendsPrivateValues(
   const { address, pieces } = SENT[toolName]?.(args) ?? {};
   const sent = [pieces, isPlaceholder(address) ? null : address];
   return !isDeepStrictEqual(await redactor.restoreValue(sent), sent);
+}
+
+/**
+ * A link that the user pasted can hold the name of their own city. It is opened as it was, since a site may know no other
+ * spelling, and tells nobody what the user did not want to tell.
+ */
+export function withWrittenAddress<Args>(args: Args, { writtenAddress }: ToolContext): Args {
+  const { url } = args as { url?: unknown };
+  const written = typeof url === 'string' && url.includes(PII_PREFIX) && writtenAddress?.(url);
+  return written ? { ...args, url: written } : args;
 }
 
 function page({ url }: { url: string }): Sent {
