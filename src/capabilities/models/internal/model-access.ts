@@ -136,21 +136,22 @@ export class ModelAccess {
     this.#changes.emit();
   }
 
+  /** The account that the user has made the default comes first: new chats start there. */
   async workloadModels(): Promise<ModelCatalog['connections']> {
-    const connections = this.#connections();
+    const connections = this.#connections().sort((a, b) => Number(b.isDefault) - Number(a.isDefault));
     const kinds = await this.#readableKinds(connections);
-    return connections
+    const groups = connections
       .filter(({ id }) => kinds.has(id))
-      .map((connection) => ({
+      .map(async (connection) => ({
         connection: connection.id,
         label: aiConnectionLabel(connection),
-        models: this.#offered(connection).map(({ id, name }) => ({
+        models: (await this.#offered(connection)).map(({ id, name }) => ({
           ref: formatModelRef({ connection: connection.id, modelId: id }),
           id,
           name,
         })),
-      }))
-      .filter(({ models }) => models.length > 0);
+      }));
+    return (await Promise.all(groups)).filter(({ models }) => models.length > 0);
   }
 
   /** Refreshes an expired sign-in first, so that it fails before the run starts. */
@@ -160,7 +161,7 @@ export class ModelAccess {
     const connection = this.#find(connectionId);
     if (!connection) throw notConnected();
     if (!(await store.read(connectionId))) throw new ModelFailure('sign-in', reconnectText(provider));
-    const model = this.#offered(connection).find(({ id }) => id === modelId);
+    const model = (await this.#offered(connection)).find(({ id }) => id === modelId);
     if (!model) {
       throw new Error(`Model '${formatModelRef({ connection: connectionId, modelId })}' cannot run a workload`);
     }
@@ -212,8 +213,9 @@ export class ModelAccess {
     return new Map(listed.map(({ connectionId, type }) => [connectionId, type]));
   }
 
-  #offered({ id, provider }: AiConnection): Model<Api>[] {
-    return offeredModels(this.#deps.models.of(id).getModels(provider));
+  /** Some plans hold only a part of the provider's models. */
+  async #offered({ id, provider }: AiConnection): Promise<Model<Api>[]> {
+    return offeredModels(await this.#deps.models.of(id).getAvailable(provider));
   }
 
   /** A new connection with the credential that `obtain` leaves in the store, or nothing of it. */

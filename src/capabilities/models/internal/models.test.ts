@@ -419,6 +419,25 @@ test('keys and disconnects change the list, and no number is used twice', async 
   assert.deepEqual(ids(), ['ai:anthropic:1']);
 });
 
+test('the default account comes first, with the models of its plan alone', async () => {
+  await call('models.saveApiKey', { provider: 'openai', key: 'k' });
+  const plan = { type: 'oauth', access: jwt, refresh: TOKEN, expires: Number.MAX_SAFE_INTEGER } as const;
+  const store = createEncryptedCredentialStore(userData, secrets);
+  await store.modify('ai:github-copilot:1', async () => ({ ...plan, availableModelIds: ['gpt-5-mini'] }));
+  access.addConnection({ ...grok, id: 'ai:github-copilot:1', name: 'GitHub Copilot', ref: 'github-copilot' });
+  access.setDefault('ai:github-copilot:1');
+
+  const groups = await models.access.workloadModels();
+  assert.deepEqual(
+    groups.map(({ connection }) => connection),
+    ['ai:github-copilot:1', 'ai:openai:1'],
+  );
+  assert.deepEqual(
+    groups[0]!.models.map(({ id }) => id),
+    ['gpt-5-mini'],
+  );
+});
+
 test('a model is refused with the reason that the user can act on', async () => {
   await call('models.saveApiKey', { provider: 'openai', key: 'k' });
   await call('models.saveApiKey', { provider: 'openai', key: 'k' });
