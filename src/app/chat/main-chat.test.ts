@@ -3,9 +3,10 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import type { ChatService } from '../../platform/chat/index.ts';
+import { ModelFailure } from '../../shared/models/model-failure.ts';
 import { CHAT_WITHOUT_TOOLS, openExecution } from '../agents/testing-execution.ts';
 import { installChat } from './install-chat.ts';
 
@@ -13,16 +14,19 @@ const AS_A_KILL_LEAVES_IT = `
   UPDATE app_harness_runs SET state = 'running', error = NULL;
   UPDATE chat_messages SET text = NULL, error = NULL WHERE role = 'assistant'`;
 
+const fails = async () => {
+  throw new ModelFailure('connection', 'fetch failed');
+};
+
 for (const isKilled of [false, true]) {
   test(`Main goes on after ${isKilled ? 'a kill before' : 'an expired sign-in at'} its first answer`, async () => {
     const userData = mkdtempSync(join(tmpdir(), 'zivra-main-chat-'));
     const model = scriptedModel();
-    const expired = async () => {
-      throw new Error('sign-in expired');
-    };
+    const expires = mock.fn(async () => model);
+    expires.mock.mockImplementationOnce(fails, 1); // once the message is taken
     try {
       {
-        await using opened = await openExecution(userData, model, {}, expired);
+        await using opened = await openExecution(userData, model, {}, expires);
         const db = opened.databases.chat.get();
         const chat = installChat({ execution: opened.service, db, definition: CHAT_WITHOUT_TOOLS });
         assert.equal((await answerInMain(chat)).state, 'error');
@@ -43,6 +47,26 @@ for (const isKilled of [false, true]) {
     }
   });
 }
+
+test('a message that cannot reach its model stays with the user, and goes when it is sent again', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'zivra-main-chat-'));
+  const model = scriptedModel();
+  const resolve = mock.fn(async () => model);
+  try {
+    await using opened = await openExecution(userData, model, {}, resolve);
+    const db = opened.databases.chat.get();
+    const chat = installChat({ execution: opened.service, db, definition: CHAT_WITHOUT_TOOLS });
+    resolve.mock.mockImplementationOnce(fails);
+    const userMessage = 'The connection to the AI service failed. Check your network, then try again.';
+    await assert.rejects(answerInMain(chat), { code: 'unavailable', userMessage });
+    assert.deepEqual(chat.get(chat.mainId()).messages, []);
+    model.answers(answer('Hi'));
+    assert.equal((await answerInMain(chat)).messages.at(-1)?.text, 'Hi');
+    chat.close();
+  } finally {
+    rmSync(userData, { recursive: true });
+  }
+});
 
 /** Main once the answer to a new message has ended. */
 async function answerInMain(chat: ChatService) {

@@ -248,7 +248,7 @@ export class ChatService {
     try {
       return await this.#runs.continue({ ...turn, sessionId: conversation.session_id });
     } catch (error) {
-      // No answer of this chat ever began, as with an expired sign-in, so a new session loses nothing.
+      // No answer of this chat ever began, as when the program was ended before, so a new session loses nothing.
       if (error instanceof NoRuntimeError) return this.#runs.start(turn);
       throw error;
     }

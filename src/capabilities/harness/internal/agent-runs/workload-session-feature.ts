@@ -79,7 +79,7 @@ export class WorkloadSessionFeature {
   }
 
   async start(request: WorkloadRunRequest): Promise<StartedRun> {
-    const model = await this.#modelFor(request);
+    const model = await this.#modelFor(request.profile.appId, request.model);
     return this.#parts.sessions.start(this.#runRequest(request, model));
   }
 
@@ -89,7 +89,7 @@ export class WorkloadSessionFeature {
   }: WorkloadRunRequest & { agentSessionId: AgentSessionId }): Promise<StartedRun> {
     const { sessions } = this.#parts;
     if (!sessions.get(agentSessionId)) throw new Error(`Unknown agent session '${agentSessionId}'`);
-    const model = await this.#modelFor(request);
+    const model = await this.#modelFor(request.profile.appId, request.model);
     return sessions.resume({ ...this.#runRequest(request, model), agentSessionId });
   }
 
@@ -101,6 +101,11 @@ export class WorkloadSessionFeature {
   async modelPicker(appId: string): Promise<{ connections: ModelCatalog['connections'] }> {
     const groups = await this.#parts.models.workloadModels();
     return { connections: groups.filter(({ connection }) => this.#mayUse(appId, connection)) };
+  }
+
+  /** Fails as a run on the model would before it begins. */
+  async checkModel(appId: string, model: string): Promise<void> {
+    await this.#modelFor(appId, model);
   }
 
   async discard(agentSessionId: AgentSessionId): Promise<void> {
@@ -145,13 +150,13 @@ export class WorkloadSessionFeature {
     }
   }
 
-  async #modelFor({ model, profile }: WorkloadRunRequest): Promise<ModelSelection> {
+  async #modelFor(appId: string, model: string): Promise<ModelSelection> {
     const { models, access } = this.#parts;
     const ref = parseModelRef(model);
     if (!ref) throw new Error(`Invalid model reference '${model}'`);
     const selection = await models.resolve(ref);
-    if (!this.#mayUse(profile.appId, selection.connection)) {
-      throw new Error(`${access.appName(profile.appId)} needs an AI connection. Turn one on in Access.`);
+    if (!this.#mayUse(appId, selection.connection)) {
+      throw new Error(`${access.appName(appId)} needs an AI connection. Turn one on in Access.`);
     }
     return selection;
   }

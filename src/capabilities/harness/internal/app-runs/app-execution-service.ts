@@ -1,6 +1,9 @@
 import type { InteractionService } from '../../../../platform/interactions/index.ts';
+import { createLogger } from '../../../../platform/logging/index.ts';
 import { EntryError } from '../../../../platform/registry/index.ts';
+import { errorMessage } from '../../../../shared/error-message.ts';
 import { guarded } from '../../../../shared/guarded.ts';
+import { thrownFailureKind } from '../../../../shared/models/model-failure.ts';
 import { parseModelRef } from '../../../../shared/models/model-ref.ts';
 import type {
   AppDefinition,
@@ -17,10 +20,13 @@ import { type AdmissionDeps, type AdmittedRun, type AppCaller, admitRun, type Ru
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { AppRun, type AppRunDeps } from './app-run.ts';
 import { checkHostTools, workloadProfile } from './host-tools.ts';
+import { publicFailure } from './public-failure.ts';
 import { type RecentRun, type RunReceipt, RunStore } from './run-store.ts';
 import { RunToolEvents } from './run-tool-events.ts';
 import { RunUpdates } from './run-updates.ts';
 import { checkScheduledTarget } from './scheduled-target.ts';
+
+const log = createLogger('app-execution');
 
 interface Registration {
   definition: AppDefinition;
@@ -111,6 +117,17 @@ export class AppExecutionService {
     const registration = this.#registered(appId);
     const isCurrent = () => this.#registrations.get(appId) === registration;
     await checkScheduledTarget(appId, target, registration.definition, access, runtime, isCurrent);
+  }
+
+  /** Whether a run could begin on the model now. Refuses with what the run's error would tell the user. */
+  async checkModel(appId: string, model: string): Promise<void> {
+    try {
+      await this.#options.runtime.checkModel(appId, model);
+    } catch (error) {
+      log.warn(`model not ready: ${this.#deps.redactError(errorMessage(error))}`);
+      const kind = thrownFailureKind(error);
+      throw new EntryError('unavailable', kind && publicFailure('', kind));
+    }
   }
 
   /** A host may give a guard, which ends the admission when the run is no longer wanted. */
