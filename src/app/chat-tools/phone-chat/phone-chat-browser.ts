@@ -19,6 +19,7 @@ export interface PhoneChatPages {
 
 /** The pages of one chat's workspace, as one run drives them. */
 export class PhoneChatBrowser implements TabSource {
+  tabOfCall: string | undefined;
   readonly #key: string;
   readonly #pages: PhoneChatPages;
   /** By the id of the tab, or of the view of a preview. */
@@ -33,8 +34,13 @@ export class PhoneChatBrowser implements TabSource {
   async current(): Promise<DrivenTab> {
     if (this.#isClosed) throw new Error('This run has ended.'); // or a late capture would hold its page for ever
     if (this.#pages.userControl(this.#key)) throw new Error(USER_HAS_CONTROL);
-    const { tabId, page } = this.#currentPage();
-    return { tabId, bridge: await this.#bridgeOf(tabId, page) };
+    const open = this.#currentPage();
+    if (!open) throw new Error(NO_PAGE);
+    return { tabId: open.tabId, bridge: await this.#bridgeOf(open.tabId, open.page) };
+  }
+
+  noteCall(): void {
+    this.tabOfCall = this.#currentPage()?.tabId;
   }
 
   async close(): Promise<void> {
@@ -44,7 +50,7 @@ export class PhoneChatBrowser implements TabSource {
     await Promise.allSettled(bridges.map(async (bridge) => (await bridge).close()));
   }
 
-  #currentPage(): { tabId: string; page: Page } {
+  #currentPage(): { tabId: string; page: Page } | undefined {
     const { workspace, tabs, preview } = this.#pages;
     const target = currentChatTab(workspace.snapshot(this.#key));
     if (target?.kind === 'preview') {
@@ -52,8 +58,7 @@ export class PhoneChatBrowser implements TabSource {
       if (open) return { tabId: open.viewId, page: open.page };
     }
     const page = target?.kind === 'tab' && tabs.getTabPage(target.tabId);
-    if (!page) throw new Error(NO_PAGE);
-    return { tabId: target.tabId, page };
+    return page ? { tabId: target.tabId, page } : undefined;
   }
 
   #bridgeOf(tabId: string, page: Page): Promise<DebuggerBridge> {

@@ -73,6 +73,7 @@ function createBridge(id: string): DebuggerBridge {
       return true;
     },
     cdpSend: async () => ({ result: {}, text: [] }),
+    snapshot: async () => '',
     screenshot: () => setImmediate(Buffer.from('picture')),
     close: async () => void done.push(`${id} closed`),
   };
@@ -199,6 +200,15 @@ test('while the user controls the page from the phone, no step reaches it', asyn
   userControls = ['chat/one'];
   await assert.rejects(press(run), { message: 'The user controls this page from the phone.' });
   assert.deepEqual(await press(await start('two')), { ok: true });
+});
+
+test('a form that the user allowed to send is not that of the tab to which they have gone meanwhile', async () => {
+  const run = await start();
+  run.context.noteCall!();
+  snapshot = { ...snapshot, panel: { selectedResourceId: 'first' } as WorkspaceSnapshot['panel'] };
+  assert.deepEqual(await call('submit', run), { ok: false, error: 'another page is shown now' });
+  run.context.noteCall!();
+  assert.deepEqual(await call('submit', run), { ok: false, error: 'no submit/next control found' });
 });
 
 test('one run at a time has the pages of a chat', async () => {

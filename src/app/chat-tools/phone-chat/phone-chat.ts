@@ -139,6 +139,7 @@ export class PhoneChat {
           fill,
           fillPrivacy: privacy,
           phoneChat,
+          noteCall: () => browser.noteCall(),
           writtenAddress: (redacted: string) => this.#writtenAddress(conversationId, redacted),
         },
         async dispose() {

@@ -21,6 +21,8 @@ export interface ToolContext {
   readonly browserCaller?: Extract<EntryCaller, { kind: 'app-view' }>;
   /** Only in a child run of a script, which acts as that script. */
   readonly caller?: Extract<EntryCaller, { kind: 'app-script' }> | undefined;
+  /** Told of each call before the user may be asked about it. */
+  readonly noteCall?: () => void;
   /** Takes one more resource in the middle of a turn. */
   readonly claimResource?: (resource: RunResource) => void;
   /** Set for a call that asks the user before its entries run, also where they are allowed. */

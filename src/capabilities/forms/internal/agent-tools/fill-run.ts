@@ -15,6 +15,8 @@ export interface FillRun {
   /** Hears of the progress. */
   panel(ops: readonly PanelOp[]): void;
   signal: AbortSignal;
+  /** Fails if the user has gone to another tab since the call came: they may have allowed it for the first one. */
+  requireTabOfCall?(): Promise<void>;
   /** The run as one tool call sees it: it stays on the tab that it touches first. */
   pin?(): PrivateFillRun;
 }

@@ -15,6 +15,8 @@ export interface DrivenTab {
 export interface TabSource {
   /** The tab that the run drives now. Rejects when there is none, with a reason for the model. */
   current(): Promise<DrivenTab>;
+  /** The id of the tab that was current when the last call came, before the user was asked about it. */
+  readonly tabOfCall?: string | undefined;
 }
 
 interface TabFillRunOptions {
@@ -81,7 +83,14 @@ export function createTabFillRun({ source, profile, signal, scannedForms = new S
       pinned ??= current();
       return pinned;
     };
-    return { fill: { ...run, bridge: bridgeOf(tab), index: () => indexOf(tab) }, privacy: privacyOf(tab) };
+    const requireTabOfCall = async () => {
+      const { tabId } = await tab();
+      if ((source.tabOfCall ?? tabId) !== tabId) throw new Error('another page is shown now');
+    };
+    return {
+      fill: { ...run, bridge: bridgeOf(tab), index: () => indexOf(tab), requireTabOfCall },
+      privacy: privacyOf(tab),
+    };
   };
   return {
     fill: Object.assign(run, { pin }),

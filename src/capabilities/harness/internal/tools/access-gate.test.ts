@@ -154,7 +154,12 @@ for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome,
     const set = gate(levels);
     const controller = new AbortController();
     const requests: ApprovalRequest[] = [];
+    let isNoted = false;
+    const noteCall = () => {
+      isNoted = true;
+    };
     const approve = async (request: ApprovalRequest) => {
+      assert.ok(isNoted);
       requests.push(request);
       meanwhile?.(set, () => controller.abort());
       return outcome!;
@@ -162,7 +167,7 @@ for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome,
     const interactions = outcome && { approve, ask: () => assert.fail() };
     const hook = accessHook(
       { appId: 'notes' },
-      { ...(interactions && { interactions }) },
+      { noteCall, ...(interactions && { interactions }) },
       set.access,
       async () => sends,
     );

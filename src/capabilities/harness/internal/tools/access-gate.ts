@@ -80,6 +80,7 @@ export function accessHook(
   ): Promise<{ block: { reason: string } } | undefined> => {
     const gated = gatedAction(access, toolName);
     if (!gated) return undefined;
+    toolContext.noteCall?.();
     const sends = await sendsPrivateValues(toolName, args);
     const { connection, error } = resolveConnection(access, appId, gated, args);
     if (!connection) return blocked(error);

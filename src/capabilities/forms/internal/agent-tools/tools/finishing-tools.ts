@@ -59,7 +59,9 @@ export class SubmitTool extends PageTool<typeof NoParams> {
   protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
     const refuse = (error: string) => toolText({ ok: false, error });
     try {
-      await (await fill.index()).requireDocument(); // the user's yes was for the page that was scanned
+      // The user's yes was for the page that they saw, and that was scanned.
+      await fill.requireTabOfCall?.();
+      await (await fill.index()).requireDocument();
     } catch (error) {
       return refuse(errorMessage(error));
     }
