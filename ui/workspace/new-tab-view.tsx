@@ -6,8 +6,7 @@ import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { PaneButton } from './pane-button.tsx';
 import { closeNewTab } from './pane-stores.ts';
-import { showPage } from './show-page.ts';
-import { workspaceStore } from './workspace-store.ts';
+import { showAddress, showPage } from './show-page.ts';
 
 const RECENT_PAGES = 4;
 
@@ -48,7 +47,7 @@ export function NewTabView({
         onAddressChange={setAddress}
         onSubmit={() => {
           const url = browserNavOps.resolveNavUrl(address);
-          if (url !== '') closeAfter(workspaceStore.openPage(workspaceKey, url, context));
+          if (url !== '') closeAfter(showAddress(workspaceKey, url, context));
         }}
         canNavigate={false}
         autoFocus

@@ -84,6 +84,14 @@ export function WorkspacePane({
     [workspaceKey],
   );
 
+  const tabId = snapshot.resources.find(({ id }) => id === selectedResourceId)?.live?.tabId ?? null;
+  const closedId = useRef<string | null>(null);
+  useEffect(() => {
+    // What is selected may have been closed, also since the last start, and is opened again.
+    if (tabId !== null && closedId.current === selectedResourceId) showInPane(workspaceKey, { view: 'selection' });
+    closedId.current = tabId === null ? selectedResourceId : null;
+  }, [workspaceKey, selectedResourceId, tabId]);
+
   const newTabKey = useStore(NewTabStore, ({ key }) => key);
   useEffect(() => {
     if (newTabKey !== null && newTabKey !== workspaceKey) closeNewTab();

@@ -16,6 +16,11 @@ export class MemoryTabs implements TabPort {
     return { tabId, loaded: Promise.resolve() };
   }
 
+  /** By a link in its page. */
+  go(tabId: string, url: string): void {
+    this.#urls.set(tabId, url);
+  }
+
   async revive(): Promise<void> {}
   focus(): void {}
 

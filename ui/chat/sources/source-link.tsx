@@ -3,7 +3,7 @@ import { type MouseEvent, useRef, useState } from 'react';
 import { sourceUrl } from '../../../src/shared/chat/search.ts';
 import { showWorkspace } from '../../shell/layout-store.ts';
 import { clearWorkspaceApp, clearWorkspaceFile, showInPane } from '../../workspace/pane-stores.ts';
-import { workspaceStore } from '../../workspace/workspace-store.ts';
+import { showAddress } from '../../workspace/show-page.ts';
 import { PrivateText } from '../private-text.tsx';
 
 const RIGHT_BUTTON = 2;
@@ -73,15 +73,10 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
     isBusy.current = true;
     setOpening(true);
     setFailed(false);
-    const { snapshot } = workspaceStore.getSnapshot();
     uncoverPage(key);
     onOpen?.();
     try {
-      const resourceId = await workspaceStore.openPage(key, address, null); // ends only once the page has loaded
-      // One that was open already stays in the background. A new one is shown at once, and the user may have gone on since.
-      const wasOpen =
-        snapshot?.workspaceKey === key && snapshot.resources.some(({ id, live }) => id === resourceId && live);
-      if (wasOpen) await workspaceStore.selectResource(key, resourceId);
+      await showAddress(key, address);
     } catch {
       setFailed(true);
     } finally {

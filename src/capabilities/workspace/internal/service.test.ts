@@ -146,6 +146,19 @@ test('a page opens once for one request, and once for one address', async () => 
   assert.deepEqual([reopened.id, reopened.url], [first.id, url]);
 });
 
+test('an address that the user opens again is opened anew if its page has gone elsewhere', async () => {
+  const { service, tabs } = start();
+  const open = () => service.openPage({ key, url, isForUser: true });
+  const first = await open();
+  assert.equal((await open()).id, first.id);
+  tabs.go(first.live!.tabId, `${url}#part`);
+  assert.equal((await open()).id, first.id);
+  tabs.go(first.live!.tabId, `${url}article`);
+  const second = await open();
+  assert.notEqual(second.id, first.id);
+  assert.equal((await open()).id, second.id);
+});
+
 test('a window that a site opens has a tab of its own, in front or behind, and its end leads back to its opener', async () => {
   const { service, create } = start();
   const opener = await service.openPage({ key, url });

@@ -50,7 +50,10 @@ type Change = WorkspaceEvent['change'];
 export class WorkspaceService {
   readonly #deps: WorkspaceServiceDeps;
   /** By resource id, as the maps below. */
-  readonly #liveTabs = new Map<string, { key: string; tabId: string }>();
+  readonly #liveTabs = new Map<
+    string,
+    { key: string; tabId: string /** Where its first load ended. */; url?: string }
+  >();
   readonly #previews = new Map<string, { key: string; preview: Preview; close: () => void }>();
   readonly #opening = new Map<string, Promise<WorkspaceResource>>();
   /** What the transaction in progress will publish. */
@@ -142,7 +145,7 @@ export class WorkspaceService {
     if (repeated) return this.#opening.get(repeated.id) ?? this.#withLive(repeated);
 
     if (contextResourceId !== null) this.#expectResource(key, contextResourceId);
-    let known = resourceId === undefined ? store.findResourceByUrl(key, url) : this.#expectResource(key, resourceId);
+    let known = resourceId === undefined ? this.#find(key, url, isForUser) : this.#expectResource(key, resourceId);
     if (window && known && (this.#opening.has(known.id) || this.#liveTabs.has(known.id))) known = null;
     if (known && known.kind !== 'browser') throw new Error('not-found');
     if (known) {
@@ -287,7 +290,20 @@ export class WorkspaceService {
       else this.#show(opened);
     });
     await endsWithin(PAGE_LOAD_LIMIT_MS, loaded);
+    const tab = this.#liveTabs.get(id);
+    if (tab) tab.url = tabs.info(tabId)?.url;
     return this.#withLive(this.#expectResource(key, id));
+  }
+
+  /** The page that was opened at this address. The user wants none that has gone elsewhere since. */
+  #find(key: string, url: string, isForUser: boolean): WorkspaceResource | null {
+    const { store, tabs } = this.#deps;
+    if (!isForUser) return store.findResourceByUrl(key, url);
+    const isThere = ({ id }: WorkspaceResource) => {
+      const tab = this.#liveTabs.get(id);
+      return !tab?.url || withoutFragment(tabs.info(tab.tabId)?.url) === withoutFragment(tab.url);
+    };
+    return store.listResources(key).find((it) => it.kind === 'browser' && it.url === url && isThere(it)) ?? null;
   }
 
   #closeTab(resourceId: string): void {
@@ -412,4 +428,8 @@ function boundedDetail(detail: string): string {
   if (bytes.length <= RECORD_DETAIL_BYTES) return detail;
   const kept = bytes.subarray(0, RECORD_DETAIL_BYTES - Buffer.byteLength(RECORD_DETAIL_CUT));
   return kept.toString().replace(/\uFFFD+$/, '') + RECORD_DETAIL_CUT; // the cut may have split a character
+}
+
+function withoutFragment(url = ''): string {
+  return url.replace(/#.*/s, '');
 }

@@ -49,7 +49,7 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     const tabId = tabs?.getActiveTabId();
     if (tabId && tabs?.isVisible(tabId)) toInterface(); // without a page to find in, the user types on where they are
   };
-  /** Keys that people know from browsers, for which no item is shown. */
+  /** Keys that people know from browsers, for which no item is shown. These take no page away. */
   const keys: [accelerator: string, name: string, prepare?: () => void][] = [
     ['CmdOrCtrl+F', 'find', toFindField],
     ['F3', 'find-next', toFindField],
@@ -59,7 +59,8 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
     ['Ctrl+Tab', 'next-tab'],
     ['Ctrl+Shift+Tab', 'previous-tab'],
   ];
-  if (!isMac) keys.push(['Alt+ArrowLeft', 'go-back'], ['Alt+ArrowRight', 'go-forward']); // there, they move by words
+  const guardedKeys: [accelerator: string, name: string][] = [['F5', 'reload-tab']];
+  if (!isMac) guardedKeys.push(['Alt+ArrowLeft', 'go-back'], ['Alt+ArrowRight', 'go-forward']); // there, they move by words
 
   return [
     ...(isMac
@@ -139,7 +140,8 @@ function appMenu(deps: AppMenuDeps, isMac: boolean): MenuItem[] {
             click: () => deps.sendEvent('shortcut:switch-tab', { index: at + 1 }),
           }),
         ),
-        ...keys.map(([key, name, prepare]): MenuItem => ({ ...guarded(name, key, name, prepare), hidden: true })),
+        ...keys.map(([key, name, prepare]): MenuItem => ({ ...shortcut(name, key, name, prepare), hidden: true })),
+        ...guardedKeys.map(([key, name]): MenuItem => ({ ...guarded(name, key, name), hidden: true })),
       ],
     },
   ];

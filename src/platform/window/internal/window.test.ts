@@ -152,9 +152,9 @@ test('keys of browsers have no item; on macOS Alt and the arrows are left to the
     const { submenu } = shell.menus.application.at(-1)!;
     return submenu!.flatMap((item) => (item.hidden && /Arrow|F/.test(item.accelerator!) ? item.accelerator : []));
   };
-  const finding = ['CmdOrCtrl+F', 'F3', 'Shift+F3'];
-  assert.deepEqual(hidden('linux'), [...finding, 'Alt+ArrowLeft', 'Alt+ArrowRight']);
-  assert.deepEqual(hidden('darwin'), finding);
+  const keys = ['CmdOrCtrl+F', 'F3', 'Shift+F3', 'F5'];
+  assert.deepEqual(hidden('linux'), [...keys, 'Alt+ArrowLeft', 'Alt+ArrowRight']);
+  assert.deepEqual(hidden('darwin'), keys);
 });
 
 test('the developer tools open for the active tab, without one for the user interface', () => {
