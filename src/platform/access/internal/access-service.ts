@@ -7,7 +7,7 @@ import { createLogger } from '../../logging/index.ts';
 import type { RegistrationHandle } from '../../registry/index.ts';
 import { type AccessPart, AccessRegistry, type RegisteredAction } from './access-registry.ts';
 import { appScopeId, crossApp, isAppScope } from './app-scope.ts';
-import { type AccessEdit, checkedEdit, type LevelChange, writeChange } from './changes.ts';
+import { type AccessEdit, checkedEdit, type LevelChange, limitNewActions, writeChange } from './changes.ts';
 import { Connections } from './connections.ts';
 import { levelsOn, type StoredLevels } from './levels.ts';
 import type { UserConnectionHandle } from './managed-user-connections.ts';
@@ -163,6 +163,15 @@ export class AccessService {
 
   setConnectionLevel(appId: string, connectionId: string, level: AccessLevel): void {
     this.#write({ appId, connectionId, level });
+    this.#changed();
+  }
+
+  /**
+   * For an update, before it may call. What the app did not ask for until now waits for the user, and is off where the
+   * user has turned off all else of the connector.
+   */
+  limitNewActions(app: AccessApp, known: readonly string[]): void {
+    limitNewActions(this.#db(), this.#registry, this.#connections, app, known);
     this.#changed();
   }
 

@@ -5,9 +5,9 @@ import { EntryError } from '../../registry/index.ts';
 import type { AccessRegistry } from './access-registry.ts';
 import { visibleTo } from './app-scope.ts';
 import type { Connections } from './connections.ts';
-import { levelsOf, usableActions } from './levels.ts';
-import type { AccessLevel } from './model.ts';
-import { bumpPolicyVersion, insertReceipt, readPolicyVersion, readReceipt, writeLevels } from './store.ts';
+import { levelsOf, levelsOn, stricter, usableActions } from './levels.ts';
+import type { AccessApp, AccessLevel } from './model.ts';
+import { bumpPolicyVersion, insertReceipt, readLevels, readPolicyVersion, readReceipt, writeLevels } from './store.ts';
 
 const log = createLogger('access');
 
@@ -81,4 +81,35 @@ export function writeChange(
   log.info(
     `access set (app=${appId}, ${action ? `action=${action.id}` : `connector=${connector.id}`}, level=${level})`,
   );
+}
+
+/** Sets the levels at which an update of the app starts with the actions that are not among the `known` ones. */
+export function limitNewActions(
+  db: Connection,
+  registry: AccessRegistry,
+  connections: Connections,
+  app: AccessApp,
+  known: readonly string[],
+): void {
+  const stored = readLevels(db);
+  const rows = app.connectors.flatMap((connectorId) => {
+    const connector = registry.connector(connectorId)!;
+    const levels = connections
+      .list(connectorId)
+      .filter(({ owner }) => owner !== app.id)
+      .flatMap((it) =>
+        levelsOn(app, connector, it, connections.isOwned(it.id), stored).map((action) => ({
+          appId: app.id,
+          connectionId: it.id,
+          ...action,
+        })),
+      );
+    const before = levels.filter(({ actionId }) => known.includes(actionId));
+    const isOff = before.length > 0 && before.every(({ level }) => level === 'off');
+    return levels
+      .filter((it) => !before.includes(it))
+      .map((it) => ({ ...it, level: isOff ? ('off' as const) : stricter('ask', it.level) }))
+      .filter(({ actionId, level }) => levelsOf(registry.action(actionId)!.action).includes(level));
+  });
+  writeLevels(db, rows);
 }

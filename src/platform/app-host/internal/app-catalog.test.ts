@@ -181,6 +181,30 @@ test('an update runs in place of the old revision, with its schedules paused', a
   assert.deepEqual([revisions(), isOn()], [[revision], false]);
 });
 
+test('an update gets nothing by itself that the old revision did not ask for', async () => {
+  const { catalog, access } = start();
+  for (const id of ['web', 'profile', 'disk']) {
+    const actions = ['read', 'find', 'save'].map((verb) => ({
+      ...{ id: `${id}.${verb}`, label: verb, kind: 'read' as const, tools: [] },
+      ...(verb === 'find' && { levels: ['off', 'allow'] as const }),
+    }));
+    const connector = { id, name: id, description: '', icon: '', group: 'data' as const, multiple: false, actions };
+    access.register({ connectors: [connector] });
+    access.addConnection({ id: `${id}:me`, connectorId: id, name: id, owner: 'user', ref: 'me', isDefault: true });
+  }
+  await catalog.installSnapshot(testPackage({ actions: ['web.save', 'profile.save'] }));
+  access.setLevel('notes', 'profile:me', 'profile.save', 'off');
+  const actions = ['web.save', 'web.read', 'profile.save', 'profile.read', 'profile.find', 'disk.read', 'disk.find'];
+  await catalog.installSnapshot(testPackage({ actions }));
+  assert.deepEqual(
+    actions.map((id) => `${id} ${access.check('notes', `${id.split('.')[0]}:me`, id)}`),
+    [
+      ...['web.save allow', 'web.read ask', 'profile.save off', 'profile.read off', 'profile.find off'],
+      ...['disk.read ask', 'disk.find allow'],
+    ],
+  );
+});
+
 const failedUpdates: { name: string; fails?: Step; canceledIn?: Step; error: string }[] = [
   { name: 'does not start', fails: 'register', error: 'The update failed. The previous app version is saved.' },
   { name: 'cannot be saved', fails: 'schedules', error: 'The update failed. The previous app version is saved.' },

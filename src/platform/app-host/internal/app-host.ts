@@ -1,4 +1,10 @@
-import { type AccessConnection, type AccessService, APP_SCOPE_REF, appScopeId } from '../../access/index.ts';
+import {
+  type AccessApp,
+  type AccessConnection,
+  type AccessService,
+  APP_SCOPE_REF,
+  appScopeId,
+} from '../../access/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { AppRegistration } from './app-registration.ts';
 import type { AppHostService } from './contract.ts';
@@ -55,6 +61,11 @@ export class AppHost {
     }
   }
 
+  /** Before an update runs: `known` is what the installed revision could ask for. */
+  limitNewActions({ definition }: PackageSnapshot, known: readonly string[]): void {
+    this.#access.limitNewActions(this.#accessApp(definition), known);
+  }
+
   /** The package of a running app. */
   get(appId: string): PackageSnapshot {
     const app = this.#apps.get(appId);
@@ -84,20 +95,22 @@ export class AppHost {
 
   async #register(snapshot: PackageSnapshot): Promise<void> {
     const { definition, revision } = snapshot;
-    const { id, name, actions, uses = [] } = definition;
+    const { id } = definition;
     const app = new AppRegistration(snapshot, () => this.#access.disableApp(id));
     this.#apps.set(id, app);
     try {
       for (const service of this.#services) app.addService(service.register(definition, revision, snapshot));
       app.addAdmission(this.#access.registerOwnedConnections(id, this.#ownedConnections(definition)));
-      const connectors = [...new Set(actions.map((action) => this.#access.action(action)!.connector.id))];
-      app.addAdmission(
-        this.#access.register({ apps: [{ id, name, description: '', actions, uses, connectors }] }), // from here on it may call
-      );
+      app.addAdmission(this.#access.register({ apps: [this.#accessApp(definition)] })); // from here on it may call
     } catch (error) {
       await this.disable(id).catch(() => {}); // the next attempt ends it
       throw error;
     }
+  }
+
+  #accessApp({ id, name, actions, uses = [] }: PackageDefinition): AccessApp {
+    const connectors = [...new Set(actions.map((action) => this.#access.action(action)!.connector.id))];
+    return { id, name, description: '', actions, uses, connectors };
   }
 
   #ownedConnections(definition: PackageDefinition): AccessConnection[] {

@@ -167,6 +167,7 @@ export class AppLifecycle {
       await operation?.checkpoint();
       this.requireOpen();
       operation?.commit();
+      host.limitNewActions(snapshot, this.#actionsOf(installed));
       if (isEnabled) {
         this.#set(appId, 'loading');
         await host.registerStored(appId, snapshot.revision);
@@ -219,6 +220,15 @@ export class AppLifecycle {
     } catch (error) {
       log.error(`built-in app ${id} was not saved: ${errorMessage(error)}`);
       this.#fail(id, 'The bundled app could not load.');
+    }
+  }
+
+  /** None of a damaged package: all that its update asks for counts as new. */
+  #actionsOf({ appId, revision }: Installation): readonly string[] {
+    try {
+      return this.#options.packages.read(appId, revision).definition.actions;
+    } catch {
+      return [];
     }
   }
 
