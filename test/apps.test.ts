@@ -47,6 +47,14 @@ test('an app is installed from a ZIP without one of its resources, updated, turn
     assert.deepEqual(await levelsOf(ui, 'notes'), { 'web.read': 'off', 'notifications.show': 'off' });
     await ui.click('button', 'Close');
 
+    await importVersion('Field notes');
+    await shows('Install Field notes');
+    await ui.click('button', 'Continue');
+    await ui.click('button', 'Install app');
+    await shows('Field notes is installed');
+    assert.deepEqual(await levelsOf(ui, 'notes'), { 'web.read': 'off', 'notifications.show': 'off' });
+    await ui.click('button', 'Close');
+
     await ui.click('.app a', 'Field notes');
     await ui.click('button', 'Turn off');
     await shows('Disabled');

@@ -2,7 +2,7 @@ import { Check, CircleAlert, PackagePlus, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
 import { classNames, IconButton, Modal } from '../kit/index.ts';
-import { withCleanName } from '../shell/apps-store.ts';
+import { AppsStore, withCleanName } from '../shell/apps-store.ts';
 import './app-install.css';
 import { useAccessState } from '../access/use-access-state.ts';
 import type { AccessChoices } from './install-access.ts';
@@ -29,7 +29,8 @@ export function AppInstallDialog({
   description?: string | undefined;
 }) {
   const [isUpdate] = useState(updating); // once it is installed, the app has this revision itself
-  const install = useAppInstall(preview, isUpdate, onClose);
+  const [wasInstalled] = useState(() => AppsStore.getState().apps.some(({ id }) => id === preview.id)); // at any revision
+  const install = useAppInstall(preview, wasInstalled, onClose);
   const access = useAccessState();
   const [choices, setChoices] = useState<AccessChoices>({});
   const { step } = install;

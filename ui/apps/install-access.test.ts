@@ -44,26 +44,26 @@ const cases: {
   name: string;
   levels: Record<string, AccessLevel | 'owner'>;
   choices?: Record<string, boolean>;
-  isUpdate?: boolean;
+  wasInstalled?: boolean;
   edits: string[];
 }[] = [
   { name: 'a new app asks wherever it can', levels: { web: 'allow', ai: 'off' }, edits: ['web ask', 'ai allow'] },
   { name: 'what is as wanted stays', levels: { web: 'ask', ai: 'allow' }, edits: [] },
   { name: 'what is turned off is off', levels: { web: 'allow' }, choices: { web: false }, edits: ['web off'] },
   { name: 'its own data is no question', levels: { database: 'owner' }, choices: { database: false }, edits: [] },
-  { name: 'an update changes nothing by itself', levels: { web: 'allow', ai: 'off' }, isUpdate: true, edits: [] },
+  { name: 'an installed app keeps its levels', levels: { web: 'allow', ai: 'off' }, wasInstalled: true, edits: [] },
   {
-    name: 'an update changes what the user changed',
+    name: 'an installed app gets what the user changed',
     levels: { web: 'allow', ai: 'off' },
     choices: { ai: true },
-    isUpdate: true,
+    wasInstalled: true,
     edits: ['ai allow'],
   },
 ];
 
-for (const { name, levels, choices = {}, isUpdate = false, edits } of cases) {
+for (const { name, levels, choices = {}, wasInstalled = false, edits } of cases) {
   test(name, () => {
-    const made = accessEdits(accessOf(levels), NOTES, choices, isUpdate);
+    const made = accessEdits(accessOf(levels), NOTES, choices, wasInstalled);
     const texts = made.map(({ connectionId, level }) => `${connectionId.split(':')[0]} ${level}`);
     assert.deepEqual(texts, edits);
   });

@@ -24,17 +24,17 @@ export function isInUse({ apps }: AccessState, { id, actions }: Requested, conne
   return levels.length === 0 || levels.some(({ level }) => level !== 'off');
 }
 
-/** The levels to set once the app is installed. An update leaves alone what the user did not change. */
+/** The levels to set after the install. An app that was installed before keeps those that the user did not change. */
 export function accessEdits(
   access: AccessState,
   requested: Requested,
   choices: AccessChoices,
-  isUpdate: boolean,
+  wasInstalled: boolean,
 ): AccessEdit[] {
   const app = access.apps.find(({ id }) => id === requested.id);
   return requestedConnectors(access, requested).flatMap((connector) => {
     const choice = choices[connector.id];
-    if (isUpdate && choice === undefined) return [];
+    if (wasInstalled && choice === undefined) return [];
     const rows = app?.connectors.find(({ connectorId }) => connectorId === connector.id)?.rows ?? [];
     return rows
       .filter(({ owner }) => !owner)

@@ -39,7 +39,7 @@ const START: InstallState = {
 export type AppInstall = ReturnType<typeof useAppInstall>;
 
 /** Takes one package from its review to an app whose access is as the user chose. */
-export function useAppInstall(preview: InstallPreview, isUpdate: boolean, onCanceled: () => void) {
+export function useAppInstall(preview: InstallPreview, wasInstalled: boolean, onCanceled: () => void) {
   const [state, setState] = useState(START);
   const update = (changes: Partial<InstallState>) => setState((last) => ({ ...last, ...changes }));
   const isOpen = useIsMounted();
@@ -55,7 +55,7 @@ export function useAppInstall(preview: InstallPreview, isUpdate: boolean, onCanc
       if (app.state !== 'ready') throw new Error(app.error ?? 'The app needs attention. Check Apps before use.');
       update({ isApplyingAccess: true });
       const access = await waitForAppAccess(app.id);
-      for (const edit of accessEdits(access, preview, choices, isUpdate)) await setAccessLevel(edit);
+      for (const edit of accessEdits(access, preview, choices, wasInstalled)) await setAccessLevel(edit);
       update({ ...IDLE, step: 'ready' });
     } catch (failure) {
       const isCanceled = failure instanceof RegistryError && failure.message === INSTALL_CANCELED;
