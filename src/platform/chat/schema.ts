@@ -25,6 +25,8 @@ CREATE TABLE IF NOT EXISTS chat_messages (
   created_at INTEGER NOT NULL,
   UNIQUE (conversation_id, seq)
 );
+-- Each start looks for the answers that were live. Without the index that reads the whole history.
+CREATE INDEX IF NOT EXISTS chat_messages_open ON chat_messages(created_at, seq) WHERE text IS NULL;
 CREATE TABLE IF NOT EXISTS chat_images (
   id TEXT PRIMARY KEY,
   conversation_id TEXT NOT NULL REFERENCES chat_conversations(id) ON DELETE CASCADE,

@@ -83,6 +83,17 @@ test('an answer is open until it is finished', () => {
   assert.equal(store.conversation('b').updated_at, 10);
 });
 
+test('the answers that a start looks for are found without reading the history', () => {
+  let asked = '';
+  const db = new Database(':memory:', { verbose: (sql) => (asked = String(sql)) }).exec(CHAT_STORE_SCHEMA);
+  new ChatStore(db).openMessages();
+  const plan = db.prepare<[], { detail: string }>(`EXPLAIN QUERY PLAN ${asked}`).all();
+  assert.deepEqual(
+    plan.map(({ detail }) => detail),
+    ['SCAN chat_messages USING INDEX chat_messages_open'],
+  );
+});
+
 test('a turn whose request key is taken leaves nothing', () => {
   const { store, addConversation } = setUp();
   addConversation('a');

@@ -220,9 +220,12 @@ export class ChatStore {
     return this.#get(sql, [conversationId]);
   }
 
-  /** Whether the newest answer of the conversation has. An answer can be large, so none is read twice for this. */
+  /** Whether the newest answer of the conversation has. An answer can be large, so none is read for this. */
   hasFailed(conversationId: string): boolean {
-    const hasFailed = this.#failed.get(conversationId) ?? Boolean(this.lastAssistant(conversationId)?.error);
+    const sql = `
+      SELECT error FROM chat_messages WHERE conversation_id = ? AND role = 'assistant' ORDER BY seq DESC LIMIT 1`;
+    const hasFailed =
+      this.#failed.get(conversationId) ?? Boolean(this.#get<{ error: string | null }>(sql, [conversationId])?.error);
     this.#failed.set(conversationId, hasFailed);
     return hasFailed;
   }
