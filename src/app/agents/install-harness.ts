@@ -31,7 +31,7 @@ export interface HarnessDeps {
 
 /** Installs what runs agents, and what asks the user for them. No model sees a value of the profile or a private answer. */
 export async function installHarness(
-  { composition, databases, resolveDbKeyHex }: Program,
+  { shell, composition, databases, resolveDbKeyHex }: Program,
   { access, models, redactor, disk, runs }: HarnessDeps,
 ) {
   const interactions = new InteractionService(databases.chat, {
@@ -40,6 +40,7 @@ export async function installHarness(
     phrase: callPhrase,
     live: (appId, runId, kind) => runs[kind].current?.live(appId, runId) ?? false,
   });
+  shell.power.on('resume', () => interactions.expire());
   const redact = (text: string) => interactions.redact(redactor.redact(text));
   const restore = (text: string) =>
     restoreHidden(redactor.restore(interactions.restore(text)), () => profileRecord(databases.zivra));

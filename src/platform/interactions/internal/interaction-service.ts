@@ -146,9 +146,15 @@ export class InteractionService {
   }
 
   pending(appId?: string, runId?: string): InteractionView[] {
-    this.#expire();
+    this.expire();
     const views = this.#waitingViews(appId, runId);
     return runId ? views : [...views, ...this.#calls.views(appId)];
+  }
+
+  /** Ends what is overdue. Timers stand still while the computer sleeps, so this has to run when it wakes. */
+  expire(): void {
+    const now = this.#now();
+    for (const view of this.#waitingViews()) if (view.expiresAt <= now) this.#end(view, 'expired');
   }
 
   /** With what each call is about, so that the owner knows what to decide. */
@@ -295,11 +301,6 @@ export class InteractionService {
     return [...this.#waiters.values()]
       .map((it) => it.view)
       .filter((view) => (!appId || view.appId === appId) && (!runId || view.runId === runId));
-  }
-
-  #expire(): void {
-    const now = this.#now();
-    for (const view of this.#waitingViews()) if (view.expiresAt <= now) this.#end(view, 'expired');
   }
 
   /** Does nothing once the interaction has ended. */

@@ -184,6 +184,20 @@ test('it expires although the clock lags behind its timer', async () => {
   assert.equal(await outcome, 'expired');
 });
 
+test('a question that expired while the computer slept is gone as soon as it wakes', async () => {
+  let now = 1_000_000;
+  service = start(() => now);
+  const outcome = service.forRun('app', 'run').approve(approval);
+  const [shown] = interactionEntries(service);
+  assert.ok(shown?.kind === 'subscribe');
+  const lists: unknown[] = [];
+  shown.open({}, { kind: 'ui', appId: null }, (list: () => unknown) => lists.push(list()));
+  now += 10 * MINUTE; // no timer has run
+  service.expire();
+  assert.deepEqual(lists, [{ interactions: [] }]);
+  assert.equal(await outcome, 'expired');
+});
+
 test('every run hears that its question is over, also when the disk is full', async () => {
   const outcomes = [1, 2].map(() => service.forRun('app', 'run').approve(approval));
   db.exec("CREATE TRIGGER full BEFORE UPDATE ON app_interactions BEGIN SELECT RAISE(ABORT, 'disk full'); END");
