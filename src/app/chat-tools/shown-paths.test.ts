@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { testRedactor } from '../../capabilities/profile/testing.ts';
 import { redactJsonText } from '../../platform/tool-base/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
-import { pathOnDisk } from './shown-paths.ts';
+import { pathOnDisk, withShownPaths } from './shown-paths.ts';
 
 const pii = testRedactor();
 const { disk } = createTestDisk();
@@ -24,5 +24,32 @@ for (const [name, path] of Object.entries(paths)) {
     const redact = (text: string) => pii.redact(text);
     const restored = pii.restore(redactJsonText(path, redact));
     assert.equal(pathOnDisk(restored, disk, redact), path);
+  });
+}
+
+const START = 100_000; // so far into the file that no call reads it whole
+const code = 'say("Avery");\nconst size = Math.avery(0, 1);\nconst SACRAMENTO = 1;\n';
+const codeFile = { path: '/apps/avery/avery.js', truncate: false };
+const revision = () => disk.stat(codeFile.path)?.revision ?? null;
+for (const [index, content] of [' '.repeat(START / 2), ' '.repeat(START / 2), code].entries()) {
+  const place = { offset: (index * START) / 2, expectedRevision: revision(), requestKey: `code ${index}` };
+  disk.write('app:a', { ...codeFile, content, ...place });
+}
+
+const changes = {
+  'in lines that stay': ['"Avery"', '"Avery"'],
+  'in an expression of a changed line': ['(0, ', '(2, '],
+  'in a new place': ['1;\n', '1;\nsay(-SACRAMENTO);\n'],
+};
+for (const [name, [from, to]] of Object.entries(changes)) {
+  test(`a model that changes a file keeps the spelling of private values ${name}`, () => {
+    const redact = (text: string) => pii.redact(text);
+    const tool = { name: 'fs_write', label: '', description: '', parameters: {}, execute: assert.fail };
+    const tools = withShownPaths(new Map([['fs_write', { actions: [], tool }]]), disk, redact);
+    const path = redactJsonText(codeFile.path, redact);
+    const content = redact(code).replace(redact(from!), redact(to!));
+    const args = { ...codeFile, path, content, offset: START, expectedRevision: revision(), requestKey: 'new' };
+    const restored = tools.get('fs_write')!.tool.restoreArguments!(args) as typeof args;
+    assert.equal(pii.restore(restored.content), code.replace(from!, to!));
   });
 }

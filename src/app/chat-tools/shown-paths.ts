@@ -2,11 +2,16 @@ import type { HostTool } from '../../capabilities/harness/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import { redactJsonText } from '../../platform/tool-base/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
+import { PII_PREFIX } from '../../shared/pii-token.ts';
+import type { EntryTypes, filesystemContracts } from '../../shared/sdk/index.ts';
+import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
+import { spelledAsIn } from './file-spelling.ts';
 
-type Files = Pick<VirtualFileSystem, 'stat' | 'list'>;
+type Files = Pick<VirtualFileSystem, 'stat' | 'list' | 'snapshotFile'>;
 type Redact = (text: string) => string;
+type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
 
-/** Lets the tools for files take paths as `pathOnDisk` does. */
+/** Lets the tools for files take paths as `pathOnDisk` does, and write private values as the file has them. */
 export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {
   return new Map(
     [...tools].map(([name, { tool, ...host }]) => {
@@ -15,9 +20,21 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
         const { path } = args;
         return tool.execute(callId, path ? { ...args, path: pathOnDisk(path, files, redact) } : args, ...rest);
       };
-      return [name, { tool: { ...tool, execute }, ...host }];
+      const restoreArguments = (args: WriteArgs) => {
+        if (!args.content.includes(PII_PREFIX)) return args;
+        return { ...args, content: spelledAsIn(textBefore(args, files, redact), args.content, redact) };
+      };
+      return [name, { tool: { ...tool, execute, ...(name === 'fs_write' && { restoreArguments }) }, ...host }];
     }),
   );
+}
+
+/** What the file that is written holds now, around the place in it. */
+function textBefore({ path, offset = 0, expectedRevision }: WriteArgs, files: Files, redact: Redact): string {
+  const file = expectedRevision === null ? null : files.stat(pathOnDisk(path, files, redact));
+  if (file?.kind !== 'file') return '';
+  const { bytes } = files.snapshotFile(file.path, file.revision, file.size);
+  return bytes.toString('utf8', Math.max(0, offset - FILE_CALL_LIMIT_BYTES), offset + FILE_CALL_LIMIT_BYTES);
 }
 
 /**
@@ -30,7 +47,7 @@ export function pathOnDisk(path: string, files: Files, redact: Redact): string {
     return path.split('/').reduce((directory, name) => {
       const exact = `${directory}/${name}`;
       const wanted = shown(name);
-      const isPlain = directory === '' || wanted === `/${name}`;
+      const isPlain = directory === '' || !wanted.includes(PII_PREFIX);
       if (isPlain || files.stat(exact) || files.stat(directory)?.kind !== 'directory') return exact;
       return pathsIn(directory, files).find((it) => shown(it.slice(directory.length + 1)) === wanted) ?? exact;
     });

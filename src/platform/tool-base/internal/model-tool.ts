@@ -26,6 +26,9 @@ export interface ModelTool {
   parameters: TSchema;
   /** Runs before the arguments are checked against `parameters`. */
   prepareArguments?(args: unknown): unknown;
+  /** Puts back private values that the tool knows in another spelling than the profile's. All others follow after it. */
+  // biome-ignore lint/suspicious/noExplicitAny: as for `execute`
+  restoreArguments?(params: any): unknown;
   execute(
     toolCallId: string,
     // Each tool knows the arguments that its own schema admits.

@@ -177,7 +177,7 @@ test('a run calls its tools with real values, and the model sees placeholders on
   model.answers(
     (context) => {
       seen.push(JSON.stringify(context.messages));
-      return answer(toolCall('greet', { name: '__PII_NAME__' }));
+      return answer(toolCall('greet', { name: '__PII_NAME__ of __PII_NAME__' }));
     },
     (context) => {
       seen.push(JSON.stringify(context.messages));
@@ -187,6 +187,7 @@ test('a run calls its tools with real values, and the model sees placeholders on
   const received: unknown[] = [];
   const tool: ModelTool = {
     ...greet,
+    restoreArguments: ({ name }) => ({ name: name.replace('__PII_NAME__', 'ADA') }),
     execute: (id, params, ...rest) => {
       received.push(params);
       return greet.execute(id, params, ...rest);
@@ -195,10 +196,10 @@ test('a run calls its tools with real values, and the model sees placeholders on
   const runtime = await runtimes.create(options({ tools: [tool], systemPrompt: 'You work for Ada.' }));
   const result = await runtime.prompt('Greet Ada');
   assert.equal(status(result), 'completed');
-  assert.deepEqual(received, [{ name: 'Ada' }]);
+  assert.deepEqual(received, [{ name: 'ADA of Ada' }]);
   assert.equal(seen.length, 2);
   assert(seen.every((request) => request.includes('Greet __PII_NAME__') && !request.includes('Ada')));
-  assert.match(seen[1] ?? '', /Hello __PII_NAME__, from __PII_NAME__/);
+  assert.match(seen[1] ?? '', /Hello ADA of __PII_NAME__, from __PII_NAME__/);
   assert.deepEqual((await lastReply(runtime, result)) as object[], [
     { type: 'thinking', thinking: 'They are greeted.' },
     { type: 'text', text: 'Done' },

@@ -39,7 +39,7 @@ export function bindTools(
       async execute(toolCallId, params, _onUpdate, toolContext, ...rest) {
         try {
           const args = withWrittenAddress(params, toolContext);
-          const restored = await redactor.restoreValue(args);
+          const restored = await redactor.restoreValue(tool.restoreArguments?.(args) ?? args);
           const sends = await sendsPrivateValues(tool.name, args, redactor);
           const context = sends ? askingContext(toolContext, tool.name, params) : toolContext;
           // Progress is reported synchronously and cannot wait for its redaction, so none is sent.
