@@ -1,3 +1,4 @@
+import { ATTACHMENTS_FOLDER } from '../../src/shared/chat/attachments.ts';
 import { capClient } from '../bridge/calls.ts';
 import { bytesToBase64 } from './file-bytes.ts';
 
@@ -10,7 +11,7 @@ const PIECE_BYTES = 49_152; // 65,536 characters of base64
 export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBuffer'>): Promise<string> {
   if (file.size > COPY_LIMIT_BYTES) throw new Error('Choose a file of 4 MiB or less.');
   const disk = capClient('chat');
-  const directory = `/references/attachments/${crypto.randomUUID()}`;
+  const directory = `${ATTACHMENTS_FOLDER}/${crypto.randomUUID()}`;
   const path = `${directory}/${file.name.replace(REFUSED_IN_NAMES, '_') || 'attachment'}`;
   await disk.call('fs.mkdir', { path: directory, parents: true, requestKey: crypto.randomUUID() });
 

@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { type PhoneEntryTypes, scopedRequestKey } from '../../platform/ingress/remote/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
+import { ATTACHMENTS_FOLDER } from '../../shared/chat/attachments.ts';
 import { endsWithin } from '../../shared/ends-within.ts';
 import type { ImageCheckResult } from '../../shared/platform-contracts/image-check.ts';
 
-const FOLDER = '/references/attachments';
 const CHECK_MS = 20_000;
 /** From which minor version a phone hears of the check of an image. */
 const CHECKS_SINCE = 9;
@@ -49,7 +49,7 @@ export class ChatUploads {
     const { files } = this.#deps;
     const key = scopedRequestKey([phone, 'chat.upload', uploadId]);
     const caller = `phone-upload:${phone}`;
-    const folder = `${FOLDER}/${key}`;
+    const folder = `${ATTACHMENTS_FOLDER}/${key}`;
     const path = `${folder}/${name}`;
     // The disk remembers each request, so a repeated chunk is written once.
     files.mkdir(caller, { path: folder, parents: true, requestKey: scopedRequestKey([key, 'directory']) });

@@ -1,3 +1,6 @@
+/** Where the virtual disk keeps the copies of attached files, each in a folder of its own. */
+export const ATTACHMENTS_FOLDER = '/references/attachments';
+
 /** A file on the virtual disk that a message carries. */
 export interface AttachedFile {
   name: string;

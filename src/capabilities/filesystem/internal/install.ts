@@ -1,12 +1,13 @@
 import type { AccessService } from '../../../platform/access/index.ts';
 import type { ModuleContext } from '../../../platform/context/index.ts';
 import { VirtualFileSystem } from '../../../platform/vfs/index.ts';
+import { ATTACHMENTS_FOLDER } from '../../../shared/chat/attachments.ts';
 import { fileEntries, mountEntries } from './entries.ts';
 import { Mounts } from './mounts.ts';
 import { type SourceAppPort, sourceAppEntries } from './source-app-entries.ts';
 
 export function install(ctx: ModuleContext, access: AccessService, sourceApps: SourceAppPort) {
-  const service = new VirtualFileSystem(() => ctx.db.apps.get());
+  const service = new VirtualFileSystem(() => ctx.db.apps.get(), ATTACHMENTS_FOLDER);
   const mounts = new Mounts(service, access);
   const seed = () => mounts.seed();
   seed();

@@ -1,3 +1,4 @@
+import { ATTACHMENTS_FOLDER } from '../../../shared/chat/attachments.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { ImageCheckResult } from '../../../shared/platform-contracts/image-check.ts';
 import { EntryError } from '../../registry/index.ts';
@@ -11,7 +12,6 @@ const MAX_SIDE = 2048;
 /** Some providers take no larger picture: as base64 it has 5 MiB. */
 const MASKED_MAX_BYTES = 3.75 * 2 ** 20;
 const KEEP = 16;
-const ATTACHMENTS = '/references/attachments/';
 
 export interface ImageCheckDeps {
   /** Null where this computer has none. */
@@ -48,7 +48,7 @@ export class ImageCheckService {
 
   /** Gives the final result. Calls for the same revision share one check. */
   async check(path: string): Promise<ImageCheckResult> {
-    if (!path.startsWith(ATTACHMENTS) || path.includes('/../')) {
+    if (!path.startsWith(`${ATTACHMENTS_FOLDER}/`) || path.includes('/../')) {
       throw new EntryError('invalid_args', 'Only attached files are checked.');
     }
     const file = this.#deps.stat(path);

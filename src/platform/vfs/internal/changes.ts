@@ -8,6 +8,8 @@ export interface FileWrite {
   offset: number;
   truncate: boolean;
   expectedRevision: string | null;
+  /** The directory whose directories make room on a full disk. */
+  expendable: string[] | null;
 }
 
 export function writeFile(nodes: NodeTable, segments: string[], write: FileWrite): VfsMutationResult {
@@ -20,8 +22,9 @@ export function writeFile(nodes: NodeTable, segments: string[], write: FileWrite
   const end = write.offset + write.bytes.length;
   const size = write.truncate ? end : Math.max(oldSize, end);
   if (size > MAX_FILE) throw new EntryError('rate_limited', 'File size limit reached.');
-  if (nodes.bodies.usedBytes() - oldSize + size > MAX_DISK)
-    throw new EntryError('rate_limited', 'Virtual disk is full.');
+  while (nodes.bodies.usedBytes() - oldSize + size > MAX_DISK) {
+    if (!makeRoom(nodes, segments, write.expendable)) throw new EntryError('rate_limited', 'Virtual disk is full.');
+  }
 
   const id = file?.id ?? nodes.create('file', parentOf(nodes, segments), nameOf(segments));
   if (write.truncate) nodes.bodies.replace(id, write.bytes);
@@ -86,6 +89,18 @@ export function remove(
   nodes.remove(node.id);
   nodes.touch(node.parent_id);
   return { state: 'ok', entry: null };
+}
+
+/** Removes the directory that was left alone the longest, but never the one being written. False when there is none. */
+function makeRoom(nodes: NodeTable, written: string[], expendable: string[] | null): boolean {
+  const parent = expendable && nodes.find(expendable);
+  if (!parent) return false;
+  const isWithin = expendable.every((segment, index) => segment === written[index]);
+  const oldest = nodes.oldestDirectory(parent.id, isWithin ? written[expendable.length] : undefined);
+  if (!oldest) return false;
+  nodes.remove(oldest.id);
+  nodes.touch(parent.id);
+  return true;
 }
 
 function requireWritable(nodes: NodeTable, segments: string[]): void {

@@ -65,6 +65,15 @@ export class NodeTable {
     );
   }
 
+  /** The directory in another one that has not changed for the longest time. */
+  oldestDirectory(parentId: string, exceptName = ''): Pick<Node, 'id'> | undefined {
+    return keptStatement<[string, string], Pick<Node, 'id'>>(
+      this.#db,
+      `SELECT id FROM vfs_nodes WHERE parent_id = ? AND kind = 'directory' AND name <> ?
+        ORDER BY updated_at, rowid LIMIT 1`,
+    ).get(parentId, exceptName);
+  }
+
   find(segments: readonly string[]): Node | undefined {
     const [mount, ...names] = segments;
     if (mount === undefined) throw new EntryError('invalid_args', 'Use a path within a mount.');

@@ -4,6 +4,7 @@ import { test } from 'node:test';
 import { EntryError } from '../../registry/index.ts';
 import { createTestDisk } from '../testing.ts';
 import type { VfsMutationResult, VfsWriteArgs } from './types.ts';
+import { VirtualFileSystem } from './virtual-file-system.ts';
 
 const { db, disk } = createTestDisk();
 disk.mount('/skills', true);
@@ -239,6 +240,33 @@ test('a full disk refuses, and leaves the key free for another try', () => {
   assert.equal(full.stat('/apps/new'), null);
   full.remove('app:a', { path: '/apps/old/1', expectedRevision: 'r', requestKey: 'free' });
   assert.equal(full.write('app:a', args).state, 'ok');
+  rows.close();
+});
+
+test('on a full disk, copies that were left alone the longest make room, but not those being written', () => {
+  const { db: rows } = createTestDisk();
+  let now = 0;
+  const tick = () => ++now;
+  const full = new VirtualFileSystem(() => rows, '/apps/copies', tick);
+  const append = (path: string, offset: number) => {
+    const change = { path, content: 'a', offset, truncate: false, requestKey: requestKey() };
+    assert.equal(full.write('app:a', { ...change, expectedRevision: full.stat(path)?.revision ?? null }).state, 'ok');
+  };
+  const MiB = 2 ** 20;
+  for (const name of ['written', 'old', 'new']) {
+    full.mkdir('app:a', { path: `/apps/copies/${name}`, parents: true, requestKey: name });
+    append(`/apps/copies/${name}/file`, MiB - 1);
+  }
+  append('/apps/rest', 0);
+  rows
+    .prepare("UPDATE vfs_files SET body = zeroblob(?) WHERE node_id = (SELECT id FROM vfs_nodes WHERE name = 'rest')")
+    .run(253 * MiB);
+
+  append('/apps/copies/written/file', MiB);
+  assert.deepEqual(
+    full.list({ path: '/apps/copies' }).entries.map(({ path }) => path),
+    ['/apps/copies/new', '/apps/copies/written'],
+  );
   rows.close();
 });
 

@@ -34,10 +34,13 @@ const TREE_LIMITS = { nodes: 1_024, files: 257, fileBytes: 1_048_576, bytes: 16_
  */
 export class VirtualFileSystem {
   readonly #db: () => Connection;
+  readonly #expendable: string[] | null;
   readonly #now: () => number;
 
-  constructor(db: () => Connection, now: () => number = Date.now) {
+  /** On a full disk, the directories in `expendable` make room, those first that were left alone the longest. */
+  constructor(db: () => Connection, expendable: string | null = null, now: () => number = Date.now) {
     this.#db = db;
+    this.#expendable = expendable === null ? null : pathParts(expendable);
     this.#now = now;
   }
 
@@ -168,7 +171,7 @@ export class VirtualFileSystem {
     if (!isIntegerIn(offset, 0, truncate ? 0 : MAX_FILE)) throw invalid('Invalid write offset.');
     const operation = ['write', joinPath(segments), expectedRevision, encoding, content, offset, truncate];
     return this.#change({ caller, key, operation }, (nodes) =>
-      writeFile(nodes, segments, { bytes, offset, truncate, expectedRevision }),
+      writeFile(nodes, segments, { bytes, offset, truncate, expectedRevision, expendable: this.#expendable }),
     );
   }
 
