@@ -1,3 +1,4 @@
+import { keptModel } from '../../../src/shared/chat/kept-model.ts';
 import { type AiConnection, aiConnectionLabel } from '../../../src/shared/models/ai-connection.ts';
 import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
 import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
@@ -17,8 +18,8 @@ export function pickModel(
   models: ChatModelList | undefined,
 ): string | null | undefined {
   if (!models) return undefined;
-  const offered = models.connections.flatMap((group) => group.models.map(({ ref }) => ref));
-  return [picked, stored].find((ref) => ref && offered.includes(ref)) ?? models.default;
+  const kept = [picked, stored].map((ref) => ref && keptModel(ref, models));
+  return kept.find(Boolean) ?? models.default;
 }
 
 /** The accounts whose models can be used, and those that need the user first. */

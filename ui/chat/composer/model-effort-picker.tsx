@@ -9,12 +9,12 @@ import {
   THINKING_LEVELS,
   type ThinkingLevel,
 } from '../../../src/shared/models/thinking-levels.ts';
-import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
 import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
 import { AccessStateStore, startAccessState } from '../../access/access-state-store.ts';
 import { aiConnections } from '../../access/ai-providers.ts';
 import { ProviderSignInDialog } from '../../access/provider-sign-in-dialog.tsx';
 import { loadProvidersQuietly, ProviderStore } from '../../access/provider-store.ts';
+import { callPlatform } from '../../bridge/calls.ts';
 import { Button, SegmentedControl } from '../../kit/index.ts';
 import { ComposerPopover } from './composer-popover.tsx';
 import { type ReconnectRow, reconnectRows } from './model-choice.ts';
@@ -31,7 +31,7 @@ interface ModelEffortPickerProps {
 export function ModelEffortPicker(props: ModelEffortPickerProps) {
   const { models, model, effort } = props;
   const [isOpen, setIsOpen] = useState(false);
-  const [signingIn, setSigningIn] = useState<ProviderStatus | null>(null);
+  const [signingIn, setSigningIn] = useState<ReconnectRow | null>(null);
   const chosen = models.connections.flatMap((group) => group.models).find(({ ref }) => ref === model);
   const name = chosen?.name ?? 'Choose a model';
   const effortLabel = THINKING_LEVEL_LABELS[effort];
@@ -54,10 +54,11 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
       <AnimatePresence>
         {signingIn && (
           <ProviderSignInDialog
-            provider={signingIn}
-            onClose={() => {
+            provider={signingIn.provider}
+            onClose={(isSignedIn) => {
               setSigningIn(null);
-              loadProvidersQuietly();
+              if (isSignedIn) void replaceAccount(signingIn.connectionId);
+              else loadProvidersQuietly();
             }}
           />
         )}
@@ -66,8 +67,14 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
   );
 }
 
+/** The sign-in has made a new account. With the old one gone, the chats go on with that. */
+async function replaceAccount(connectionId: string): Promise<void> {
+  await callPlatform('models.disconnect', { connectionId }).catch(() => {}); // it is still listed then
+  loadProvidersQuietly();
+}
+
 interface ChoicesProps extends ModelEffortPickerProps {
-  onSignIn(provider: ProviderStatus): void;
+  onSignIn(row: ReconnectRow): void;
   onClose(): void;
 }
 
@@ -109,7 +116,7 @@ function Choices({ models, model, effort, onPick, onEffort, onSignIn, onClose }:
           row={row}
           onSignIn={() => {
             onClose();
-            onSignIn(row.provider);
+            onSignIn(row);
           }}
         />
       ))}

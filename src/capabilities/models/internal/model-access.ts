@@ -237,7 +237,7 @@ export class ModelAccess {
     this.#changes.emit();
   }
 
-  /** No id is used twice, so that a model chosen in an old conversation never runs on a newer account. */
+  /** No id is used twice, so that a model chosen for a schedule never runs on a newer account. */
   #reserve(provider: string): string {
     const { settings } = this.#deps;
     const key = `models.last_ai_index.${provider}`;

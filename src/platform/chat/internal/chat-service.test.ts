@@ -168,6 +168,19 @@ test('a conversation keeps its model while that is offered', async () => {
   await assert.rejects(next(), refusal('unavailable', 'Connect an AI account on your desktop.'));
 });
 
+test('a conversation goes on with its model after a new sign-in has taken the place of its account', async () => {
+  const offer = (...refs: string[]) => {
+    const connections = refs.map((ref) => ({ connection: ref, label: '', models: [{ ref, name: '' }] }));
+    runs.models = async () => ({ default: refs[0]!, connections });
+  };
+  offer('ai:xai:1/a', 'ai:xai:1/b');
+  const { conversationId } = await send({ model: 'ai:xai:1/b' });
+  runs.set(runs.last, { state: 'completed' });
+  offer('ai:meta:1/b', 'ai:xai:2/b', 'ai:xai:3/a', 'ai:xai:3/b');
+  await send({ conversationId });
+  assert.equal(chat.get(conversationId).model, 'ai:xai:3/b');
+});
+
 test('Main is there before its first message, and for good', async () => {
   const id = chat.mainId();
   assert.deepEqual(chat.get(id), { id, title: 'Main', state: 'idle', model: null, messages: [] });
