@@ -1,10 +1,23 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { createMemoryShell } from '../../../shell/memory/index.ts';
+import { openConnection } from './connection.ts';
+import { writeEncryptedCopies } from './encrypted-copies.ts';
 import { resolveDbKeyHex } from './key.ts';
 
 let userData: string;
@@ -25,18 +38,13 @@ test('the first start makes the key, every later one reads it', () => {
   if (process.platform !== 'win32') assert.equal(statSync(join(userData, 'db.key')).mode & 0o777, 0o600);
 });
 
-test('no key is made without a secret store, in test mode, or for files that began without one', () => {
+test('no key is made without a secret store or in test mode', () => {
   const { secrets } = createMemoryShell();
   assert.equal(resolve(secrets, true), null);
   for (const state of ['unavailable', 'broken'] as const) {
     secrets.state = state;
     assert.equal(resolve(secrets), null);
   }
-  secrets.state = 'available';
-  const file = new Database(join(userData, 'data', 'chat.db'));
-  file.pragma('user_version = 1');
-  file.close();
-  assert.equal(resolve(secrets), null);
   assert.deepEqual(readdirSync(userData), ['data']);
 });
 
@@ -69,7 +77,7 @@ const leftBehind: {
 }[] = [
   { name: 'a key without files', hasKey: true, hasStore: true, result: 'the key' },
   { name: 'a key without files, and the store is gone', hasKey: true, hasStore: false, result: 'no key' },
-  { name: 'plain files beside a key', hasKey: true, file: 'plain', hasStore: true, result: 'no key' },
+  { name: 'plain files beside a key', hasKey: true, file: 'plain', hasStore: true, result: 'the key' },
   { name: 'an empty file', file: 'empty', hasStore: true, result: 'a new key' },
   { name: 'an empty file beside a key', hasKey: true, file: 'empty', hasStore: false, result: 'no key' },
   {
@@ -100,3 +108,79 @@ for (const { name, hasKey, file, hasStore, result } of leftBehind) {
     assert.equal(existsSync(join(userData, 'db.key.tmp')), false);
   });
 }
+
+/** Plain files as a killed start leaves them behind: what was written last is only in the WAL. */
+function leavePlainFiles(): void {
+  for (const name of ['chat.db', 'zivra.db']) {
+    const original = join(userData, name);
+    const file = new Database(original);
+    file.exec("PRAGMA journal_mode = WAL; CREATE TABLE names (name); INSERT INTO names VALUES ('Grace'), ('Ada')");
+    file.exec("DELETE FROM names WHERE name = 'Grace'");
+    for (const ending of ['', '-wal']) copyFileSync(original + ending, join(userData, 'data', name + ending));
+    file.close();
+    rmSync(original);
+  }
+}
+
+/** How far the start came that was to encrypt the plain files. */
+const killed: { name: string; steps(data: string, keyHex: string): void; isDecided: boolean }[] = [
+  {
+    name: 'in the middle of a copy',
+    steps(data) {
+      mkdirSync(join(data, 'encrypting'));
+      writeFileSync(join(data, 'encrypting', 'chat.db'), 'half a copy');
+    },
+    isDecided: false,
+  },
+  { name: 'with all copies written', steps: writeEncryptedCopies, isDecided: true },
+  {
+    name: 'with one file replaced',
+    steps(data, keyHex) {
+      writeEncryptedCopies(data, keyHex);
+      renameSync(join(data, 'encrypted', 'chat.db'), join(data, 'chat.db'));
+    },
+    isDecided: true,
+  },
+];
+
+for (const { name, steps, isDecided } of killed) {
+  test(`plain files get encrypted although a start was killed ${name}, and the next one had no secret store`, () => {
+    const { secrets } = createMemoryShell();
+    const keyHex = resolve(secrets)!;
+    const data = join(userData, 'data');
+    leavePlainFiles();
+    steps(data, keyHex);
+    secrets.state = 'unavailable';
+    if (isDecided) assert.throws(() => resolve(secrets), /Your data is encrypted/);
+    else assert.equal(resolve(secrets), null);
+
+    secrets.state = 'available';
+    assert.equal(resolve(secrets), keyHex);
+    assert.deepEqual(readdirSync(data), ['chat.db', 'zivra.db']);
+    for (const file of readdirSync(data)) {
+      assert.equal(readFileSync(join(data, file)).includes('Ada'), false);
+      const connection = openConnection(join(data, file), keyHex);
+      assert.deepEqual(connection.prepare('SELECT rowid, name FROM names').all(), [{ rowid: 2, name: 'Ada' }]);
+      connection.close();
+    }
+  });
+}
+
+test('plain files stay in use as long as one of them cannot be copied', () => {
+  leavePlainFiles();
+  const data = join(userData, 'data');
+  const other = new Database(join(data, 'zivra.db')); // of another program
+  other.exec('SELECT * FROM names');
+  assert.equal(resolve(), null);
+  other.close();
+  assert.deepEqual(
+    readdirSync(data).filter((file) => !/-(wal|shm)$/.test(file)),
+    ['chat.db', 'zivra.db'],
+  );
+  for (const file of ['chat.db', 'zivra.db']) {
+    const connection = openConnection(join(data, file), null);
+    assert.deepEqual(connection.prepare('SELECT name FROM names').all(), [{ name: 'Ada' }]);
+    connection.close();
+  }
+  assert.notEqual(resolve(), null);
+});

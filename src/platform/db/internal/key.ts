@@ -6,6 +6,7 @@ import { holds } from '../../../shared/guarded.ts';
 import { StartError } from '../../../shared/start-error.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
+import { takeEncryptedCopies, writeEncryptedCopies } from './encrypted-copies.ts';
 import { contentOf, type FileContent } from './header.ts';
 import { UnreadableKeyError } from './lasting-failure.ts';
 
@@ -23,8 +24,9 @@ const unfinished = (path: string) => `${path}.tmp`;
 
 /**
  * The one key of the database files as 64 hex characters, or null for files that are not encrypted. To be asked before
- * any of the files is open: it reads their headers, and under POSIX, closing one descriptor of a file drops every lock
- * of the process on it. Another program could then delete the WAL that is being written.
+ * any of the files is open: it replaces those that began without a secret store once there is one. It also reads their
+ * headers, and under POSIX, closing one descriptor of a file drops every lock of the process on it. Another program
+ * could then delete the WAL that is being written.
  */
 export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): string | null {
   if (testMode) {
@@ -32,8 +34,10 @@ export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): str
     return null;
   }
   const path = join(userData, 'db.key');
+  const data = join(userData, 'data');
   rmSync(unfinished(path), { force: true }); // a start that was killed may have left it behind
-  const content = contentOfAll(join(userData, 'data'));
+  takeEncryptedCopies(data);
+  const content = contentOfAll(data);
   if (!holds(() => secrets.isAvailable())) {
     if (content === 'encrypted' && existsSync(path)) {
       throw new StartError(
@@ -43,12 +47,24 @@ export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): str
     log.warn('OS secure storage unavailable — opening the database files UNENCRYPTED at rest');
     return null;
   }
-  if (content === 'plain') {
-    // Also beside a key: files that began without one stay readable only without one.
-    log.warn('the database files were made without OS secure storage and stay UNENCRYPTED at rest');
+  const keyHex = () => (existsSync(path) ? readKey(path, secrets) : createKey(path, secrets));
+  return content === 'plain' ? encryptAll(data, keyHex) : keyHex();
+}
+
+/** Where it fails, as on a full disk, the plain files stay in use and the next start tries again. */
+function encryptAll(folder: string, resolveKeyHex: () => string): string | null {
+  let keyHex: string;
+  try {
+    keyHex = resolveKeyHex();
+    log.info('encrypting the database files, which were made without OS secure storage');
+    writeEncryptedCopies(folder, keyHex);
+  } catch (error) {
+    log.warn('the database files stay UNENCRYPTED at rest:', errorMessage(error));
     return null;
   }
-  return existsSync(path) ? readKey(path, secrets) : createKey(path, secrets);
+  takeEncryptedCopies(folder);
+  log.info('the database files are encrypted');
+  return keyHex;
 }
 
 /** One encrypted file is enough: a plain one beside it is not the program's. */
