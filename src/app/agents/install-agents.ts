@@ -69,6 +69,7 @@ export function installAgents(
     redact,
     tabs: browser.tabs,
     buildBridge: (page) => buildBrowserBridge({ page, holds: browser.holds }),
+    privateAnswers: () => interactions.privateAnswers(),
     profile: () => ({ ...profileRecord(databases.zivra), ...soleFiles(generatedRoot) }),
     generatedFiles: () => listGeneratedFiles(generatedRoot),
     preview: (key, resourceId) => previews.current?.contents(key, resourceId),

@@ -31,6 +31,7 @@ const phoneChat = new PhoneChat({
   buildBridge: async (of: unknown) => createBridge(String(of)),
   appControl: { runRequest: (workspaceKey: string) => ({ key: 'app-control', context: { workspaceKey } }) },
   profile: () => ({}),
+  privateAnswers: () => [],
   generatedFiles: async () => [{ jobId: 'job', kinds: ['resume'] }],
   redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
   chat: {

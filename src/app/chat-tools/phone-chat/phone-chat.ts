@@ -12,6 +12,7 @@ import { ResourceBusyError } from '../../../capabilities/harness/index.ts';
 import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
 import type { AccessService, ConnectorAction } from '../../../platform/access/index.ts';
 import { CHAT_APP_ID, type ChatService } from '../../../platform/chat/index.ts';
+import type { InteractionService } from '../../../platform/interactions/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { untilAborted } from '../../../platform/network/index.ts';
 import { WorkThread } from '../../../platform/thread/index.ts';
@@ -68,6 +69,8 @@ export interface PhoneChatDeps extends PhoneChatPages {
   workspace: WorkspaceService;
   /** Replaces the values of the user's profile. */
   redact(text: string): string;
+  /** What the user has answered in confidence. */
+  privateAnswers: InteractionService['privateAnswers'];
   /** Of each label in the user's profile, the value. */
   profile(): Record<string, unknown>;
   /** What the program has made for the user, without names or paths. */
@@ -126,6 +129,7 @@ export class PhoneChat {
     const { fill, privacy, whenUnmasked } = createTabFillRun({
       source: browser,
       profile: this.#deps.profile(),
+      answers: this.#deps.privateAnswers,
       signal,
       scannedForms: this.#scannedForms,
     });

@@ -7,7 +7,7 @@ import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { CallApprovals } from './call-approvals.ts';
 import { type EndState, type ExecutionKind, InteractionStore } from './interaction-store.ts';
-import { PrivateAnswers } from './private-answers.ts';
+import { PrivateAnswers, type StoredAnswer } from './private-answers.ts';
 import { shownArgs } from './shown-args.ts';
 
 const EXPIRY_MS = 600_000;
@@ -230,6 +230,11 @@ export class InteractionService {
 
   restore(text: string): string {
     return this.#privateAnswers.restore(text);
+  }
+
+  /** The oldest first. */
+  privateAnswers(): readonly StoredAnswer[] {
+    return this.#privateAnswers.all();
   }
 
   onChange(listener: () => void): () => void {

@@ -9,7 +9,7 @@ const TOKEN = new RegExp(`(${PII_TOKENS.source})`);
 /** Between answers, so that one call of the profile's redactor does for all. */
 const END = '\0';
 
-interface StoredAnswer {
+export interface StoredAnswer {
   token: string;
   value: string;
 }
@@ -34,6 +34,11 @@ export class PrivateAnswers {
     this.#db.prepare('INSERT INTO interaction_private_values VALUES (?, ?)').run(token, value);
     this.#refresh();
     return token;
+  }
+
+  all(): readonly StoredAnswer[] {
+    this.#refresh();
+    return this.#stored;
   }
 
   /** For a text without the values of the profile. */

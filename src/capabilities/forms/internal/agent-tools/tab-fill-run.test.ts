@@ -38,6 +38,32 @@ test('a tool call stays on the tab that it touched first', async () => {
   assert.deepEqual([...new Set(second.done)], ['ready', 'Tab']);
 });
 
+test('a picture covers what the user has answered in confidence by then, but for a plain "Yes"', async () => {
+  const covered: string[][] = [];
+  const tab = createTab('only', {
+    async evaluateIsolated(_, mask) {
+      const { entries } = mask as { entries?: { value: string; token: string }[] };
+      if (entries) covered.push(entries.map(({ value, token }) => `${token} ${value}`));
+      return true;
+    },
+    cdpSend: async () => ({ result: {}, text: [] }) as never,
+    screenshot: async () => Buffer.from('picture'),
+  });
+  const answers = [{ token: '__PII_ANSWER_1__', value: 'Rex' }];
+  const { signal } = new AbortController();
+  const { privacy } = createTabFillRun({
+    source: { current: async () => tab },
+    profile: { City: 'Rome' },
+    answers: () => answers,
+    signal,
+  });
+  await privacy.maskImage('');
+  answers.push({ token: '__PII_ANSWER_2__', value: 'Yes' }, { token: '__PII_ANSWER_3__', value: 'Mia' });
+  await privacy.maskImage('');
+  const first = ['__PII_CITY__ rome', '__PII_ANSWER_1__ rex'];
+  assert.deepEqual(covered, [first, [...first, '__PII_ANSWER_3__ mia']]);
+});
+
 test('a page that cannot open its form frames has none', async () => {
   const run = startRun(async () => createTab('only'));
   assert.deepEqual(await answerOf(run, 'detect_form_frame'), { ok: true, kind: 'no-iframe-form' });

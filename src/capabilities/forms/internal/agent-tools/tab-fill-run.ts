@@ -3,8 +3,11 @@ import { FieldIndex, type ScannedForms } from './field-index.ts';
 import { type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
 import { forwardingBridge } from './forwarding-bridge.ts';
 import { PageChangedError, PrivacyShutter } from './privacy/privacy-shutter.ts';
-import { ResultScrubber } from './privacy/result-scrubber.ts';
+import { type HiddenAnswer, ResultScrubber } from './privacy/result-scrubber.ts';
 import { CandidateProfile, type ProfileRecord } from './profile/candidate-profile.ts';
+
+/** Of an answer that is too long for one pattern: the page's engine would refuse it, and with it every picture. */
+const PIECE = /\S.{0,2000}(?!\S)/gs;
 
 export interface DrivenTab {
   tabId: string;
@@ -23,6 +26,8 @@ interface TabFillRunOptions {
   source: TabSource;
   /** As it is now: later changes do not reach the run. */
   profile: Readonly<ProfileRecord>;
+  /** To be covered in pictures, as they are now. In texts, whoever calls the tools hides them. */
+  answers?: () => readonly HiddenAnswer[];
   signal: AbortSignal;
   /** Shared by the runs of a chat. */
   scannedForms?: ScannedForms;
@@ -34,7 +39,13 @@ interface TabFillRun extends PrivateFillRun {
 }
 
 /** A run on tabs that may take turns. Each tool call works on one of them. */
-export function createTabFillRun({ source, profile, signal, scannedForms = new Set() }: TabFillRunOptions): TabFillRun {
+export function createTabFillRun({
+  source,
+  profile,
+  answers = () => [],
+  signal,
+  scannedForms = new Set(),
+}: TabFillRunOptions): TabFillRun {
   const candidate = new CandidateProfile(profile);
   const scrubber = ResultScrubber.fromProfile(candidate);
   const maskEntries = scrubber.maskEntries();
@@ -53,7 +64,8 @@ export function createTabFillRun({ source, profile, signal, scannedForms = new S
 
   async function takePicture({ tabId, bridge }: DrivenTab): Promise<string> {
     await bridge.init();
-    const png = await new PrivacyShutter(bridge, maskEntries).capture();
+    const answerEntries = new ResultScrubber(answers().flatMap(piecesOf)).maskEntries();
+    const png = await new PrivacyShutter(bridge, [...maskEntries, ...answerEntries]).capture();
     if ((await source.current()).tabId !== tabId) {
       throw new PageChangedError('The current page');
     }
@@ -97,4 +109,8 @@ export function createTabFillRun({ source, profile, signal, scannedForms = new S
     privacy: privacyOf(current),
     whenUnmasked: () => Promise.allSettled(captures),
   };
+}
+
+function piecesOf({ token, value }: HiddenAnswer): HiddenAnswer[] {
+  return Array.from(value.matchAll(PIECE), ([piece]) => ({ token, value: piece }));
 }

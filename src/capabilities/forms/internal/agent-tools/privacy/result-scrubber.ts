@@ -15,6 +15,12 @@ export interface MaskEntry {
   spellings?: string[];
 }
 
+/** What the user has answered in confidence, with a placeholder of its own. */
+export interface HiddenAnswer {
+  token: string;
+  value: string;
+}
+
 const MIN_VALUE_LENGTH = 2;
 const UNNAMED_TOKEN = '__PII_REDACTED__';
 const MIN_DIGITS = 7;
@@ -45,18 +51,18 @@ export class ResultScrubber {
   readonly #digitNeedles: { variants: string[]; token: string }[] = [];
   readonly #hidden: RegExp | null;
 
-  constructor(entries: readonly HiddenEntry[]) {
+  constructor(entries: readonly (HiddenEntry | HiddenAnswer)[]) {
     // A letter such as "İ" in lower case is not found by a pattern that ignores case, so both forms are looked for.
     const forms = new Set<string>();
-    for (const { attribute, value } of entries) {
-      const seen = value.normalize().replace(GAPS, '').trim();
+    for (const entry of entries) {
+      const seen = entry.value.normalize().replace(GAPS, '').trim();
       const key = fold(seen);
       if (key.length < MIN_VALUE_LENGTH || key === 'null' || identifiesNobody(key)) continue;
       forms.add(key).add(seen);
       const spellings = spellingsOf(seen);
       if (spellings) this.#spellings.set(key, [...(this.#spellings.get(key) ?? []), ...spellings]);
       if (this.#tokenByValue.has(key)) continue;
-      const token = tokenFor(attribute);
+      const token = 'token' in entry ? entry.token : tokenFor(entry.attribute);
       this.#tokenByValue.set(key, token);
       this.#tokenByCharacters.set(charactersOf(key), token);
       const variants = digitVariantsOf(key);
