@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { buildBrowserBridge, type InstalledBrowser } from '../../capabilities/browser/index.ts';
 import { listGeneratedFiles, soleFiles } from '../../capabilities/documents/index.ts';
 import { AppExecutionService, executionEntries } from '../../capabilities/harness/index.ts';
+import { PROFILE_CONNECTION } from '../../capabilities/profile/index.ts';
 import { CHAT_APP_ID, type ChatService } from '../../platform/chat/index.ts';
 import type { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import { interactionEntries } from '../../platform/interactions/index.ts';
@@ -92,6 +93,8 @@ export function installAgents(
     tools,
     runResources: (run) => phoneChat.runResources(run),
     sequentialTools: (appId) => phoneChat.sequentialTools(appId),
+    hidesProfile: (appId) =>
+      appId !== CHAT_APP_ID && access.check(appId, PROFILE_CONNECTION.id, 'profile.read') !== 'allow',
     currentProfileOnContinue: (appId) => appId === CHAT_APP_ID,
     parentLive: (appId, runId) => runs.script.current?.live(appId, runId) ?? false,
     parentDeadline: (appId, runId) => runs.script.current?.deadline(appId, runId) ?? Date.now(),

@@ -6,6 +6,7 @@ import { type AppDefinition, matchesSchema, RequestKey } from '../../../../share
 import type { AgentSessionId, AppRunId, AppSessionId, ParentRunId } from '../ids.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { active } from '../run-state.ts';
+import { KnownValues } from '../tools/known-values.ts';
 import type { AppProfile } from '../workload-profile.ts';
 import type { AppExecutionOptions } from './app-execution-options.ts';
 import { checkHostTools, type HostTools, runProfile, withThinking } from './host-tools.ts';
@@ -54,6 +55,8 @@ export interface AdmittedRun {
   model: string;
   /** Without the user's own values. */
   message: string;
+  /** What the app knows of them. */
+  knownValues: KnownValues;
   images: readonly ImagePart[] | undefined;
   thinkingLevel: ThinkingLevel | undefined;
   /** Of the session's earlier runs. */
@@ -147,8 +150,11 @@ export async function admitRun(
     parent: parentRunId === undefined ? undefined : { id: parentRunId, isLive: isCallerLive },
     admissionGuard: guard,
   });
+  const knownValues = new KnownValues();
+  knownValues.note(message, run.message);
   begin({
     ...run,
+    knownValues,
     appSessionId: newReceipt.sessionId,
     appRunId: newReceipt.runId,
     parentRunId,

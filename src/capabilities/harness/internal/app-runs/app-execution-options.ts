@@ -20,6 +20,8 @@ export interface AppExecutionOptions {
   runResources?(run: RunIdentity): RunResource[];
   /** Whether the app's tools must run one after another. */
   sequentialTools?(appId: string): boolean;
+  /** Whether the app must not learn the values of the profile from its agents. */
+  hidesProfile?(appId: string): boolean;
   /** Whether a continued session follows the app's current profile instead of the one with which it began. */
   currentProfileOnContinue?(appId: string): boolean;
   /** Of the script run that started a run; none is live without this. */

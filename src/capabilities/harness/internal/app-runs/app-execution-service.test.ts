@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
+import Type from 'typebox';
 import {
   ASK_TOOL,
   hasEnded,
@@ -13,7 +14,7 @@ import {
   until,
 } from '../../../../app/agents/testing-execution.ts';
 import { setFileWriter } from '../../../../platform/logging/index.ts';
-import { NoRuntimeError } from '../../../../platform/tool-base/index.ts';
+import { type ModelTool, NoRuntimeError } from '../../../../platform/tool-base/index.ts';
 import { formatModelRef } from '../../../../shared/models/model-ref.ts';
 import type { RunSnapshot } from '../../../../shared/sdk/index.ts';
 import { answer, providerFailure, type ScriptedModel, scriptedModel, toolCall } from '../../testing.ts';
@@ -268,6 +269,44 @@ test('the instructions of a run keep the names of its tools when the user is cal
   const { runId } = await service.start(APP, start({ profile: 'other' }));
   await until(opened, runId, hasEnded);
   assert.equal(instructions, 'Help __PII_FIRST_NAME__ with askAda.');
+});
+
+test('an agent writes no value of the profile for an app that may not read it, but what the app knows already', async () => {
+  const written: string[] = [];
+  const textTool = (name: string, execute: (text: string) => string): ModelTool => ({
+    name,
+    label: name,
+    description: name,
+    parameters: Type.Object({ text: Type.String() }),
+    execute: async (_id, { text }) => ({ content: [{ type: 'text', text: execute(text) }] }),
+  });
+  const tools = [
+    textTool('database_put', (text) => String(written.push(text))),
+    textTool('database_get', () => 'By Ada'),
+    textTool('notifications_show', (text) => text),
+  ];
+  const asked = 'Save __PII_FIRST_NAME__';
+  const hidden = 'x__PII_FIRST_NAME__x';
+  const put = answer(toolCall('database_put', { text: hidden }));
+  const get = answer(toolCall('database_get', { text: '' }));
+  const show = answer(toolCall('notifications_show', { text: hidden }));
+  const runs = [
+    { hidesProfile: true, message: asked, steps: [put], value: hidden },
+    { hidesProfile: true, message: asked, steps: [show, put], value: hidden },
+    { hidesProfile: true, message: asked, steps: [get, put], value: 'xAdax' },
+    { hidesProfile: true, message: 'Save Ada', steps: [put], value: 'xAdax' },
+    { hidesProfile: false, message: asked, steps: [put], value: 'xAdax' },
+  ];
+  for (const { hidesProfile, message, steps } of runs) {
+    await using opened = await openExecution(newFolder(), model, { tools, hidesProfile: () => hidesProfile });
+    model.answers(...steps, answer('Done'));
+    const { runId } = await opened.service.start(APP, start({ message }));
+    assert.equal((await until(opened, runId, hasEnded)).output, 'Done');
+  }
+  assert.deepEqual(
+    written,
+    runs.map(({ value }) => value),
+  );
 });
 
 test('a run cancelled before it began never reaches the model', async () => {

@@ -137,8 +137,8 @@ export class AppRun {
   }
 
   #resources(): RunResource[] {
-    const { interactions, parentDeadline, parentLive, runResources } = this.#deps.options;
-    const { appId, appSessionId, appRunId, requestKey, parentRunId, definitionRevision } = this.admitted;
+    const { interactions, hidesProfile, parentDeadline, parentLive, runResources } = this.#deps.options;
+    const { appId, appSessionId, appRunId, requestKey, parentRunId, definitionRevision, knownValues } = this.admitted;
     const { signal } = this.#ended;
     const parent =
       parentRunId === undefined
@@ -150,6 +150,7 @@ export class AppRun {
           };
     return [
       interactionsResource({ appId, appRunId, interactions, signal, definitionRevision, parent }),
+      ...(hidesProfile?.(appId) ? [{ key: `values:${appRunId}`, exclusive: false, context: { knownValues } }] : []),
       ...(runResources?.({ appId, sessionId: appSessionId, runId: appRunId, requestKey, parentRunId, signal }) ?? []),
     ];
   }

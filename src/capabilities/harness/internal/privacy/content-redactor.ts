@@ -7,7 +7,8 @@ export interface ContentRedactor {
   text(value: string): Promise<string>;
   message(value: ToolkitMessage): Promise<ToolkitMessage>;
   value<T>(value: T): Promise<T>;
-  restoreValue<T>(value: T): Promise<T>;
+  /** Puts the values back, of all placeholders or of those that `isAllowed` lets pass. */
+  restoreValue<T>(value: T, isAllowed?: (token: string) => boolean): Promise<T>;
 }
 
 export const IDENTITY_REDACTOR: ContentRedactor = {

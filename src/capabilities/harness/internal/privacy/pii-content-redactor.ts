@@ -5,6 +5,7 @@ import {
   redactJsonTextInSteps,
   restoreJsonText,
 } from '../../../../platform/tool-base/index.ts';
+import { PII_TOKENS } from '../../../../shared/pii-token.ts';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { ToolkitMessage } from '../toolkit/toolkit.ts';
 import type { ContentRedactor } from './content-redactor.ts';
@@ -53,10 +54,14 @@ export class ProfilePiiContentRedactor implements ContentRedactor {
     return this.#inTurn((text) => this.#copier(text)(value));
   }
 
-  async restoreValue<T>(value: T): Promise<T> {
+  async restoreValue<T>(value: T, isAllowed?: (token: string) => boolean): Promise<T> {
+    const restore = (text: string): string =>
+      isAllowed
+        ? text.replace(PII_TOKENS, (token) => (isAllowed(token) ? this.#pii.restore(token) : token))
+        : this.#pii.restore(text);
     return restored(value, (text) => {
       this.#glued.note(text, this.#pii);
-      return restoreJsonText(text, (it) => this.#pii.restore(it));
+      return restoreJsonText(text, restore);
     }) as T;
   }
 

@@ -1,9 +1,10 @@
-import type { ModelTool, ToolContext } from '../../../../platform/tool-base/index.ts';
+import type { ModelTool, ToolContext, ToolResult } from '../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import { truncated } from '../../../../shared/truncated.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
+import { KnownValues } from './known-values.ts';
 import { SENDING, sendsPrivateValues, withWrittenAddress } from './sent-values.ts';
 
 /** The beginning of an answer tells whether the tool has done its work. */
@@ -37,13 +38,18 @@ export function bindTools(
   return tools.map((tool) =>
     copyTool(tool, {
       async execute(toolCallId, params, _onUpdate, toolContext, ...rest) {
+        const known = toolContext.knownValues instanceof KnownValues ? toolContext.knownValues : undefined;
         try {
           const args = withWrittenAddress(params, toolContext);
-          const restored = await redactor.restoreValue(tool.restoreArguments?.(args) ?? args);
+          const isAllowed = known?.allowedIn(tool.name, args);
+          const restored = await redactor.restoreValue(tool.restoreArguments?.(args) ?? args, isAllowed);
           const sends = await sendsPrivateValues(tool.name, args, redactor);
           const context = sends ? askingContext(toolContext, tool.name, params) : toolContext;
           // Progress is reported synchronously and cannot wait for its redaction, so none is sent.
-          return await redactor.value(await tool.execute(toolCallId, restored, () => {}, context, ...rest));
+          const result = await tool.execute(toolCallId, restored, () => {}, context, ...rest);
+          const redacted = await redactor.value(result);
+          known?.note(textOf(result), textOf(redacted));
+          return redacted;
         } catch (error) {
           const [, { abortSignal }] = rest;
           if (abortSignal?.aborted && error === abortSignal.reason) throw error; // the toolkit's own, which cannot be copied
@@ -52,6 +58,10 @@ export function bindTools(
       },
     }),
   );
+}
+
+function textOf({ content }: ToolResult): string {
+  return content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');
 }
 
 /**

@@ -1,0 +1,36 @@
+import { PII_TOKENS } from '../../../../shared/pii-token.ts';
+
+/** The tools that write where the app of the run can read. */
+const WRITES_FOR_APP =
+  /^(database_put|schedules_(create|update)|scripts_run|fs_(write|mkdir|rename)|clipboard_writeText)$/;
+/** Stands for what the user has told the run of the app itself. */
+const ANSWER = /^__PII_ANSWER_[0-9a-f]{32}__$/;
+
+/**
+ * The placeholders of the private values that an app knows without reading the profile: those that its run got in the
+ * clear, from the app or from a tool. The agent writes no other value for the app, which could ask for each by its
+ * placeholder.
+ */
+export class KnownValues {
+  readonly #tokens = new Set<string>();
+  /** Once a tool had another value, what tools answer may come from there. */
+  #isFinal = false;
+
+  /** `redacted` is what the model sees of the text. */
+  note(text: string, redacted: string): void {
+    if (this.#isFinal) return;
+    for (const token of tokensIn(redacted).difference(tokensIn(text))) this.#tokens.add(token);
+  }
+
+  /** Which placeholders of the call get their values back. All do where this gives nothing. */
+  allowedIn(toolName: string, args: unknown): ((token: string) => boolean) | undefined {
+    const isKnown = (token: string) => this.#tokens.has(token) || ANSWER.test(token);
+    if (WRITES_FOR_APP.test(toolName)) return isKnown;
+    this.#isFinal ||= ![...tokensIn(JSON.stringify(args) ?? '')].every(isKnown);
+    return undefined;
+  }
+}
+
+function tokensIn(text: string): Set<string> {
+  return new Set(text.match(PII_TOKENS));
+}
