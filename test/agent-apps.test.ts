@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type App, startApp } from './driver/index.ts';
 import type { DrivenPage } from './driver/page.ts';
+import { openChat } from './on-screen.ts';
 
 const PRODUCTS: Record<string, { title: string; price: string }> = {
   alpha: { title: 'Alpha widget', price: '$12.30' },
@@ -71,6 +73,23 @@ test('the agent writes an app, shows it beside the chat and installs it, and the
   const view = await app.view('zivra-app://');
   await view.click('button', 'Count: 0');
   await view.waitFor('document.querySelector("button").innerText === "Count: 1"');
+});
+
+test('an app beside a chat stays as the user left it while they are on another page, until its tab is closed', async () => {
+  await openChat(ui);
+  await ui.click('button', 'New tab');
+  await ui.click('[role=menuitem]', 'Open mini app');
+  await ui.click('button', 'Hello App · main');
+  const view = await app.view('zivra-app://');
+  await view.click('button', 'Count: 0');
+  await view.waitFor('document.querySelector("button").innerText === "Count: 1"');
+  await ui.click('a', 'Access');
+  await ui.waitFor('!document.querySelector(".pane")');
+  await ui.evaluate('history.back()');
+  await ui.waitFor('document.querySelector(".pane .app-view:not([hidden])")');
+  await view.click('button', 'Count: 1');
+  await ui.click('button', 'Close mini app');
+  while ((await app.views()).some(({ url }) => url.startsWith('zivra-app://'))) await sleep(20);
 });
 
 test('the agent writes, installs, runs and schedules a website command', async () => {

@@ -5,6 +5,7 @@ import { useStore } from 'zustand';
 import { hideBrowserViewsUnder } from '../kit/browser-views-hidden.ts';
 import { showInPane } from '../workspace/pane-stores.ts';
 import { useTabShortcuts } from '../workspace/use-tab-shortcuts.ts';
+import { WorkspaceAppKeeper } from '../workspace/workspace-app-tab.tsx';
 import { AppNavHideContext, AppNavShowButton } from './app-nav.tsx';
 import { AppViewKeeper } from './app-view-keeper.tsx';
 import { AppsStore } from './apps-store.ts';
@@ -97,6 +98,7 @@ export function AppShell() {
           <WorkspaceContent {...workspace} />
         </ShellLayer>
       )}
+      <WorkspaceAppKeeper />
       {isDrawerOpen && <NavigationDrawer AppNav={AppNav} onClose={() => setDrawerOpen(false)} />}
     </div>
   );

@@ -24,7 +24,7 @@ import { stripTabs } from './strip-tabs.ts';
 import { closeTab, TabStrip } from './tab-strip.tsx';
 import { TasksView } from './tasks-view.tsx';
 import { useTabShortcuts } from './use-tab-shortcuts.ts';
-import { WorkspaceAppTab } from './workspace-app-tab.tsx';
+import { WorkspaceAppPlace } from './workspace-app-tab.tsx';
 import { WorkspaceFileView } from './workspace-file-view.tsx';
 import { workspaceStore } from './workspace-store.ts';
 import { WorkspaceViewSwitch } from './workspace-view-switch.tsx';
@@ -222,13 +222,7 @@ export function WorkspacePane({
         />
       )}
       {body()}
-      {app && (
-        <WorkspaceAppTab
-          key={JSON.stringify([workspaceKey, app.appId, app.view, app.revision])}
-          app={app}
-          active={visible && content.view === 'app'}
-        />
-      )}
+      {app && <WorkspaceAppPlace active={visible && content.view === 'app'} />}
       {file && (
         <div className="pane-kept" hidden={content.view !== 'file'}>
           <WorkspaceFileView key={JSON.stringify([workspaceKey, file])} workspaceKey={workspaceKey} path={file} />
