@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { until } from '../src/shell/chromium/testing/engine.ts';
 import { startApp } from './driver/index.ts';
+import type { DrivenPage } from './driver/page.ts';
 
 /** For a whole form, which the agent fills field by field. */
 const LIMIT_MS = 100_000;
@@ -16,6 +17,7 @@ const FORM = `<!doctype html><title>Backend engineer</title>
   <h1>Backend engineer</h1> <button onclick="document.title = 'pressed the wrong one'">Apply</button>
   <form method="post" enctype="multipart/form-data">
     <p><label>Resume <input type="file" name="resume"></label></p>
+    <p><label>Cover letter <input type="file" name="letter" accept=".doc, application/pdf"></label></p>
     <p><label>First name <input name="first" required></label></p>
     <p><label>Last name <input name="last" required></label></p>
     <p><label>Email <input type="email" name="email" required></label></p>
@@ -37,6 +39,7 @@ const FORM = `<!doctype html><title>Backend engineer</title>
 /** By an applicant who does not exist, as everywhere in test mode. */
 const ANSWERS = {
   resume: 'Avery_Lindgrove_Resume.pdf',
+  letter: 'Letter.pdf',
   first: 'Avery',
   last: 'Lindgrove',
   email: 'avery.lindgrove@example.com',
@@ -76,10 +79,22 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
   };
   await using app = await startApp({ mode: 'demo', env });
   const ui = await app.view('http://localhost:');
+  const answered = (count: number) =>
+    ui.waitFor<string>(`document.querySelectorAll('.message .answer')[${count - 1}]?.innerText`, LIMIT_MS);
+  await say(ui, `open_page ${JSON.stringify({ url })}\nupload_files`);
+  assert.match(await answered(1), /Ask the user to attach the missing file/);
+  await attach(ui, ANSWERS.letter);
+  await attach(ui, 'Letter.txt'); // newer, but the page does not take it
+  await say(ui, 'say Thanks.');
+  await answered(2);
+  await say(ui, 'upload_files');
+  assert.match(await ui.waitFor('document.querySelector(".request")?.innerText', LIMIT_MS), /Letter\.pdf/);
+  await ui.click('.request button', 'Allow once');
+  await answered(3);
+
+  // The page needs the files until its form is sent, in a later run.
   const calls = [
-    ['open_page', { url }],
     ['scan_form'],
-    ['upload_files'],
     ['snapshot', { interactive_only: false }],
     ['fill_field', { id: '{First name}', attribute: 'First Name' }],
     ['fill_field', { id: '{Last name}', attribute: 'Last Name' }],
@@ -96,17 +111,16 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
     ['click', { target: 'Submit application' }],
     ['submit'],
   ];
-  await ui.click('textarea');
-  await ui.send('Input.insertText', {
-    text: calls.map(([name, args]) => `${name} ${JSON.stringify(args ?? {})}`).join('\n'),
-  });
-  await ui.press('Enter');
+  await say(ui, calls.map(([name, args]) => `${name} ${JSON.stringify(args ?? {})}`).join('\n'));
 
   const question = await ui.waitFor<string>('document.querySelector(".request")?.innerText', LIMIT_MS);
   assert.match(question, /Submit form|submit control only after you approve/);
   assert.deepEqual(sent, []);
   // The calls stay open until the answer, and the question is in view below them.
-  assert.match(await ui.evaluate('document.querySelector(".tool-list").innerText'), /Could not click\s*$/);
+  assert.match(
+    await ui.evaluate('document.querySelector(".message:last-child .tool-list").innerText'),
+    /Could not click\s*$/,
+  );
   await ui.waitFor(`document.querySelector('.request').getBoundingClientRect().bottom
     <= document.querySelector('.thread').getBoundingClientRect().bottom`);
   await ui.click('.request button', 'Allow once');
@@ -120,6 +134,23 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
     assert.ok(!seen.toLowerCase().includes(value.toLowerCase()), value);
   }
 });
+
+async function say(ui: DrivenPage, text: string): Promise<void> {
+  await ui.click('textarea');
+  await ui.send('Input.insertText', { text });
+  await ui.press('Enter');
+}
+
+async function attach(ui: DrivenPage, name: string): Promise<void> {
+  await ui.waitFor('document.querySelector(".composer textarea")');
+  await ui.evaluate(`(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['Dear team'], '${name}'));
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+    document.querySelector('.composer textarea').dispatchEvent(event);
+  })()`);
+  await ui.waitFor(`document.querySelector('.composer [aria-label="Remove ${name}"]')`);
+}
 
 /** Of a file, its name. */
 async function fieldsOf(request: AsyncIterable<Buffer> & { headers: NodeJS.Dict<string | string[]> }) {

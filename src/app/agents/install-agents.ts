@@ -15,6 +15,7 @@ import { chatFileEntries } from '../chat/file-entries.ts';
 import { ChatFileSender } from '../chat/file-sender.ts';
 import { installImageCheck } from '../chat/image-check.ts';
 import { installChat } from '../chat/install-chat.ts';
+import { AttachedDocuments } from '../chat-tools/attached-documents.ts';
 import type { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import { appTools } from '../chat-tools/host-tool-set.ts';
 import { withPreviews } from '../chat-tools/open-preview-tool.ts';
@@ -62,6 +63,10 @@ export function installAgents(
   const redact = (text: string) => redactor.redact(text);
   const lateChat: Late<ChatService> = {};
   const generatedRoot = process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated');
+  const documents = new AttachedDocuments({
+    ...{ chat: lateChat, dispatcher, files },
+    folder: join(shell.app.folders.userData, 'attached'),
+  });
   const phoneChat = new PhoneChat({
     ...deps,
     access,
@@ -83,7 +88,11 @@ export function installAgents(
   const phoneFileTool = sendFileTool(fileSender);
   const entryTools = () => withShownPaths(appTools(entries.cap, dispatcher, reads, testPages()), files, redact);
   const tools = () =>
-    new Map([[phoneFileTool.tool.name, phoneFileTool], ...withPreviews(entryTools(), previews), ...phoneChat.tools()]);
+    new Map([
+      [phoneFileTool.tool.name, phoneFileTool],
+      ...withPreviews(entryTools(), previews),
+      ...documents.lentTo(phoneChat.tools()),
+    ]);
   const execution = new AppExecutionService({
     interactions,
     db: databases.chat,
@@ -128,7 +137,13 @@ export function installAgents(
     fileTransfers: fileSender.transfers,
     imageCheck,
     /** Ends every run and deletes its sessions. */
-    clearSessions: () => runAll([() => interactions.close(), () => execution.discardAll(), () => harness.discardAll()]),
+    clearSessions: () =>
+      runAll([
+        () => interactions.close(),
+        () => execution.discardAll(),
+        () => harness.discardAll(),
+        () => documents.clear(),
+      ]),
     close: () =>
       runAll([
         () => scripts.close(),
@@ -136,6 +151,7 @@ export function installAgents(
         () => execution.close(),
         () => interactions.close(),
         () => sandbox.close(),
+        () => documents.clear(),
       ]),
   };
 }

@@ -1,3 +1,4 @@
+export type { LendFile } from './internal/agent-tools/file-match.ts';
 export { PageChangedError } from './internal/agent-tools/privacy/privacy-shutter.ts';
 export { restoreHidden } from './internal/agent-tools/privacy/result-scrubber.ts';
 export type { DrivenTab, TabSource } from './internal/agent-tools/tab-fill-run.ts';

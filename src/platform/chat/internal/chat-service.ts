@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { type AttachedFile, splitAttachments } from '../../../shared/chat/attachments.ts';
 import { keptModel } from '../../../shared/chat/kept-model.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { guarded } from '../../../shared/guarded.ts';
@@ -153,6 +154,11 @@ export class ChatService {
 
   sessionTitle(sessionId: string): string | null {
     return this.#store.titleOfSession(sessionId);
+  }
+
+  /** What the user has attached to the messages, the newest first. */
+  attachments(conversationId: string): AttachedFile[] {
+    return this.#store.userTexts(conversationId).flatMap((text) => splitAttachments(text).files.reverse());
   }
 
   /** Whether the answer of the run would keep another image. */

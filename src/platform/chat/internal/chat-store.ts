@@ -214,6 +214,12 @@ export class ChatStore {
     return this.#all<MessageRow>(sql, [conversationId, limit]).reverse();
   }
 
+  /** What the user has written, the newest first. */
+  userTexts(conversationId: string): string[] {
+    const sql = "SELECT text FROM chat_messages WHERE conversation_id = ? AND role = 'user' ORDER BY seq DESC";
+    return this.#all<{ text: string }>(sql, [conversationId]).map(({ text }) => text);
+  }
+
   lastAssistant(conversationId: string): MessageRow | undefined {
     const sql = `
       SELECT * FROM chat_messages WHERE conversation_id = ? AND role = 'assistant' ORDER BY seq DESC LIMIT 1`;

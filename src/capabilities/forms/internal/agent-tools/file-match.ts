@@ -4,20 +4,33 @@ export interface FileMatch {
   value: string;
 }
 
+/** Gives the path of a file of the user, if there is one that an input with this `accept` takes. */
+export type LendFile = (kind: FileMatch['kind'], accept: string) => Promise<string | undefined>;
+
+interface FileInputNames {
+  label?: string;
+  css?: string;
+}
+
 const RESUME_RE = /resume|résumé|\bcv\b|curriculum/;
 const COVER_LABEL_RE = /cover\s*letter/;
 const COVER_CSS_RE = /cover[-_]?letter/;
 
-/** What of the profile belongs into a file input. One that looks like both kinds gets nothing. */
+/** What of the profile belongs into a file input. */
 export function matchHiddenFileInput(
-  { label = '', css = '' }: { label?: string; css?: string },
+  input: FileInputNames,
   { resumePath, coverLetterPath }: Readonly<Record<string, unknown>>,
 ): FileMatch | null {
+  const kind = wantedFile(input);
+  const value = kind === 'resume' ? resumePath : coverLetterPath;
+  return kind && typeof value === 'string' && value !== '' ? { kind, value } : null;
+}
+
+/** What a file input asks for. One that looks like both kinds gets nothing. */
+export function wantedFile({ label = '', css = '' }: FileInputNames): FileMatch['kind'] | null {
   const [text, selector] = [label.toLowerCase(), css.toLowerCase()];
   const isResume = RESUME_RE.test(text) || RESUME_RE.test(selector);
   const isCover = COVER_LABEL_RE.test(text) || COVER_CSS_RE.test(selector);
   if (isResume === isCover) return null;
-  const value = isResume ? resumePath : coverLetterPath;
-  if (typeof value !== 'string' || value === '') return null;
-  return { kind: isResume ? 'resume' : 'cover_letter', value };
+  return isResume ? 'resume' : 'cover_letter';
 }

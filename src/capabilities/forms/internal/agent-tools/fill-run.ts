@@ -3,6 +3,7 @@ import type { PanelOp } from '../../../../shared/fill-panel.ts';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FieldIndex } from './field-index.ts';
+import type { LendFile } from './file-match.ts';
 import type { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { CandidateProfile } from './profile/candidate-profile.ts';
 
@@ -12,6 +13,8 @@ export interface FillRun {
   /** The fields of the page, as far as they are known. */
   index(): Promise<FieldIndex>;
   candidate: CandidateProfile;
+  /** For what the profile has no file for. */
+  lendFile?: LendFile | undefined;
   /** Hears of the progress. */
   panel(ops: readonly PanelOp[]): void;
   signal: AbortSignal;

@@ -1,5 +1,10 @@
 // @ts-nocheck: runs in pages, which have what the type checker does not know here
 
+/** What the file input takes, empty for anything. */
+export function acceptedFilesNode(css) {
+  return document.querySelector(css)?.accept ?? '';
+}
+
 /** Whether the page says so. It runs in the page with nothing of the program beside it. */
 export function isReadingResumeNode() {
   // biome-ignore lint/performance/useDomNodeTextContent: what is hidden does not count

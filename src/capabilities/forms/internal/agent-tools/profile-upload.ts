@@ -3,40 +3,46 @@ import { errorMessage } from '../../../../shared/error-message.ts';
 import type { UploadTarget } from '../form-adapters/form-adapter.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
-import { type FileMatch, matchHiddenFileInput } from './file-match.ts';
+import { type FileMatch, matchHiddenFileInput, wantedFile } from './file-match.ts';
 import type { FillRun } from './fill-run.ts';
+import { acceptedFilesNode } from './profile-upload.page.js';
 
 interface UploadSummary {
   uploaded: { field: string; kind: FileMatch['kind'] }[];
   skipped: { field: string; reason: string }[];
+  advice?: string;
 }
+
+const ASK_FOR_FILE = 'Ask the user to attach the missing file to a message in this chat, then call this again.';
 
 const log = createPrivateLogger('fill-tools');
 
 /** Gives each file input the file that belongs there. The summary names no path: it holds the user's name. */
 export async function uploadProfileFiles(
-  { bridge, candidate, panel }: FillRun,
+  fill: FillRun,
   index: FieldIndex,
   targets: readonly UploadTarget[],
   signal: AbortSignal,
 ): Promise<UploadSummary> {
+  const { bridge, panel } = fill;
   const summary: UploadSummary = { uploaded: [], skipped: [] };
   for (const { label, css } of targets) {
     signal.throwIfAborted();
     const known = index.targets().find((it) => it.action === 'upload' && it.css === css);
     const id = known?.id ?? `upload:${css ?? label}`;
     const report = (row: object) => panel([{ op: 'fields', fields: [{ id, label, ...row }] }]);
-    const match = css ? matchHiddenFileInput({ label, css }, candidate.enriched()) : null;
-    if (!css || !match) {
-      const reason = css ? 'no matching profile file' : 'no css selector';
-      const skipReason = css ? 'no_profile_data' : 'unsupported_widget';
-      report({ state: 'skipped', skipReason, note: css ? 'No matching profile file' : 'No upload control found' });
-      summary.skipped.push({ field: label, reason });
-      continue;
-    }
-    const { kind, value } = match;
-    report({ state: 'active', note: 'file' });
     try {
+      const match = css ? await fileFor(fill, label, css) : null;
+      if (!css || !match) {
+        const reason = css ? 'no matching profile file' : 'no css selector';
+        const skipReason = css ? 'no_profile_data' : 'unsupported_widget';
+        report({ state: 'skipped', skipReason, note: css ? 'No matching profile file' : 'No upload control found' });
+        summary.skipped.push({ field: label, reason });
+        if (fill.lendFile && css && wantedFile({ label, css })) summary.advice = ASK_FOR_FILE;
+        continue;
+      }
+      const { kind, value } = match;
+      report({ state: 'active', note: 'file' });
       await bridge.uploadByCss(css, [value]);
       report({ state: 'filled', value: basename(value), note: 'file' });
       summary.uploaded.push({ field: label, kind });
@@ -48,4 +54,17 @@ export async function uploadProfileFiles(
     }
   }
   return summary;
+}
+
+/** From the profile, or else from what the user attached to the chat. */
+async function fileFor(
+  { bridge, candidate, lendFile }: FillRun,
+  label: string,
+  css: string,
+): Promise<FileMatch | null> {
+  const match = matchHiddenFileInput({ label, css }, candidate.enriched());
+  const kind = wantedFile({ label, css });
+  if (match || !kind || !lendFile) return match;
+  const value = await lendFile(kind, String((await bridge.evaluate(acceptedFilesNode, css)) ?? ''));
+  return value ? { kind, value } : null;
 }

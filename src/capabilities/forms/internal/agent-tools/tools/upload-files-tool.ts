@@ -12,7 +12,7 @@ export class UploadFilesTool extends PageTool<typeof NoParams> {
   readonly name = 'upload_files';
   readonly label = 'Upload profile files';
   readonly description =
-    "Attach the user's resume and cover letter where the form asks for them. Use this for every resume, CV or cover letter, never fill_field, and do it before you fill other fields: some pages read the resume and then write over what is there. Returns the fields with the kind of their file, and those that were skipped.";
+    "Attach the user's resume and cover letter where the form asks for them, also those that came with a message in this chat. Use this for every resume, CV or cover letter, never fill_field, and do it before you fill other fields: some pages read the resume and then write over what is there. Returns the fields with the kind of their file, and those that were skipped.";
   readonly parameters = NoParams;
 
   protected async act(_params: unknown, fill: FillRun, signal: AbortSignal): Promise<ToolResult> {

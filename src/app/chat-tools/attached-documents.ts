@@ -1,0 +1,111 @@
+import { rmSync } from 'node:fs';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import type { LendFile } from '../../capabilities/forms/index.ts';
+import type { HostTool } from '../../capabilities/harness/index.ts';
+import { CHAT_APP_ID, type ChatService } from '../../platform/chat/index.ts';
+import type { Confirm, DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
+import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
+import type { AttachedFile } from '../../shared/chat/attachments.ts';
+import type { Late } from '../../shared/late.ts';
+import type { VfsEntry } from '../../shared/sdk/index.ts';
+import { parseWorkspaceKey } from '../../shared/workspace-contracts.ts';
+import { approval } from './entry-tool.ts';
+import { chatRunOf } from './phone-chat/chat-run.ts';
+
+const UPLOAD = 'upload_files';
+const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
+  ['.pdf', 'application/pdf'],
+  ['.doc', 'application/msword'],
+  ['.docx', 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'],
+  ['.odt', 'application/vnd.oasis.opendocument.text'],
+  ['.rtf', 'application/rtf'],
+  ['.txt', 'text/plain'],
+]);
+const COVER_LETTER = /cover|letter/i;
+const RESUME = /r[eé]sum[eé]|(?<![a-z])cv(?![a-z])|curriculum/i;
+
+interface DocumentsDeps {
+  /** For the copies, and nothing else. */
+  folder: string;
+  chat: Late<Pick<ChatService, 'attachments'>>;
+  dispatcher: Pick<DesktopDispatcher, 'call'>;
+  files: Pick<VirtualFileSystem, 'pieces'>;
+}
+
+/**
+ * Gives web pages the resume and the cover letter that the user attached to a chat. A page reads a file only when its
+ * form is sent, which the user may do long after the run, so the copies stay until the program ends.
+ */
+export class AttachedDocuments {
+  readonly #deps: DocumentsDeps;
+
+  constructor(deps: DocumentsDeps) {
+    this.#deps = deps;
+    this.clear(); // a kill leaves them behind
+  }
+
+  /** The tools, of which the one that uploads files now has these. */
+  lentTo(tools: Map<string, HostTool>): Map<string, HostTool> {
+    const upload = tools.get(UPLOAD);
+    if (!upload) return tools;
+    const execute: HostTool['tool']['execute'] = (callId, params, onUpdate, context, invocation, options) => {
+      const run = chatRunOf(context);
+      const confirm = approval(callId, context.interactions, {
+        name: UPLOAD,
+        summary: 'Read this attached file to upload it to the page?',
+      });
+      const lendFile = run && this.#lender(parseWorkspaceKey(run.workspaceKey).item, confirm, options.abortSignal);
+      return upload.tool.execute(callId, params, onUpdate, { ...context, lendFile }, invocation, options);
+    };
+    return new Map([...tools, [UPLOAD, { ...upload, tool: { ...upload.tool, execute } }]]);
+  }
+
+  clear(): void {
+    rmSync(this.#deps.folder, { recursive: true, force: true });
+  }
+
+  /** The user is asked as for every other file that the chat reads. */
+  #lender(conversationId: string, confirm: Confirm, signal: AbortSignal | undefined): LendFile {
+    const { chat, dispatcher } = this.#deps;
+    return async (kind, accept) => {
+      const document = findDocument(chat.current?.attachments(conversationId) ?? [], kind, accept);
+      if (!document) return undefined;
+      const request = { bridge: 'cap', appId: CHAT_APP_ID, name: 'fs.stat', args: { path: document.path } } as const;
+      const answer = await dispatcher.call(request, confirm, signal);
+      if (!answer.ok) throw new Error(answer.message ?? answer.code);
+      const { entry } = answer.result as { entry: VfsEntry | null };
+      return entry?.kind === 'file' ? this.#copy(document, entry.revision) : undefined;
+    };
+  }
+
+  /** Each time a new one: a page refuses to send a file that was written since it got it. */
+  async #copy({ name, path }: AttachedFile, revision: string): Promise<string> {
+    const { folder, files } = this.#deps;
+    try {
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      const copy = join(await mkdtemp(join(folder, 'file-')), name);
+      await writeFile(copy, files.pieces(path, revision));
+      return copy;
+    } catch (error) {
+      throw new Error('the attached file could not be copied', { cause: error }); // the model must not read its path
+    }
+  }
+}
+
+/** The newest that fits. A resume need not be called so, but then it is no text file: long pasted text becomes one. */
+function findDocument(attached: readonly AttachedFile[], kind: string, accept: string): AttachedFile | undefined {
+  const fitting = attached.filter(({ name }) => isAccepted(extname(name).toLowerCase(), accept));
+  if (kind === 'cover_letter') return fitting.find(({ name }) => COVER_LETTER.test(name));
+  const others = fitting.filter(({ name }) => !COVER_LETTER.test(name));
+  return others.find(({ name }) => RESUME.test(name)) ?? others.find(({ name }) => !/\.txt$/i.test(name));
+}
+
+/** `accept`: as a file input lists what it takes, which is anything if the list is empty. */
+function isAccepted(ending: string, accept: string): boolean {
+  const type = MEDIA_TYPES.get(ending);
+  if (!type) return false;
+  const accepted = accept.toLowerCase().match(/[^\s,]+/g) ?? [];
+  const fitting = [ending, type, type.replace(/\/.*/, '/*'), '*/*'];
+  return accepted.length === 0 || accepted.some((it) => fitting.includes(it));
+}
