@@ -11,9 +11,9 @@ const TOKEN = RegExp(`(?<![\\p{L}\\p{N}])${PII_TOKENS.source}(?![\\p{L}\\p{N}])`
 /**
  * Puts private values into a text for a file as they are spelled there. The code of a user called Max has `Math.max` in
  * it, which a model sees and writes only with a placeholder for the name: that would come back as `Math.Max`. What the
- * file has in several spellings keeps its placeholder.
+ * file has in several spellings keeps its placeholder. In a text for people, a changed line has the names as they are.
  */
-export function spelledAsIn(file: string, text: string, redact: (text: string) => string): string {
+export function spelledAsIn(file: string, text: string, redact: (text: string) => string, isForPeople = false): string {
   const replace = (result: string, inFile: RegExp, inText = inFile) => {
     const parts = [...new Set(file.match(inFile))];
     const shown: string[] = JSON.parse(redactJsonText(JSON.stringify(parts), redact));
@@ -23,5 +23,6 @@ export function spelledAsIn(file: string, text: string, redact: (text: string) =
       return known?.length === 1 ? known[0]! : part;
     });
   };
-  return replace(replace(replace(text, LINE), EXPRESSION), WORD, TOKEN);
+  const lines = replace(text, LINE);
+  return isForPeople ? lines : replace(replace(lines, EXPRESSION), WORD, TOKEN);
 }

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { testRedactor } from '../../capabilities/profile/testing.ts';
 import { redactJsonText } from '../../platform/tool-base/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
+import { spelledAsIn } from './file-spelling.ts';
 import { pathOnDisk, withShownPaths } from './shown-paths.ts';
 
 const pii = testRedactor();
@@ -53,3 +54,9 @@ for (const [name, [from, to]] of Object.entries(changes)) {
     assert.equal(pii.restore(restored.content), code.replace(from!, to!));
   });
 }
+
+test('a name in a letter is written as people write it, whatever else it is in the file', () => {
+  const redact = (text: string) => pii.redact(text);
+  const text = `avery\n${redact('Dear Avery')}`;
+  assert.equal(pii.restore(spelledAsIn('avery\n', text, redact, true)), 'avery\nDear Avery');
+});
