@@ -56,7 +56,6 @@ test('a chat is read from its newest messages on', () => {
     Array.from({ length: 100 }, (_, index) => 151 + index),
   );
   assert.deepEqual([messages[0]?.role, messages[1]?.role], ['user', 'assistant']);
-  assert.equal(store.lastAssistant('a')?.seq, 250);
 });
 
 test('an answer is open until it is finished', () => {
@@ -77,7 +76,7 @@ test('an answer is open until it is finished', () => {
     store.openMessages().map((it) => it.id),
     [later],
   );
-  const answer = store.lastAssistant('b');
+  const [answer] = store.messages('b', 1);
   assert.ok(answer);
   assert.deepEqual([answer.text, answer.error, answer.thinking, store.calls(answer)], ['', 'Broken.', 'Hm.', calls]);
   assert.equal(store.conversation('b').updated_at, 10);

@@ -220,12 +220,6 @@ export class ChatStore {
     return this.#all<{ text: string }>(sql, [conversationId]).map(({ text }) => text);
   }
 
-  lastAssistant(conversationId: string): MessageRow | undefined {
-    const sql = `
-      SELECT * FROM chat_messages WHERE conversation_id = ? AND role = 'assistant' ORDER BY seq DESC LIMIT 1`;
-    return this.#get(sql, [conversationId]);
-  }
-
   /** Whether the newest answer of the conversation has. An answer can be large, so none is read for this. */
   hasFailed(conversationId: string): boolean {
     const sql = `

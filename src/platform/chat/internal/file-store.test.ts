@@ -234,14 +234,14 @@ test('a file is received once, with the digest of its bytes', () => {
   assert.deepEqual([received(receipt), changes], [first, 2]);
   assert.deepEqual(transfers.forRequest('run-chat', 'call', file.requestKey), first);
   assert.deepEqual(transfers.forConversation('chat', PHONE), [
-    { ...first, messageId: store.lastAssistant('chat')!.id },
+    { ...first, messageId: store.messages('chat', 1)[0]!.id },
   ]);
 });
 
 test('files and their requests go with their answer and with their chat', () => {
   const kept = queue('kept', undefined, 'other');
   const { id } = queue('call');
-  db.prepare('DELETE FROM chat_messages WHERE id = ?').run(store.lastAssistant('chat')!.id);
+  db.prepare('DELETE FROM chat_messages WHERE id = ?').run(store.messages('chat', 1)[0]!.id);
   assert.throws(() => transfers.chunk('chat', id, PHONE, 0), { code: 'not_found' });
   assert.deepEqual([callsLeft(), filesLeft()], [['kept'], ['kept']]);
   store.removeConversation('other');
