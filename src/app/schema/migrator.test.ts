@@ -109,6 +109,23 @@ for (const isOld of [false, true]) {
   });
 }
 
+test('the first start with a keyring encrypts every file, also with the tables that apps have made', () => {
+  const folder = newFolder();
+  {
+    using files = openDatabases(folder, { hasKeyring: false });
+    files.apps.get().exec(`
+      CREATE TABLE app__a__b (value TEXT CHECK (zivra_string_valid(CAST(value AS BLOB), 0, 5) = 1));
+      INSERT INTO app__a__b VALUES ('hello');
+    `);
+  }
+  using files = openDatabases(folder);
+  assert.deepEqual(
+    [files.zivra, files.chat, files.apps].map((file) => file.isEncrypted()),
+    [true, true, true],
+  );
+  assert.equal(value(files.apps, 'SELECT value FROM app__a__b'), 'hello');
+});
+
 /** It may say that it cannot open the files, but not make anything that a later start cannot open. */
 function startWithoutKeyring(folder: string): void {
   try {

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { registerStringCheck } from '../../capabilities/database/schema.ts';
 import { createDbConnection, type DbConnection, resolveDbKeyHex } from '../../platform/db/index.ts';
 import {
   createFileSink,
@@ -42,7 +43,7 @@ export function wirePlatform(shell: Shell, testMode: boolean): PlatformWiring {
   const { userData } = app.folders;
   let keyHex: string | null | undefined; // asked for once, while no file is open yet
   const resolveKeyHex = () => {
-    if (keyHex === undefined) keyHex = resolveDbKeyHex({ testMode, secrets, userData });
+    if (keyHex === undefined) keyHex = resolveDbKeyHex({ testMode, secrets, userData, prepare: registerStringCheck });
     return keyHex;
   };
   const connection = (name: DatabaseName, schema: readonly string[]) =>

@@ -27,8 +27,9 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(userData, { recursive: true }));
 
+const prepare = () => {};
 const resolve = (secrets = createMemoryShell().secrets, testMode = false) =>
-  resolveDbKeyHex({ testMode, secrets, userData });
+  resolveDbKeyHex({ testMode, secrets, userData, prepare });
 
 test('the first start makes the key, every later one reads it', () => {
   const keyHex = resolve();
@@ -132,11 +133,15 @@ const killed: { name: string; steps(data: string, keyHex: string): void; isDecid
     },
     isDecided: false,
   },
-  { name: 'with all copies written', steps: writeEncryptedCopies, isDecided: true },
+  {
+    name: 'with all copies written',
+    steps: (data, keyHex) => writeEncryptedCopies(data, keyHex, prepare),
+    isDecided: true,
+  },
   {
     name: 'with one file replaced',
     steps(data, keyHex) {
-      writeEncryptedCopies(data, keyHex);
+      writeEncryptedCopies(data, keyHex, prepare);
       renameSync(join(data, 'encrypted', 'chat.db'), join(data, 'chat.db'));
     },
     isDecided: true,

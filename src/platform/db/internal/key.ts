@@ -6,7 +6,7 @@ import { holds } from '../../../shared/guarded.ts';
 import { StartError } from '../../../shared/start-error.ts';
 import type { SecretStore } from '../../../shell/types.ts';
 import { createLogger } from '../../logging/index.ts';
-import { takeEncryptedCopies, writeEncryptedCopies } from './encrypted-copies.ts';
+import { type PrepareConnection, takeEncryptedCopies, writeEncryptedCopies } from './encrypted-copies.ts';
 import { contentOf, type FileContent } from './header.ts';
 import { UnreadableKeyError } from './lasting-failure.ts';
 
@@ -15,6 +15,7 @@ export interface KeySource {
   secrets: SecretStore;
   /** The folder of `db.key`; the database files lie in its folder `data`. */
   userData: string;
+  prepare: PrepareConnection;
 }
 
 const log = createLogger('db');
@@ -28,7 +29,7 @@ const unfinished = (path: string) => `${path}.tmp`;
  * headers, and under POSIX, closing one descriptor of a file drops every lock of the process on it. Another program
  * could then delete the WAL that is being written.
  */
-export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): string | null {
+export function resolveDbKeyHex({ testMode, secrets, userData, prepare }: KeySource): string | null {
   if (testMode) {
     log.info('test mode — DB encryption disabled (plaintext)');
     return null;
@@ -48,16 +49,16 @@ export function resolveDbKeyHex({ testMode, secrets, userData }: KeySource): str
     return null;
   }
   const keyHex = () => (existsSync(path) ? readKey(path, secrets) : createKey(path, secrets));
-  return content === 'plain' ? encryptAll(data, keyHex) : keyHex();
+  return content === 'plain' ? encryptAll(data, keyHex, prepare) : keyHex();
 }
 
 /** Where it fails, as on a full disk, the plain files stay in use and the next start tries again. */
-function encryptAll(folder: string, resolveKeyHex: () => string): string | null {
+function encryptAll(folder: string, resolveKeyHex: () => string, prepare: PrepareConnection): string | null {
   let keyHex: string;
   try {
     keyHex = resolveKeyHex();
     log.info('encrypting the database files, which were made without OS secure storage');
-    writeEncryptedCopies(folder, keyHex);
+    writeEncryptedCopies(folder, keyHex, prepare);
   } catch (error) {
     log.warn('the database files stay UNENCRYPTED at rest:', errorMessage(error));
     return null;
