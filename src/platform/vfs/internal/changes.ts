@@ -8,7 +8,7 @@ export interface FileWrite {
   offset: number;
   truncate: boolean;
   expectedRevision: string | null;
-  /** The directory whose directories make room on a full disk. */
+  /** The directory whose unchanged copies make room on a full disk. */
   expendable: string[] | null;
 }
 
@@ -91,12 +91,12 @@ export function remove(
   return { state: 'ok', entry: null };
 }
 
-/** Removes the directory that was left alone the longest, but never the one being written. False when there is none. */
+/** Removes the oldest copy that nobody has changed, but never the one being written. False when there is none. */
 function makeRoom(nodes: NodeTable, written: string[], expendable: string[] | null): boolean {
   const parent = expendable && nodes.find(expendable);
   if (!parent) return false;
   const isWithin = expendable.every((segment, index) => segment === written[index]);
-  const oldest = nodes.oldestDirectory(parent.id, isWithin ? written[expendable.length] : undefined);
+  const oldest = nodes.oldestCopy(parent.id, isWithin ? written[expendable.length] : undefined);
   if (!oldest) return false;
   nodes.remove(oldest.id);
   nodes.touch(parent.id);

@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { FILE_CALL_LIMIT_BYTES } from '../../../shared/size-limits.ts';
 import { type Connection, keptStatement } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { FILE_SIZE, FileBodies } from './file-bodies.ts';
@@ -65,11 +66,17 @@ export class NodeTable {
     );
   }
 
-  /** The directory in another one that has not changed for the longest time. */
-  oldestDirectory(parentId: string, exceptName = ''): Pick<Node, 'id'> | undefined {
+  /**
+   * The oldest directory in another one that holds only what was copied there. A file that was edited is small, since
+   * an edit is saved in one call, and what is added to a large one comes later than in the minute of its copy.
+   */
+  oldestCopy(parentId: string, exceptName = ''): Pick<Node, 'id'> | undefined {
     return keptStatement<[string, string], Pick<Node, 'id'>>(
       this.#db,
-      `SELECT id FROM vfs_nodes WHERE parent_id = ? AND kind = 'directory' AND name <> ?
+      `SELECT id FROM vfs_nodes AS copy
+        WHERE parent_id = ? AND kind = 'directory' AND name <> ? AND updated_at <= created_at + 60000
+          AND (SELECT min(${FILE_SIZE}) FROM vfs_nodes LEFT JOIN vfs_files ON node_id = id WHERE parent_id = copy.id)
+            > ${FILE_CALL_LIMIT_BYTES}
         ORDER BY updated_at, rowid LIMIT 1`,
     ).get(parentId, exceptName);
   }

@@ -243,7 +243,7 @@ test('a full disk refuses, and leaves the key free for another try', () => {
   rows.close();
 });
 
-test('on a full disk, copies that were left alone the longest make room, but not those being written', () => {
+test('on a full disk the oldest copies make room, but none that was changed or is being written', () => {
   const { db: rows } = createTestDisk();
   let now = 0;
   const tick = () => ++now;
@@ -253,19 +253,28 @@ test('on a full disk, copies that were left alone the longest make room, but not
     assert.equal(full.write('app:a', { ...change, expectedRevision: full.stat(path)?.revision ?? null }).state, 'ok');
   };
   const MiB = 2 ** 20;
-  for (const name of ['written', 'old', 'new']) {
+  const copy = (name: string, size: number) => {
     full.mkdir('app:a', { path: `/apps/copies/${name}`, parents: true, requestKey: name });
-    append(`/apps/copies/${name}/file`, MiB - 1);
-  }
+    append(`/apps/copies/${name}/file`, size - 1);
+  };
+  copy('written', MiB);
+  copy('edited', 65_536);
+  copy('with notes', MiB);
+  append('/apps/copies/with notes/notes', 0);
+  copy('extended', MiB - 1);
+  now += 60_000;
+  append('/apps/copies/extended/file', MiB - 1);
+  copy('old', MiB);
+  copy('new', MiB);
   append('/apps/rest', 0);
   rows
     .prepare("UPDATE vfs_files SET body = zeroblob(?) WHERE node_id = (SELECT id FROM vfs_nodes WHERE name = 'rest')")
-    .run(253 * MiB);
+    .run(251 * MiB);
 
   append('/apps/copies/written/file', MiB);
   assert.deepEqual(
     full.list({ path: '/apps/copies' }).entries.map(({ path }) => path),
-    ['/apps/copies/new', '/apps/copies/written'],
+    ['edited', 'extended', 'new', 'with notes', 'written'].map((name) => `/apps/copies/${name}`),
   );
   rows.close();
 });

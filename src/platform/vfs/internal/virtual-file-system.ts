@@ -37,7 +37,7 @@ export class VirtualFileSystem {
   readonly #expendable: string[] | null;
   readonly #now: () => number;
 
-  /** On a full disk, the directories in `expendable` make room, those first that were left alone the longest. */
+  /** On a full disk, the copies in `expendable`, each a directory, make room: the oldest first, none that was changed. */
   constructor(db: () => Connection, expendable: string | null = null, now: () => number = Date.now) {
     this.#db = db;
     this.#expendable = expendable === null ? null : pathParts(expendable);
