@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { Navigate, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
-import { keptModel } from '../../src/shared/chat/kept-model.ts';
 import type { ThinkingLevel } from '../../src/shared/models/thinking-levels.ts';
 import { callPlatform } from '../bridge/calls.ts';
 import { classNames } from '../kit/index.ts';
@@ -33,8 +32,6 @@ function Chats({ slot }: { slot: ChatSlot }) {
   const models = useChatModels();
   const { key, keepFor } = useConversationKey(slot);
   const [picks, setPicks] = useState<Record<ChatSlot, string>>({});
-  const picked = picks[slot];
-  const pick = picked && models ? (keptModel(picked, models) ?? picked) : picked;
   const [effort, setEffort] = useState<ThinkingLevel>('medium');
 
   const isCompact = useCompact(page);
@@ -93,7 +90,7 @@ function Chats({ slot }: { slot: ChatSlot }) {
         isMain={slot === list?.mainId}
         pending={pending}
         models={models}
-        pick={pick}
+        pick={picks[slot]}
         onPick={(ref) => setPicks((last) => ({ ...last, [slot]: ref }))}
         effort={effort}
         onEffort={setEffort}

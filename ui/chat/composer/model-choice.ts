@@ -1,7 +1,10 @@
-import { keptModel } from '../../../src/shared/chat/kept-model.ts';
 import { type AiConnection, aiConnectionLabel } from '../../../src/shared/models/ai-connection.ts';
+import { formatModelRef, parseModelRef } from '../../../src/shared/models/model-ref.ts';
 import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
 import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
+import { connectionProvider } from '../../access/ai-providers.ts';
+
+type Account = ChatModelList['connections'][number];
 
 /** A connected AI account that no longer works, with the way to mend it. */
 export interface ReconnectRow {
@@ -18,8 +21,21 @@ export function pickModel(
   models: ChatModelList | undefined,
 ): string | null | undefined {
   if (!models) return undefined;
-  const kept = [picked, stored].map((ref) => ref && keptModel(ref, models));
-  return kept.find(Boolean) ?? models.default;
+  const offered = models.connections.flatMap((group) => group.models.map(({ ref }) => ref));
+  return [picked, stored].find((ref) => ref && offered.includes(ref)) ?? models.default;
+}
+
+/** The account that a sign-in at the provider has added since the older list. */
+export function addedAccount(providerId: string, before: ChatModelList, now: ChatModelList): Account | undefined {
+  const known = before.connections.map((it) => it.connection);
+  const added = now.connections.filter((it) => !known.includes(it.connection));
+  return added.find((it) => connectionProvider(it.connection) === providerId);
+}
+
+/** The same model on another account, or the first one that this has. */
+export function modelOn({ connection, models }: Account, model: string): string | undefined {
+  const same = formatModelRef({ connection, modelId: parseModelRef(model)?.modelId ?? '' });
+  return (models.find(({ ref }) => ref === same) ?? models[0])?.ref;
 }
 
 /** The accounts whose models can be used, and those that need the user first. */

@@ -17,7 +17,7 @@ import { loadProvidersQuietly, ProviderStore } from '../../access/provider-store
 import { callPlatform } from '../../bridge/calls.ts';
 import { Button, SegmentedControl } from '../../kit/index.ts';
 import { ComposerPopover } from './composer-popover.tsx';
-import { type ReconnectRow, reconnectRows } from './model-choice.ts';
+import { addedAccount, modelOn, type ReconnectRow, reconnectRows } from './model-choice.ts';
 
 interface ModelEffortPickerProps {
   models: ChatModelList;
@@ -57,7 +57,7 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
             provider={signingIn.provider}
             onClose={(isSignedIn) => {
               setSigningIn(null);
-              if (isSignedIn) void replaceAccount(signingIn.connectionId);
+              if (isSignedIn) void replaceAccount(signingIn, props);
               else loadProvidersQuietly();
             }}
           />
@@ -67,9 +67,17 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
   );
 }
 
-/** The sign-in has made a new account. With the old one gone, the chats go on with that. */
-async function replaceAccount(connectionId: string): Promise<void> {
-  await callPlatform('models.disconnect', { connectionId }).catch(() => {}); // it is still listed then
+/** The sign-in has made a new account, which takes the place of the old one. Of the chats, only this one follows. */
+async function replaceAccount(
+  { connectionId, provider }: ReconnectRow,
+  { models, model, onPick }: ModelEffortPickerProps,
+): Promise<void> {
+  try {
+    const added = addedAccount(provider.id, models, await callPlatform('chat.models', {}));
+    const pick = added && model?.startsWith(`${connectionId}/`) && modelOn(added, model);
+    if (pick) onPick(pick);
+    await callPlatform('models.disconnect', { connectionId });
+  } catch {} // the old account is still listed then
   loadProvidersQuietly();
 }
 

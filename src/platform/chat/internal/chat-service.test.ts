@@ -168,15 +168,15 @@ test('a conversation keeps its model while that is offered', async () => {
   await assert.rejects(next(), refusal('unavailable', 'Connect an AI account on your desktop.'));
 });
 
-test('a conversation goes on with its model after a new sign-in has taken the place of its account', async () => {
+test('a conversation whose account is gone takes the default, not its model on another account', async () => {
   const offer = (...refs: string[]) => {
     const connections = refs.map((ref) => ({ connection: ref, label: '', models: [{ ref, name: '' }] }));
     runs.models = async () => ({ default: refs[0]!, connections });
   };
-  offer('ai:xai:1/a', 'ai:xai:1/b');
-  const { conversationId } = await send({ model: 'ai:xai:1/b' });
+  offer('ai:xai:1/a', 'ai:xai:2/a');
+  const { conversationId } = await send({ model: 'ai:xai:2/a' });
   runs.set(runs.last, { state: 'completed' });
-  offer('ai:meta:1/b', 'ai:xai:2/b', 'ai:xai:3/a', 'ai:xai:3/b');
+  offer('ai:xai:3/b', 'ai:xai:1/a');
   await send({ conversationId });
   assert.equal(chat.get(conversationId).model, 'ai:xai:3/b');
 });

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { type AttachedFile, splitAttachments } from '../../../shared/chat/attachments.ts';
-import { keptModel } from '../../../shared/chat/kept-model.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
@@ -239,11 +238,13 @@ export class ChatService {
 
   async #pick(wanted: string | null | undefined, last: string | null | undefined): Promise<string> {
     const offered = await this.#runs.models();
+    const isOffered = (model: string) =>
+      offered.connections.some(({ models }) => models.some(({ ref }) => ref === model));
     if (wanted) {
-      if (offered.connections.some(({ models }) => models.some(({ ref }) => ref === wanted))) return wanted;
+      if (isOffered(wanted)) return wanted;
       throw new EntryError('unavailable', 'That model is not available. Pick another model.');
     }
-    const model = (last && keptModel(last, offered)) ?? offered.default;
+    const model = last && isOffered(last) ? last : offered.default;
     if (!model) throw new EntryError('unavailable', 'Connect an AI account on your desktop.');
     return model;
   }
