@@ -45,5 +45,6 @@ export const modelsContracts = {
   'models.loginCancel': mutate(closed({ sessionId: IdText }), closed({})),
   'models.loginMessages': subscribe(closed({}), describedObject<{ kind: 'none' } | LoginMessage>()),
   'models.saveApiKey': mutate(closed({ provider: IdText, key: text(1, 4_096) }), ProviderList),
-  'models.disconnect': mutate(closed({ connectionId: IdText }), ProviderList),
+  /** The account that replaces it takes over what the user has set for it. */
+  'models.disconnect': mutate(closed({ connectionId: IdText, replacedBy: Type.Optional(IdText) }), ProviderList),
 };

@@ -76,7 +76,7 @@ async function replaceAccount(
     const added = addedAccount(provider.id, models, await callPlatform('chat.models', {}));
     const pick = added && model?.startsWith(`${connectionId}/`) && modelOn(added, model);
     if (pick) onPick(pick);
-    await callPlatform('models.disconnect', { connectionId });
+    await callPlatform('models.disconnect', { connectionId, ...(added && { replacedBy: added.connection }) });
   } catch {} // the old account is still listed then
   loadProvidersQuietly();
 }

@@ -58,9 +58,9 @@ export function modelsPlatformEntries({ access, logins, hub, dataDir, revealData
       },
     }),
     entry('models.disconnect', {
-      run: ({ connectionId }) =>
+      run: ({ connectionId, replacedBy }) =>
         told(async () => {
-          await access.disconnect(connectionId);
+          await access.disconnect(connectionId, replacedBy);
           return providers();
         }),
     }),

@@ -124,13 +124,13 @@ export class ModelAccess {
     });
   }
 
-  async disconnect(connectionId: string): Promise<void> {
+  async disconnect(connectionId: string, replacedBy?: string): Promise<void> {
     const { store, models, access } = this.#deps;
-    if (!this.#find(connectionId)) throw new Error('Unknown AI connection');
+    if (!this.#find(connectionId) || (replacedBy && !this.#find(replacedBy))) throw new Error('Unknown AI connection');
     const deleted = store.delete(connectionId);
     models.forget(connectionId); // else the deletion would wait for a refresh under way
     await deleted;
-    access.deleteConnection(connectionId);
+    access.deleteConnection(connectionId, replacedBy);
     this.#signIns.forget(connectionId);
     this.#deleteLateWrite(connectionId);
     this.#changes.emit();
@@ -237,7 +237,7 @@ export class ModelAccess {
     this.#changes.emit();
   }
 
-  /** No id is used twice, so that a model chosen for a schedule never runs on a newer account. */
+  /** No id is used twice, so that a model chosen in an old conversation never runs on a newer account. */
   #reserve(provider: string): string {
     const { settings } = this.#deps;
     const key = `models.last_ai_index.${provider}`;

@@ -401,7 +401,10 @@ test('keys and disconnects change the list, and no number is used twice', async 
   for (const [refused, userMessage] of refusals) await assert.rejects(refused, { code: 'invalid_args', userMessage });
 
   await Promise.all([save('anthropic', ' one '), save('anthropic', 'two')]);
-  const { providers } = await call('models.disconnect', { connectionId: 'ai:anthropic:2' });
+  access.setDefault('ai:anthropic:2');
+  const replaced = { connectionId: 'ai:anthropic:2', replacedBy: 'ai:anthropic:1' };
+  const { providers } = await call('models.disconnect', replaced);
+  assert.equal(access.connections('ai')[0]!.isDefault, true);
   assert.equal(providers.find(({ id }) => id === 'anthropic')?.connections, 1);
   await save('anthropic', 'three');
   assert.deepEqual(ids(), ['ai:anthropic:1', 'ai:anthropic:3']);

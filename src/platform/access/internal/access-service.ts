@@ -186,8 +186,9 @@ export class AccessService {
     this.#changed();
   }
 
-  deleteConnection(id: string): void {
-    const deleted = this.#connections.delete(id);
+  /** What the user has set for it goes, too, or passes to the connection that replaces it. */
+  deleteConnection(id: string, replacedBy?: string): void {
+    const deleted = this.#connections.delete(id, replacedBy);
     if (!deleted) return;
     log.info(`connection deleted (connector=${deleted.connectorId})`);
     this.#changed();

@@ -253,6 +253,20 @@ test('a default can be chosen only among several', () => {
   );
 });
 
+test('what the user has set for a connection passes to the one that replaces it', () => {
+  for (const id of ['mail:1', 'mail:2', 'mail:3']) access.addConnection(connection(id));
+  access.setDefault('mail:1');
+  access.setConnectionLevel('chat', 'mail:1', 'off');
+  access.deleteConnection('mail:1', 'mail:3');
+  const now = access
+    .connections('mail')
+    .map(({ id, isDefault }) => [id, isDefault, access.check('chat', id, 'mail.read')]);
+  assert.deepEqual(now, [
+    ['mail:2', false, 'allow'],
+    ['mail:3', true, 'off'],
+  ]);
+});
+
 test('a reset forgets the decisions and asks the other modules to come back', () => {
   let resets = 0;
   access.onReset(() => {

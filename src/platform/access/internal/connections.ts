@@ -8,6 +8,7 @@ import {
   deleteConnection,
   insertConnection,
   listConnections,
+  passOnSettings,
   readConnection,
   resetAccess,
   setDefaultConnection,
@@ -81,11 +82,15 @@ export class Connections {
   }
 
   /** Deletes the row, shown or not, and returns what it was. */
-  delete(id: string): AccessConnection | undefined {
+  delete(id: string, replacedBy?: string): AccessConnection | undefined {
     this.#refuseManaged(id);
-    const stored = readConnection(this.#db(), id);
-    if (stored) deleteConnection(this.#db(), id);
-    return stored;
+    const db = this.#db();
+    return transaction(db, () => {
+      const stored = readConnection(db, id);
+      if (stored && replacedBy) passOnSettings(db, id, replacedBy);
+      if (stored) deleteConnection(db, id);
+      return stored;
+    });
   }
 
   /** Deletes a connection that no sign-in keeps. */

@@ -84,6 +84,13 @@ export function deleteConnection(db: Connection, id: string): void {
   db.prepare('DELETE FROM connections WHERE id = ?').run(id);
 }
 
+/** Makes the second connection the default if the first one is, and gives it every app's levels. */
+export function passOnSettings(db: Connection, from: string, to: string): void {
+  const isDefault = 'SELECT is_default FROM connections WHERE id = ?';
+  db.prepare(`UPDATE connections SET is_default = 1 WHERE id = ? AND (${isDefault})`).run(to, from);
+  db.prepare('UPDATE OR IGNORE access SET connection_id = ? WHERE connection_id = ?').run(to, from);
+}
+
 export function setDefaultConnection(db: Connection, connectorId: string, id: string): void {
   db.prepare('UPDATE connections SET is_default = (id = ?) WHERE connector_id = ?').run(id, connectorId);
 }
