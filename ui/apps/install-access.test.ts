@@ -79,10 +79,11 @@ test('the data of apps is asked for only where the package names that of another
   assert.equal(describeAppDataUse(accessOf({}), use), line);
 });
 
-test('a switch shows what an installed version may use', () => {
+test('a switch shows what an installed version may use, also where the new one asks for other actions', () => {
   const access = accessOf({ web: 'off', ai: 'allow' });
+  const update = { ...NOTES, actions: ['web.save', 'ai.read', 'database.read'] };
   assert.deepEqual(
-    ['web', 'ai', 'database'].map((id) => isInUse(access, NOTES, id)),
+    ['web', 'ai', 'database'].map((id) => isInUse(access, update, id)),
     [false, true, true],
   );
 });

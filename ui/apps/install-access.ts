@@ -18,9 +18,9 @@ export function requestedConnectors({ connectors }: AccessState, { actions, uses
 }
 
 /** How the switch of a connector stands at first: on, unless an installed version of the app has everything off. */
-export function isInUse({ apps }: AccessState, { id, actions }: Requested, connectorId: string): boolean {
+export function isInUse({ apps }: AccessState, { id }: Pick<Requested, 'id'>, connectorId: string): boolean {
   const rows = apps.find((app) => app.id === id)?.connectors.find((it) => it.connectorId === connectorId)?.rows ?? [];
-  const levels = rows.flatMap((row) => row.actions.filter(({ actionId }) => actions.includes(actionId)));
+  const levels = rows.flatMap((row) => row.actions);
   return levels.length === 0 || levels.some(({ level }) => level !== 'off');
 }
 

@@ -92,13 +92,15 @@ export function limitNewActions(
   known: readonly string[],
 ): void {
   const stored = readLevels(db);
+  // What only the old version asked for also tells what the user wants.
+  const both = { ...app, ...(app.actions && { actions: [...app.actions, ...known] }) };
   const rows = app.connectors.flatMap((connectorId) => {
     const connector = registry.connector(connectorId)!;
     const levels = connections
       .list(connectorId)
       .filter(({ owner }) => owner !== app.id)
       .flatMap((it) =>
-        levelsOn(app, connector, it, connections.isOwned(it.id), stored).map((action) => ({
+        levelsOn(both, connector, it, connections.isOwned(it.id), stored).map((action) => ({
           appId: app.id,
           connectionId: it.id,
           ...action,

@@ -183,7 +183,7 @@ test('an update runs in place of the old revision, with its schedules paused', a
 
 test('an update gets nothing by itself that the old revision did not ask for', async () => {
   const { catalog, access } = start();
-  for (const id of ['web', 'profile', 'disk']) {
+  for (const id of ['web', 'profile', 'disk', 'mail']) {
     const actions = ['read', 'find', 'save'].map((verb) => ({
       ...{ id: `${id}.${verb}`, label: verb, kind: 'read' as const, tools: [] },
       ...(verb === 'find' && { levels: ['off', 'allow'] as const }),
@@ -192,15 +192,16 @@ test('an update gets nothing by itself that the old revision did not ask for', a
     access.register({ connectors: [connector] });
     access.addConnection({ id: `${id}:me`, connectorId: id, name: id, owner: 'user', ref: 'me', isDefault: true });
   }
-  await catalog.installSnapshot(testPackage({ actions: ['web.save', 'profile.save'] }));
-  access.setLevel('notes', 'profile:me', 'profile.save', 'off');
-  const actions = ['web.save', 'web.read', 'profile.save', 'profile.read', 'profile.find', 'disk.read', 'disk.find'];
+  await catalog.installSnapshot(testPackage({ actions: ['web.save', 'profile.save', 'mail.save'] }));
+  for (const id of ['profile', 'mail']) access.setLevel('notes', `${id}:me`, `${id}.save`, 'off');
+  const ofProfile = ['profile.save', 'profile.read', 'profile.find'];
+  const actions = ['web.save', 'web.read', ...ofProfile, 'disk.read', 'disk.find', 'mail.find'];
   await catalog.installSnapshot(testPackage({ actions }));
   assert.deepEqual(
     actions.map((id) => `${id} ${access.check('notes', `${id.split('.')[0]}:me`, id)}`),
     [
       ...['web.save allow', 'web.read ask', 'profile.save off', 'profile.read off', 'profile.find off'],
-      ...['disk.read ask', 'disk.find allow'],
+      ...['disk.read ask', 'disk.find allow', 'mail.find off'],
     ],
   );
 });
