@@ -60,17 +60,22 @@ export class ChromiumDebugger implements PageDebugger {
     this.#isAttaching = true;
     try {
       const { targetId } = await this.#target;
-      const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
-      this.#root = sessionId;
-      this.#listen(sessionId, targetId);
+      const ended = new Set<string>(); // maybe before the answer is read
       this.#unwatch = this.#protocol.listen(undefined, ({ method, params }) => {
         if (method === 'Target.targetInfoChanged') this.#addFrame(params.targetInfo).catch(() => {}); // it is gone
         if (method === 'Target.attachedToTarget') this.#takeFrame(params);
-        if (method === 'Target.detachedFromTarget') {
-          if (params.sessionId !== sessionId) this.#forget(params.sessionId);
-          else this.end('target closed'); // the page was closed while this one came
-        }
+        if (method !== 'Target.detachedFromTarget') return;
+        if (!this.#root) ended.add(params.sessionId);
+        else if (params.sessionId === this.#root) this.end('target closed');
+        else this.#forget(params.sessionId);
       });
+      const { sessionId } = await this.#protocol.send('Target.attachToTarget', { targetId, flatten: true });
+      this.#root = sessionId;
+      this.#listen(sessionId, targetId);
+      if (ended.has(sessionId)) this.end('target closed');
+    } catch (error) {
+      this.#unwatch();
+      throw error;
     } finally {
       this.#isAttaching = false;
     }
