@@ -6,7 +6,8 @@ import { browserNavOps } from './browser-nav-ops.ts';
 import { BrowserToolbar } from './browser-toolbar.tsx';
 import { PaneButton } from './pane-button.tsx';
 import { closeNewTab } from './pane-stores.ts';
-import { showAddress, showPage } from './show-page.ts';
+import { showPage } from './show-page.ts';
+import { workspaceStore } from './workspace-store.ts';
 
 const RECENT_PAGES = 4;
 
@@ -47,7 +48,7 @@ export function NewTabView({
         onAddressChange={setAddress}
         onSubmit={() => {
           const url = browserNavOps.resolveNavUrl(address);
-          if (url !== '') closeAfter(showAddress(workspaceKey, url, context));
+          if (url !== '') closeAfter(workspaceStore.openPage(workspaceKey, url, context));
         }}
         canNavigate={false}
         autoFocus

@@ -9,12 +9,3 @@ export async function showPage(
   if (live || !url) await workspaceStore.selectResource(workspaceKey, id);
   else await workspaceStore.openPage(workspaceKey, url, contextResourceId);
 }
-
-/** Brings the page of this address to the front. Settles once it has loaded, though it is shown at once. */
-export async function showAddress(key: string, url: string, contextResourceId: string | null = null): Promise<void> {
-  const { snapshot } = workspaceStore.getSnapshot();
-  const id = await workspaceStore.openPage(key, url, contextResourceId);
-  // One that was open already stays in the background. A new one has selected itself, and the user may have gone on since.
-  const wasOpen = snapshot?.workspaceKey === key && snapshot.resources.some((it) => it.id === id && it.live);
-  if (wasOpen) await workspaceStore.selectResource(key, id);
-}

@@ -50,10 +50,10 @@ test('a change that a workspace could not take is told again', async () => {
 
 test('a workspace hears no more of an address than a user could read', () => {
   const url = `https://example.com/${'x'.repeat(2_000_000)}`;
-  const tab = { url, title: url, view: { page: { isLoading: false } } };
+  const tab = { url, firstUrl: url, title: url, view: { page: { isLoading: false } } };
   const info = workspaceTabs({ getTab: () => tab } as unknown as TabManager).info('tab_1');
   const shown = url.slice(0, 32_768);
-  assert.deepEqual(info, { url: shown, title: shown, loading: false });
+  assert.deepEqual(info, { url: shown, firstUrl: shown, title: shown, loading: false });
 });
 
 test('until there are workspaces, the browser keeps its pages', () => {

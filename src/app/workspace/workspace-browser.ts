@@ -31,7 +31,13 @@ export function workspaceTabs(tabs: TabManager): TabPort {
       const tab = tabs.getTab(tabId);
       if (!tab) return null;
       const shown = (text: string) => text.slice(0, SHOWN_LENGTH);
-      return { url: shown(tab.url), title: shown(tab.title), loading: tab.view.page.isLoading };
+      const { firstUrl } = tab;
+      return {
+        url: shown(tab.url),
+        firstUrl: firstUrl && shown(firstUrl),
+        title: shown(tab.title),
+        loading: tab.view.page.isLoading,
+      };
     },
   };
 }

@@ -3,6 +3,7 @@ import type { OpenedTab, TabPort } from './internal/tab-port.ts';
 /** Tabs that load nothing, for tests of workspaces. */
 export class MemoryTabs implements TabPort {
   readonly #urls = new Map<string, string>();
+  readonly #firstUrls = new Map<string, string>();
   readonly #onClosed: (tabId: string) => void;
   #created = 0;
 
@@ -13,6 +14,7 @@ export class MemoryTabs implements TabPort {
   async create(url: string): Promise<OpenedTab> {
     const tabId = `tab_${++this.#created}`;
     this.#urls.set(tabId, url);
+    this.#firstUrls.set(tabId, url);
     return { tabId, loaded: Promise.resolve() };
   }
 
@@ -34,6 +36,6 @@ export class MemoryTabs implements TabPort {
 
   info(tabId: string): ReturnType<TabPort['info']> {
     const url = this.#urls.get(tabId);
-    return url === undefined ? null : { url, title: '', loading: false };
+    return url === undefined ? null : { url, firstUrl: this.#firstUrls.get(tabId)!, title: '', loading: false };
   }
 }

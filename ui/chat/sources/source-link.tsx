@@ -3,7 +3,7 @@ import { type MouseEvent, useRef, useState } from 'react';
 import { sourceUrl } from '../../../src/shared/chat/search.ts';
 import { showWorkspace } from '../../shell/layout-store.ts';
 import { clearWorkspaceApp, clearWorkspaceFile, showInPane } from '../../workspace/pane-stores.ts';
-import { showAddress } from '../../workspace/show-page.ts';
+import { workspaceStore } from '../../workspace/workspace-store.ts';
 import { PrivateText } from '../private-text.tsx';
 
 const RIGHT_BUTTON = 2;
@@ -76,7 +76,7 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
     uncoverPage(key);
     onOpen?.();
     try {
-      await showAddress(key, address);
+      await workspaceStore.openPage(key, address, null); // ends only once the page has loaded
     } catch {
       setFailed(true);
     } finally {

@@ -19,11 +19,11 @@ export interface PhoneChatPages {
 
 /** The pages of one chat's workspace, as one run drives them. */
 export class PhoneChatBrowser implements TabSource {
-  tabOfCall: string | undefined;
   readonly #key: string;
   readonly #pages: PhoneChatPages;
   /** By the id of the tab, or of the view of a preview. */
   readonly #bridges = new Map<string, Promise<DebuggerBridge>>();
+  #pageOfCall: string | undefined;
   #isClosed = false;
 
   constructor(key: string, pages: PhoneChatPages) {
@@ -40,7 +40,12 @@ export class PhoneChatBrowser implements TabSource {
   }
 
   noteCall(): void {
-    this.tabOfCall = this.#currentPage()?.tabId;
+    this.#pageOfCall = this.#currentAddress();
+  }
+
+  /** True also when there was none. */
+  isPageOfCall(): boolean {
+    return this.#pageOfCall === undefined || this.#pageOfCall === this.#currentAddress();
   }
 
   async close(): Promise<void> {
@@ -48,6 +53,12 @@ export class PhoneChatBrowser implements TabSource {
     const bridges = [...this.#bridges.values()];
     this.#bridges.clear();
     await Promise.allSettled(bridges.map(async (bridge) => (await bridge).close()));
+  }
+
+  /** With its tab: a page that was left by a link is another one, too. */
+  #currentAddress(): string | undefined {
+    const open = this.#currentPage();
+    return open && `${open.tabId} ${open.page.url}`;
   }
 
   #currentPage(): { tabId: string; page: Page } | undefined {

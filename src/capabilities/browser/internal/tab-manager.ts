@@ -29,6 +29,8 @@ export interface TabInfo {
   readonly id: string;
   readonly view: View;
   readonly url: string;
+  /** Where its first navigation has led, which may be another address than the one that was asked for. */
+  readonly firstUrl: string | null;
   readonly title: string;
   /** A workspace key, or what else the tab was opened for. */
   readonly owner: string;
@@ -112,7 +114,7 @@ export class TabManager {
     const { owner = 'browse', resourceId = null, visible = true, opensPages = true, window } = options;
     const id = `tab_${this.#nextId++}`;
     const view = window ? window.take() : this.#shell.createView(TAB_WEB_PREFERENCES);
-    const tab: Tab = { id, view, url: url || 'about:blank', title: 'New Tab', owner, resourceId };
+    const tab: Tab = { id, view, url: url || 'about:blank', firstUrl: null, title: 'New Tab', owner, resourceId };
     this.#tabs.set(id, tab);
     view.setVisible(false);
     view.setCornerRadius(PANE_PAGE_RADIUS);
@@ -302,6 +304,7 @@ export class TabManager {
     const moveTo = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
       if (!isMainFrame) return;
       tab.url = url;
+      tab.firstUrl ??= url;
       log.debug(`tab navigated (${id}, host=${loggedHost(url)})`);
     };
     page.on('rendererGone', () => this.#crashed.add(id));

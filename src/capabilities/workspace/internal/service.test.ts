@@ -150,7 +150,9 @@ test('an address that the user opens again is opened anew if its page has gone e
   const { service, tabs } = start();
   const open = () => service.openPage({ key, url, isForUser: true });
   const first = await open();
+  service.select({ key, resourceId: null });
   assert.equal((await open()).id, first.id);
+  assert.equal(service.snapshot(key).panel.selectedResourceId, first.id);
   tabs.go(first.live!.tabId, `${url}#part`);
   assert.equal((await open()).id, first.id);
   tabs.go(first.live!.tabId, `${url}article`);

@@ -50,10 +50,7 @@ type Change = WorkspaceEvent['change'];
 export class WorkspaceService {
   readonly #deps: WorkspaceServiceDeps;
   /** By resource id, as the maps below. */
-  readonly #liveTabs = new Map<
-    string,
-    { key: string; tabId: string /** Where its first load ended. */; url?: string }
-  >();
+  readonly #liveTabs = new Map<string, { key: string; tabId: string }>();
   readonly #previews = new Map<string, { key: string; preview: Preview; close: () => void }>();
   readonly #opening = new Map<string, Promise<WorkspaceResource>>();
   /** What the transaction in progress will publish. */
@@ -150,6 +147,7 @@ export class WorkspaceService {
     if (known && known.kind !== 'browser') throw new Error('not-found');
     if (known) {
       const opening = this.#opening.get(known.id);
+      if (isForUser && this.#liveTabs.has(known.id)) this.select({ key, resourceId: known.id });
       if (opening) return opening;
       const current = this.#withLive(known);
       if (current.live) {
@@ -290,8 +288,6 @@ export class WorkspaceService {
       else this.#show(opened);
     });
     await endsWithin(PAGE_LOAD_LIMIT_MS, loaded);
-    const tab = this.#liveTabs.get(id);
-    if (tab) tab.url = tabs.info(tabId)?.url;
     return this.#withLive(this.#expectResource(key, id));
   }
 
@@ -301,7 +297,8 @@ export class WorkspaceService {
     if (!isForUser) return store.findResourceByUrl(key, url);
     const isThere = ({ id }: WorkspaceResource) => {
       const tab = this.#liveTabs.get(id);
-      return !tab?.url || withoutFragment(tabs.info(tab.tabId)?.url) === withoutFragment(tab.url);
+      const info = tab && tabs.info(tab.tabId);
+      return !info?.firstUrl || withoutFragment(info.url) === withoutFragment(info.firstUrl);
     };
     return store.listResources(key).find((it) => it.kind === 'browser' && it.url === url && isThere(it)) ?? null;
   }
@@ -430,6 +427,6 @@ function boundedDetail(detail: string): string {
   return kept.toString().replace(/\uFFFD+$/, '') + RECORD_DETAIL_CUT; // the cut may have split a character
 }
 
-function withoutFragment(url = ''): string {
+function withoutFragment(url: string): string {
   return url.replace(/#.*/s, '');
 }

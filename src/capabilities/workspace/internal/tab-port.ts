@@ -16,7 +16,15 @@ export interface TabPort {
   /** Reports the closing through the service's `onTabClosed` before it returns. */
   close(tabId: string): void;
   /** Null for a tab that no longer exists. */
-  info(tabId: string): { url: string; title: string; loading: boolean } | null;
+  info(tabId: string): TabState | null;
+}
+
+export interface TabState {
+  url: string;
+  /** Where its first navigation has led. */
+  firstUrl: string | null;
+  title: string;
+  loading: boolean;
 }
 
 export interface OpenedTab {

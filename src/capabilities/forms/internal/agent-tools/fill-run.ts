@@ -19,7 +19,7 @@ export interface FillRun {
   panel(ops: readonly PanelOp[]): void;
   signal: AbortSignal;
   /** Fails if the user has gone to another tab since the call came: they may have allowed it for the first one. */
-  requireTabOfCall?(): Promise<void>;
+  requirePageOfCall?(): Promise<void>;
   /** The run as one tool call sees it: it stays on the tab that it touches first. */
   pin?(): PrivateFillRun;
 }

@@ -18,8 +18,8 @@ export interface DrivenTab {
 export interface TabSource {
   /** The tab that the run drives now. Rejects when there is none, with a reason for the model. */
   current(): Promise<DrivenTab>;
-  /** The id of the tab that was current when the last call came, before the user was asked about it. */
-  readonly tabOfCall?: string | undefined;
+  /** Whether the current page is still that of the last call's arrival, before the user was asked about it. */
+  isPageOfCall?(): boolean;
 }
 
 interface TabFillRunOptions {
@@ -95,12 +95,12 @@ export function createTabFillRun({
       pinned ??= current();
       return pinned;
     };
-    const requireTabOfCall = async () => {
-      const { tabId } = await tab();
-      if ((source.tabOfCall ?? tabId) !== tabId) throw new Error('another page is shown now');
+    const requirePageOfCall = async () => {
+      await tab();
+      if (source.isPageOfCall?.() === false) throw new Error('another page is shown now');
     };
     return {
-      fill: { ...run, bridge: bridgeOf(tab), index: () => indexOf(tab), requireTabOfCall },
+      fill: { ...run, bridge: bridgeOf(tab), index: () => indexOf(tab), requirePageOfCall },
       privacy: privacyOf(tab),
     };
   };

@@ -60,7 +60,7 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     const refuse = (error: string) => toolText({ ok: false, error });
     try {
       // The user's yes was for the page that they saw, and that was scanned.
-      await fill.requireTabOfCall?.();
+      await fill.requirePageOfCall?.();
       await (await fill.index()).requireDocument();
     } catch (error) {
       return refuse(errorMessage(error));
