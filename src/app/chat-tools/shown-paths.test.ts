@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { testRedactor } from '../../capabilities/profile/testing.ts';
 import { redactJsonText } from '../../platform/tool-base/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
-import { spelledAsIn } from './file-spelling.ts';
 import { pathOnDisk, withShownPaths } from './shown-paths.ts';
 
 const pii = testRedactor();
@@ -40,7 +39,7 @@ for (const [index, content] of [' '.repeat(START / 2), ' '.repeat(START / 2), co
 const changes = {
   'in lines that stay': ['"Avery"', '"Avery"'],
   'in an expression of a changed line': ['(0, ', '(2, '],
-  'in a new place': ['1;\n', '1;\nsay(-SACRAMENTO);\n'],
+  'and a new name': ['1;\n', '1;\nsay("Dear Avery");\n'],
 };
 for (const [name, [from, to]] of Object.entries(changes)) {
   test(`a model that changes a file keeps the spelling of private values ${name}`, () => {
@@ -54,9 +53,3 @@ for (const [name, [from, to]] of Object.entries(changes)) {
     assert.equal(pii.restore(restored.content), code.replace(from!, to!));
   });
 }
-
-test('a name in a letter is written as people write it, whatever else it is in the file', () => {
-  const redact = (text: string) => pii.redact(text);
-  const text = `avery\n${redact('Dear Avery')}`;
-  assert.equal(pii.restore(spelledAsIn('avery\n', text, redact, true)), 'avery\nDear Avery');
-});

@@ -22,8 +22,7 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
       };
       const restoreArguments = (args: WriteArgs) => {
         if (!args.content.includes(PII_PREFIX)) return args;
-        const isForPeople = /\.(md|txt)$/i.test(args.path);
-        return { ...args, content: spelledAsIn(textBefore(args, files, redact), args.content, redact, isForPeople) };
+        return { ...args, content: spelledAsIn(textBefore(args, files, redact), args.content, redact) };
       };
       return [name, { tool: { ...tool, execute, ...(name === 'fs_write' && { restoreArguments }) }, ...host }];
     }),
