@@ -150,6 +150,6 @@ function whileAllowed(work: Promise<void>, check: () => void): Promise<void> {
   });
 }
 
-function reconnect(): EntryError {
+export function reconnect(): EntryError {
   return new EntryError('unavailable', 'Reconnect this account');
 }

@@ -114,6 +114,7 @@ test('a token that the provider refuses is refreshed once, or the account needs 
   const { id } = accounts.connect('example', 'bob', 'bob', revoked);
   const ofBob = { resource: { action: 'mail.read', connectionId: `mail:${id}` } };
   await assert.rejects(send({}, ofBob), { userMessage: 'Reconnect this account' });
+  await assert.rejects(send({}, ofBob), { userMessage: 'Reconnect this account' }, 'also from then on');
   assert.equal(accounts.list().accounts.find((it) => it.id === id)?.state, 'reconnect');
   assert.equal(tokens.length, 3);
 });

@@ -1,5 +1,6 @@
 import type { AccessService, ConnectorAction } from '../../access/index.ts';
 import { EntryError, type Invocation } from '../../registry/index.ts';
+import { reconnect } from './access-tokens.ts';
 import { requireScopes } from './account.ts';
 import type { ProviderRegistration, ProviderRequest, ProviderResponse } from './provider.ts';
 import { connectionId } from './resources.ts';
@@ -56,7 +57,8 @@ export class AccountRequests {
     const usableAccount = () => {
       if (!isLive()) throw new EntryError('unauthorized');
       const account = vault.list().find((it) => it.id === accountId && it.providerId === providerId);
-      if (!account?.connectorIds.includes(connectorId) || account.needsReconnect) throw changed();
+      if (!account?.connectorIds.includes(connectorId)) throw changed();
+      if (account.needsReconnect) throw reconnect();
       requireScopes(account.credentials, scopes);
       return account;
     };
