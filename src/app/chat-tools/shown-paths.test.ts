@@ -39,6 +39,7 @@ for (const [index, content] of [' '.repeat(START / 2), ' '.repeat(START / 2), co
 const changes = {
   'in lines that stay': ['"Avery"', '"Avery"'],
   'in an expression of a changed line': ['(0, ', '(2, '],
+  'in a new place': ['1;\n', '1;\nsay(-SACRAMENTO);\n'],
   'and a new name': ['1;\n', '1;\nsay("Dear Avery");\n'],
 };
 for (const [name, [from, to]] of Object.entries(changes)) {

@@ -112,6 +112,7 @@ function Choices({ models, model, effort, onPick, onEffort, onSignIn, onClose }:
                 name={name}
                 checked={ref === model}
                 onChange={() => onPick(ref)}
+                onClick={() => ref === model && onPick(ref)} // in place of a pick whose account is gone
               />
               {ref === model && <Check />}
             </label>

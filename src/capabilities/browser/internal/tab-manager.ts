@@ -29,7 +29,7 @@ export interface TabInfo {
   readonly id: string;
   readonly view: View;
   readonly url: string;
-  /** Where its first navigation has led, which may be another address than the one that was asked for. */
+  /** Where it was when it had first loaded: sites lead on from the address that was asked for, or write it anew. */
   readonly firstUrl: string | null;
   readonly title: string;
   /** A workspace key, or what else the tab was opened for. */
@@ -304,7 +304,6 @@ export class TabManager {
     const moveTo = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
       if (!isMainFrame) return;
       tab.url = url;
-      tab.firstUrl ??= url;
       log.debug(`tab navigated (${id}, host=${loggedHost(url)})`);
     };
     page.on('rendererGone', () => this.#crashed.add(id));
@@ -316,6 +315,7 @@ export class TabManager {
       tab.title = title;
     });
     page.on('loadingStopped', () => {
+      tab.firstUrl ??= tab.url;
       tab.title = page.title || tab.url;
     });
     page.on('documentReady', () => {

@@ -21,7 +21,7 @@ export interface TabPort {
 
 export interface TabState {
   url: string;
-  /** Where its first navigation has led. */
+  /** Where it was when it had first loaded. */
   firstUrl: string | null;
   title: string;
   loading: boolean;
