@@ -73,8 +73,11 @@ export class AccessService {
     if (selector === undefined) return candidates.find((it) => it.isDefault) ?? candidates[0] ?? null;
     if (typeof selector !== 'string') return null;
     const name = selector.toLowerCase();
+    const [ofAccount, another] = candidates.filter((it) => it.account?.toLowerCase() === name);
     return (
-      candidates.find((it) => it.id === selector) ?? candidates.find((it) => it.name.toLowerCase() === name) ?? null
+      candidates.find((it) => it.id === selector) ??
+      candidates.find((it) => it.name.toLowerCase() === name) ??
+      (another ? null : (ofAccount ?? null))
     );
   }
 

@@ -175,13 +175,17 @@ test('data of an app: the owner may everything, others what they declared, the a
   assert.equal(level('chat', 'data.read'), 'off', 'the decision came back with it');
 });
 
-test('a call finds its connection by id, then name, else the default', () => {
+test('a call finds its connection by id, then name, then an account that no other has, else the default', () => {
   access.addConnection(connection('notes:other', 'user', { name: 'notes:main' }));
+  access.addConnection(connection('notes:work', 'user', { account: 'sam@work.com' }));
+  for (const id of ['notes:1', 'notes:2']) access.addConnection(connection(id, 'user', { account: 'Google account' }));
   const find = (args: unknown) => access.resolveConnection('notes.read', args)?.id;
   assert.equal(find({}), 'notes:main');
   assert.equal(find({ connection: 'notes:main' }), 'notes:main');
   assert.equal(find({ connection: 'MAIN' }), 'notes:main');
   assert.equal(find({ connection: 'NOTES:MAIN' }), 'notes:other');
+  assert.equal(find({ connection: 'Sam@work.com' }), 'notes:work');
+  assert.equal(find({ connection: 'Google account' }), undefined);
   assert.equal(find({ connection: null }), undefined);
   assert.equal(find({ connection: 'nothing' }), undefined);
 });

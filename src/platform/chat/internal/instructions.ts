@@ -20,6 +20,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     'Google: `gmail_listMessages` finds mail, and `gmail_getMessage` reads the headers, labels and snippet of one message, never its body or attachments.',
     '`drive_listFiles` lists the metadata of files, and `docs_getDocument` reads the plain body text of a document.',
     'Take message, file and document ids from earlier results and connection ids from `resources_list`; never make one up.',
+    'For another account than the default, you can also give its address as `connection`.',
     'Look at `complete`, `truncated` and `nextPageToken` before you say that something does not exist.',
     'Details: `/references/developers/google.md`.',
   ],

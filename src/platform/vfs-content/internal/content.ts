@@ -2104,7 +2104,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "```",
 "",
 "- Only resources at the level `allow` are listed. One at `ask` is missing here but can still be used: call the entry, and the owner is asked.",
-"- `connection` takes the `id`, or the name in any letter case. Prefer the id; names change.",
+"- `connection` takes the `id` or, in any letter case, the name or the address of an account that only one resource has. Prefer the id; names change.",
 "- Without `connection` the default resource is used, or the first when there is no default.",
 "- `complete` is false when there are more than `limit` (20 when left out).",
 "- Ask again before each use. The owner can change access at any time, and the call itself decides.",
