@@ -25,6 +25,10 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     'Details: `/references/developers/google.md`.',
   ],
   [
+    'If a Google or calendar tool fails with `unauthorized`, no such account or calendar is connected, or Chat is Off there.',
+    'Say so, and offer to open the website of the mail or calendar with `open_page`.',
+  ],
+  [
     '`resources_list` finds the accounts and other resources that you may already use at the level Allow.',
     'Resources at Ask or Off are not listed, so an empty list does not mean that there are none.',
     'Details: `/references/developers/resources.md`.',
