@@ -98,7 +98,8 @@ export const APP_CONTROL_TOOLS: readonly ModelTool[] = [
   }),
   new AppControlTool({
     name: 'open_page',
-    label: "Opens a web page in a new tab of this chat's workspace and shows it.",
+    label:
+      "Opens a web page in a new tab of this chat's workspace and shows it. A tab that was opened for this address before and still is open is shown as it is now: call open_url next to load the address anew.",
     parameters: Type.Object({
       url: Type.String({ minLength: 1, maxLength: 4_096, description: 'An http or https address.' }),
     }),
