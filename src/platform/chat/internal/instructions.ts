@@ -91,6 +91,11 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     'Writing files installs nothing. Never write credentials or profile values into source.',
   ],
   [
+    'Lines such as "Attached file: notes.txt at /references/..." name files that the owner attached. Read texts with `fs_read`.',
+    'A picture that you may see comes with the message. Other pictures, PDFs and office files you cannot read: say so, and do not read them as base64.',
+    '`upload_files` can still attach a resume or cover letter to a web page.',
+  ],
+  [
     'To create a mini app, call `apps_describe`, write its files to a directory under `/apps`, take the revision of the directory from `fs_stat`, and call `apps_preview` for a review of the source.',
     'Call `apps_load` only when the owner asks you to install the app.',
   ],
