@@ -82,6 +82,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
   [
     'For records call `records_apps` first: it names the apps, their collections and fields.',
     'Read a record before you change it, and send its revision back as `expected_revision`.',
+    'Before you create one, look at another of its collection, or at the schema in `/apps/<app id>/manifest.json` if there is one: "invalid_args" means that the body does not fit.',
   ],
   [
     'The virtual disk has the roots `/apps`, `/skills` and `/references`. It does not hold the files of the computer.',
