@@ -64,8 +64,10 @@ async function evaluate(expression: string): Promise<string> {
   return String(await tabs[0]!.bridge.evaluate(expression));
 }
 
-test('a snapshot has the controls, or the whole page, and placeholders for what is private', async () => {
-  const { snapshot, field_addressing } = (await answerOf(run, 'snapshot')) as Record<string, string>;
+test('a snapshot tells which page it is of, and has placeholders for what is private', async () => {
+  await tabs[0]!.bridge.navigate(`${engine.site}/?to=maria@example.com`);
+  const { url, snapshot, field_addressing } = (await answerOf(run, 'snapshot')) as Record<string, string>;
+  assert.equal(url, `${engine.site}/?to=__PII_EMAIL__`);
   assert.match(snapshot!, /textbox "Email".*: __PII_EMAIL__/);
   assert.match(snapshot!, /Signed in as __PII_FULL_NAME__/);
   assert.doesNotMatch(snapshot!, /ria|example/);

@@ -38,7 +38,8 @@ export class SnapshotTool extends PageTool<typeof SnapshotParams> {
   readonly parameters = SnapshotParams;
 
   protected async act({ interactive_only = true }: Static<typeof SnapshotParams>, { bridge }: FillRun) {
-    return toolText({ snapshot: await bridge.snapshot(interactive_only), field_addressing: FIELD_ADDRESSING });
+    const snapshot = await bridge.snapshot(interactive_only);
+    return toolText({ url: await bridge.url(), snapshot, field_addressing: FIELD_ADDRESSING });
   }
 }
 
