@@ -257,17 +257,22 @@ test('a default can be chosen only among several', () => {
   );
 });
 
-test('what the user has set for a connection passes to the one that replaces it', () => {
+test('what the user has set for a connection passes to the one that replaces it, which is the default if that was', () => {
   for (const id of ['mail:1', 'mail:2', 'mail:3']) access.addConnection(connection(id));
-  access.setDefault('mail:1');
   access.setConnectionLevel('chat', 'mail:1', 'off');
   access.deleteConnection('mail:1', 'mail:3');
-  const now = access
-    .connections('mail')
-    .map(({ id, isDefault }) => [id, isDefault, access.check('chat', id, 'mail.read')]);
-  assert.deepEqual(now, [
+  const now = () =>
+    access.connections('mail').map(({ id, isDefault }) => [id, isDefault, access.check('chat', id, 'mail.read')]);
+  assert.deepEqual(now(), [
+    ['mail:3', false, 'off'],
     ['mail:2', false, 'allow'],
-    ['mail:3', true, 'off'],
+  ]);
+  access.setDefault('mail:2');
+  access.addConnection(connection('mail:4'));
+  access.deleteConnection('mail:2', 'mail:4');
+  assert.deepEqual(now(), [
+    ['mail:3', false, 'off'],
+    ['mail:4', true, 'allow'],
   ]);
 });
 

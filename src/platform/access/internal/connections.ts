@@ -8,8 +8,8 @@ import {
   deleteConnection,
   insertConnection,
   listConnections,
-  passOnSettings,
   readConnection,
+  replaceConnection,
   resetAccess,
   setDefaultConnection,
   upsertConnections,
@@ -87,8 +87,8 @@ export class Connections {
     const db = this.#db();
     return transaction(db, () => {
       const stored = readConnection(db, id);
-      if (stored && replacedBy) passOnSettings(db, id, replacedBy);
-      if (stored) deleteConnection(db, id);
+      if (replacedBy) replaceConnection(db, id, replacedBy);
+      else deleteConnection(db, id);
       return stored;
     });
   }

@@ -84,11 +84,21 @@ export function deleteConnection(db: Connection, id: string): void {
   db.prepare('DELETE FROM connections WHERE id = ?').run(id);
 }
 
-/** Makes the second connection the default if the first one is, and gives it every app's levels. */
-export function passOnSettings(db: Connection, from: string, to: string): void {
-  const isDefault = 'SELECT is_default FROM connections WHERE id = ?';
-  db.prepare(`UPDATE connections SET is_default = 1 WHERE id = ? AND (${isDefault})`).run(to, from);
-  db.prepare('UPDATE OR IGNORE access SET connection_id = ? WHERE connection_id = ?').run(to, from);
+/**
+ * Deletes the first connection and gives the second one its place, for the first in the list is the default until the user
+ * chooses one, and what the user has set for it.
+ */
+export function replaceConnection(db: Connection, id: string, replacedBy: string): void {
+  const old = db
+    .prepare<[string], { place: number; isDefault: number }>(
+      'SELECT rowid AS place, is_default AS isDefault FROM connections WHERE id = ?',
+    )
+    .get(id);
+  if (!old) return;
+  db.prepare('UPDATE OR IGNORE access SET connection_id = ? WHERE connection_id = ?').run(replacedBy, id);
+  deleteConnection(db, id);
+  db.prepare(`UPDATE connections SET rowid = min(rowid, @place), is_default = max(is_default, @isDefault)
+    WHERE id = @replacedBy`).run({ ...old, replacedBy });
 }
 
 export function setDefaultConnection(db: Connection, connectorId: string, id: string): void {
