@@ -81,6 +81,13 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
   const ui = await app.view('http://localhost:');
   const answered = (count: number) =>
     ui.waitFor<string>(`document.querySelectorAll('.message .answer')[${count - 1}]?.innerText`, LIMIT_MS);
+  // An upload asks all the same: the file goes to a website.
+  await ui.evaluate(`(async () => {
+    const { policyVersion } = await new Promise((resolve) => platform.watch('access.state', {}, resolve, resolve));
+    const resource = { appId: 'chat', connectionId: 'fs:mount:references', level: 'allow' };
+    const request = { ...resource, expectedVersion: policyVersion, requestKey: crypto.randomUUID() };
+    return platform.call('access.setLevel', request);
+  })()`);
   await say(ui, `open_page ${JSON.stringify({ url })}\nupload_files`);
   assert.match(await answered(1), /Ask the user to attach the missing file/);
   await attach(ui, ANSWERS.letter);

@@ -65,13 +65,14 @@ export class AttachedDocuments {
     rmSync(this.#deps.folder, { recursive: true, force: true });
   }
 
-  /** The user is asked as for every other file that the chat reads. */
+  /** The user is asked each time, also where the chat may read files: this one goes to a website, and may be another. */
   #lender(conversationId: string, confirm: Confirm, signal: AbortSignal | undefined): LendFile {
     const { chat, dispatcher } = this.#deps;
     return async (kind, accept) => {
       const document = findDocument(chat.current?.attachments(conversationId) ?? [], kind, accept);
       if (!document) return undefined;
-      const request = { bridge: 'cap', appId: CHAT_APP_ID, name: 'fs.stat', args: { path: document.path } } as const;
+      const stat = { name: 'fs.stat', args: { path: document.path } };
+      const request = { bridge: 'cap', appId: CHAT_APP_ID, ...stat, asksFirst: true } as const;
       const answer = await dispatcher.call(request, confirm, signal);
       if (!answer.ok) throw new Error(answer.message ?? answer.code);
       const { entry } = answer.result as { entry: VfsEntry | null };
