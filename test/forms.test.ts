@@ -80,7 +80,8 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
   await using app = await startApp({ mode: 'demo', env });
   const ui = await app.view('http://localhost:');
   const answered = (count: number) =>
-    ui.waitFor<string>(`document.querySelectorAll('.message .answer')[${count - 1}]?.innerText`, LIMIT_MS);
+    // Until the run has ended, the composer takes no other message.
+    ui.waitFor<string>(`document.querySelectorAll('.answer:not(.answer-growing)')[${count - 1}]?.innerText`, LIMIT_MS);
   // An upload asks all the same: the file goes to a website.
   await ui.evaluate(`(async () => {
     const { policyVersion } = await new Promise((resolve) => platform.watch('access.state', {}, resolve, resolve));
