@@ -33,6 +33,11 @@ export async function setUp({ engine = true, userInterface = true, tests = false
   if (userInterface) await bringBuildUpToDate();
 }
 
+/** Whether a start would install or build nothing. */
+export function isCurrent() {
+  return arePackagesCurrent() && isBuildCurrent();
+}
+
 /** Whoever loads the built user interface calls this first. Any number of processes may do so at the same time. */
 export async function bringBuildUpToDate() {
   if (!isBuildCurrent()) await runQuietly('Building the user interface', packagedNode, ['scripts/build.ts']);

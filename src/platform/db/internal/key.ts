@@ -42,7 +42,8 @@ export function resolveDbKeyHex({ testMode, secrets, userData, prepare }: KeySou
   if (!holds(() => secrets.isAvailable())) {
     if (content === 'encrypted' && existsSync(path)) {
       throw new StartError(
-        'Your data is encrypted, and the OS secure storage that opens it is missing or locked. Unlock it, then start again.',
+        'Your data is encrypted, and the OS secure storage that opens it is missing or locked. Unlock it, then start again. ' +
+          `If the keyring was reset, or the data comes from another computer, it cannot be opened: move ${userData} away to begin anew.`,
       );
     }
     log.warn('OS secure storage unavailable — opening the database files UNENCRYPTED at rest');

@@ -1,9 +1,10 @@
-import { homedir, tmpdir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { Emitter } from '../../emitter.ts';
 import type { Refusable, SchemePrivileges, ShellApp } from '../../types.ts';
 import { openExternal, openFolder, showInFolder } from '../desktop/external.ts';
 import { keepCrashRecords } from './crash-records.ts';
+import { dataHome } from './data-home.mjs';
 
 export interface AppOptions {
   /** The folder that holds the program. */
@@ -126,12 +127,4 @@ export class ChromiumApp implements ShellApp {
   #mustBeEarly(): void {
     if (this.#ready) throw new Error('the program is already starting');
   }
-}
-
-/** Where each system's programs keep their data. */
-function dataHome(): string {
-  const { XDG_CONFIG_HOME: home, APPDATA: roaming } = process.env;
-  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support');
-  if (process.platform === 'win32') return roaming || join(homedir(), 'AppData', 'Roaming');
-  return home && isAbsolute(home) ? home : join(homedir(), '.config');
 }
