@@ -37,12 +37,14 @@ test('the page of results is read by a sound recipe, for five rows unless more a
       return jsonResult(page([row('https://shop.example/chair')]));
     },
   } as unknown as ModelTool;
+  const found: string[] = [];
+  const noteFound = (addresses: readonly string[]) => void found.push(...addresses);
   const search = (args: object, appId = 'chat') =>
     webSearchTool(extract, 'http://127.0.0.1:4174/fixtures/web-search.html?q={query}').tool.execute(
       'call',
       args,
       () => {},
-      { appId },
+      { appId, noteFound },
       undefined,
       { abortSignal: undefined },
     );
@@ -50,6 +52,7 @@ test('the page of results is read by a sound recipe, for five rows unless more a
   const result = JSON.parse((content[0] as { text: string }).text);
   assert.ok(matchesSchema(webSearchResultSchema, result));
   assert.deepEqual([result.query, result.results.length], ['oak chair', 1]);
+  assert.deepEqual(found, ['https://shop.example/chair']);
   await search({ query: 'chair', limit: 9 });
   assert.deepEqual(
     requests.map(({ recipe, inputs }) => [

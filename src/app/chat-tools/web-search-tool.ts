@@ -37,7 +37,9 @@ export function webSearchTool(extract: ModelTool, template: string = WEB_SEARCH_
         const page = content.find((part) => part.type === 'text');
         if (!page) throw new Error('The search result is not available.');
         signals.abortSignal?.throwIfAborted();
-        return jsonResult(searchResult(query, JSON.parse(page.text) as ExtractionResult));
+        const result = searchResult(query, JSON.parse(page.text) as ExtractionResult);
+        context.noteFound?.(result.results.map(({ url }) => url));
+        return jsonResult(result);
       },
     },
   };

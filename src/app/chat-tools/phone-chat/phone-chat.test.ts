@@ -33,14 +33,15 @@ const phoneChat = new PhoneChat({
   profile: () => ({}),
   privateAnswers: () => [],
   generatedFiles: async () => [{ jobId: 'job', kinds: ['resume'] }],
-  redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
+  redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__').replaceAll('Lovelace', '__PII_LAST_NAME__'),
   chat: {
     current: {
       conversationOfRequest: (requestKey: string) => (requestKey === 'unknown' ? undefined : requestKey),
       get: () => ({
         messages: [
           { role: 'user', text: 'Apply at https://a.example/Ada?to=Ada, please' },
-          { role: 'assistant', text: 'Or at https://b.example/Ada' },
+          { role: 'user', text: 'The page says: __PII_EMAIL__' },
+          { role: 'assistant', text: 'Or at https://b.example/Ada, Lovelace' },
         ],
       }),
       hasRoomForImage: () => images.length < room,
@@ -241,8 +242,10 @@ test('texts of the app keep their form without the values of the user', async ()
   await assert.rejects(privacy.maskImage(''), { message: 'No image masking in this run' });
 });
 
-test('a run knows the web addresses that the user wrote, and no others', async () => {
-  const { writtenAddress } = (await start()).context;
+test('a run knows the web addresses that the user wrote or it has found, and no others', async () => {
+  const { writtenAddress, noteFound } = (await start()).context;
+  noteFound!(['https://c.example/Ada/food']);
+  assert.equal(writtenAddress!('https://c.example/__PII_FIRST_NAME__/food'), 'https://c.example/Ada/food');
   assert.equal(
     writtenAddress!('https://a.example/__PII_FIRST_NAME__?to=__PII_FIRST_NAME__'),
     'https://a.example/Ada?to=Ada',
@@ -250,6 +253,12 @@ test('a run knows the web addresses that the user wrote, and no others', async (
   for (const other of ['https://a.example/__PII_FIRST_NAME__', 'https://b.example/__PII_FIRST_NAME__']) {
     assert.equal(writtenAddress!(other), undefined);
   }
+});
+
+test('a run knows the private values that the user wrote, and no others', async () => {
+  const { isWritten } = (await start()).context;
+  const tokens = ['__PII_FIRST_NAME__', '__PII_LAST_NAME__', '__PII_EMAIL__'];
+  assert.deepEqual(tokens.filter(isWritten!), ['__PII_FIRST_NAME__']);
 });
 
 const record = page('record', { kind: 'record', live: null });

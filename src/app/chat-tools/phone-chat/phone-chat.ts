@@ -133,6 +133,7 @@ export class PhoneChat {
       signal,
       scannedForms: this.#scannedForms,
     });
+    const found: string[] = [];
     const phoneChat: ChatRun = { runId, workspaceKey, browser, privacy };
     return [
       this.#deps.appControl.runRequest(workspaceKey, this.privacy(), signal, runId),
@@ -144,7 +145,9 @@ export class PhoneChat {
           fillPrivacy: privacy,
           phoneChat,
           noteCall: () => browser.noteCall(),
-          writtenAddress: (redacted: string) => this.#writtenAddress(conversationId, redacted),
+          writtenAddress: (redacted: string) => this.#writtenAddress(conversationId, found, redacted),
+          noteFound: (addresses: readonly string[]) => void found.push(...addresses),
+          isWritten: (token: string) => this.#isWritten(conversationId, token),
         },
         async dispose() {
           await endsWithin(UNMASK_MS, whenUnmasked()); // or the boxes would stay on the user's page
@@ -188,11 +191,21 @@ export class PhoneChat {
     }
   }
 
-  #writtenAddress(conversationId: string, redacted: string): string | undefined {
-    const messages = this.#deps.chat.current?.get(conversationId).messages ?? [];
-    const addresses = messages.flatMap(({ role, text }) => (role === 'user' ? (text.match(ADDRESS) ?? []) : []));
+  #writtenAddress(conversationId: string, found: readonly string[], redacted: string): string | undefined {
+    const written = this.#userTexts(conversationId).flatMap((text) => text.match(ADDRESS) ?? []);
     const { redactText } = this.privacy();
-    return addresses.findLast((it) => redactText(it) === redacted);
+    return [...found, ...written].findLast((it) => redactText(it) === redacted);
+  }
+
+  #isWritten(conversationId: string, token: string): boolean {
+    const { redactText } = this.privacy();
+    // A text that was pasted may hold the placeholder itself, to have it taken for the value.
+    return this.#userTexts(conversationId).some((text) => !text.includes(token) && redactText(text).includes(token));
+  }
+
+  #userTexts(conversationId: string): string[] {
+    const messages = this.#deps.chat.current?.get(conversationId).messages ?? [];
+    return messages.flatMap(({ role, text }) => (role === 'user' ? [text] : []));
   }
 
   /** The tool, which first takes the chat's page for its run, and shows afterwards what it has changed. */

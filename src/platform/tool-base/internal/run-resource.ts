@@ -27,8 +27,12 @@ export interface ToolContext {
   readonly claimResource?: (resource: RunResource) => void;
   /** Set for a call that asks the user before its entries run, also where they are allowed. */
   readonly asksFirst?: true;
-  /** The web address that the user wrote, letter for letter, by what the model has of it. */
+  /** The web address that the user wrote or a search found, letter for letter, by what the model has of it. */
   readonly writtenAddress?: (redacted: string) => string | undefined;
+  /** Takes the web addresses that a search found. */
+  readonly noteFound?: (addresses: readonly string[]) => void;
+  /** Whether the user themselves wrote the private value behind this placeholder. */
+  readonly isWritten?: (token: string) => boolean;
   /** The connection of this call. */
   readonly connection?: { readonly id: string; readonly name: string; readonly ref: string };
 }

@@ -120,7 +120,7 @@ export class PiSessionRuntimeFactory {
     harness.hooks.on(
       'before_tool',
       accessHook(profile, toolContext, access, (name, args) =>
-        sendsPrivateValues(name, withWrittenAddress(args, toolContext), redactor),
+        sendsPrivateValues(name, withWrittenAddress(args, toolContext), redactor, toolContext),
       ),
     );
     const summaryMode = reasoningSummaryMode();

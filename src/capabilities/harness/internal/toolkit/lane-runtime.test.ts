@@ -131,9 +131,9 @@ test('a call that sends private values has its entries ask first, with what the 
     asked.push({ name, args, summary });
     return 'approved' as const;
   };
-  const queries = ['chairs', 'where xx__PII_NAME__xx lives'];
+  const queries = ['__PII_NAME__ chairs', 'where a.example/xx__PII_NAME__xx lives'];
   model.answers(answer(...queries.map((query) => toolCall('web_search', { query }))), answer('Done'));
-  const toolContext = { interactions: { approve, ask: assert.fail } };
+  const toolContext = { interactions: { approve, ask: assert.fail }, isWritten: () => true };
   const runtime = await runtimes.create(options({ tools: [search] }, { toolContext }));
   await runtime.prompt('Search');
   const summary = 'Send the private details hidden below to the internet.';

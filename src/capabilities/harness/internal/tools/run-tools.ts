@@ -43,7 +43,7 @@ export function bindTools(
           const args = withWrittenAddress(params, toolContext);
           const isAllowed = known?.allowedIn(tool.name, args);
           const restored = await redactor.restoreValue(tool.restoreArguments?.(args) ?? args, isAllowed);
-          const sends = await sendsPrivateValues(tool.name, args, redactor);
+          const sends = await sendsPrivateValues(tool.name, args, redactor, toolContext);
           const context = sends ? askingContext(toolContext, tool.name, params) : toolContext;
           // Progress is reported synchronously and cannot wait for its redaction, so none is sent.
           const result = await tool.execute(toolCallId, restored, () => {}, context, ...rest);

