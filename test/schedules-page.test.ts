@@ -74,7 +74,7 @@ test('a schedule is made, run and found in the history, by keyboard', async () =
   await ui.press('Control+a');
   await ui.type('-3'); // a lone “-” is no number yet
   await goTo('name (required)');
-  await ui.type('Ann');
+  await ui.type('Ann __PII_LAST_NAME__');
   assert.deepEqual(await accessibilityProblems(ui), []);
   await ui.press('Enter');
 
@@ -85,7 +85,8 @@ test('a schedule is made, run and found in the history, by keyboard', async () =
   assert.equal(await focused(), 'Run now');
   await ui.click('label', 'Run history');
   await ui.click('.history-table button', 'View log');
-  await ui.waitFor(`document.querySelector('.run-result')?.textContent.includes('Hello Ann at -3 degrees')`);
+  await ui.waitFor(`document.querySelector('.run-result')?.textContent.includes('Hello Ann  at -3 degrees')`);
+  assert.ok(await ui.evaluate(`document.querySelector('.run-result .hidden-detail') !== null`));
   await ui.evaluate(`void (document.querySelector('.view').style.maxHeight = '300px')`);
   for (const _ of ['first', 'again']) {
     await ui.click('.history-table button', 'View log');

@@ -4,6 +4,7 @@ import { Link } from 'react-router';
 import type { ScriptRunSummary, ScriptRunView } from '../../src/shared/sdk/index.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import type { ScriptTarget } from '../apps/script-targets.ts';
+import { PrivateText } from '../chat/private-text.tsx';
 import {
   Button,
   catchLostFocus,
@@ -204,7 +205,9 @@ function RunResult({ run, onCancel }: { run: ScriptRunView; onCancel(): void }) 
           Cancel script
         </Button>
       ) : (
-        <pre>{JSON.stringify(run.result ?? run.error, null, 2)}</pre>
+        <pre>
+          <PrivateText text={JSON.stringify(run.result ?? run.error, null, 2)} />
+        </pre>
       )}
     </section>
   );

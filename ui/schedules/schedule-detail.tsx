@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OccurrenceView, ScheduledRunView, ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
+import { PrivateText } from '../chat/private-text.tsx';
 import { Badge, Button, catchLostFocus, Failure, moveFocusInto, StatusDot, useReducedMotion } from '../kit/index.ts';
 import { isGone, type RunOutcomes, type ScheduleCalls } from './run-outcomes.ts';
 import {
@@ -263,7 +264,11 @@ function RunResult({ run }: { run: ScheduledRunView }) {
             {run.partial && ' · Partial output'}
           </p>
         )}
-        {text && <pre>{text}</pre>}
+        {text && (
+          <pre>
+            <PrivateText text={text} />
+          </pre>
+        )}
       </section>
     </div>
   );
