@@ -172,6 +172,11 @@ test('the agent asks in the thread, and the keyboard answers', async () => {
   await ui.press('Tab');
   await ui.type('d');
   assert.ok(await ui.evaluate(`!document.querySelector('.request :checked')`)); // no option any more
+  await ui.click('.rail a', 'Settings'); // to look something up
+  await ui.waitFor(`!document.querySelector('.request')`);
+  await ui.click('.rail a', 'Chat');
+  await ui.waitFor(`document.querySelector('.request-answer input')?.value === 'd'`);
+  await ui.click('.request-answer input');
   await ui.press('Enter');
   await ui.waitFor(`document.querySelector('.answer')?.textContent.includes('d')`, ANSWER_LIMIT_MS);
   assert.deepEqual(await states(), ['Done', 'Failed', 'Done']);

@@ -1,9 +1,9 @@
-import { type FormEvent, useId, useState } from 'react';
+import { type FormEvent, useId } from 'react';
 import { Link } from 'react-router';
 import type { InteractionReply, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
 import { Badge, Button, ignoreDoubleClick, inputClass, labelClass } from '../kit/index.ts';
-import { RequestFacts, useResolveInteraction } from '../shell/activity/index.ts';
+import { RequestFacts, useResolveInteraction, useUnsentAnswer } from '../shell/activity/index.ts';
 import { focusMessageField } from './focus-message-field.ts';
 import { PrivateText } from './private-text.tsx';
 
@@ -63,7 +63,7 @@ function ApprovalCard({
 
 function QuestionCard({ interaction: { id, title, summary, options } }: { interaction: PendingInteraction }) {
   const { reply, isBusy, hasFailed } = useReply(id);
-  const [answer, setAnswer] = useState('');
+  const [answer, setAnswer] = useUnsentAnswer(id);
   const headingId = useId();
   const fieldId = useId();
 

@@ -1,13 +1,13 @@
-import { useState } from 'react';
 import type { PendingInteraction } from '../../../src/shared/sdk/index.ts';
 import { PrivateText } from '../../chat/private-text.tsx';
 import { Button, Failure, inputClass } from '../../kit/index.ts';
 import { RequestFacts } from './request-facts.tsx';
+import { useUnsentAnswer } from './unsent-answers.ts';
 import { useResolveInteraction } from './use-resolve-interaction.ts';
 
 /** One approval or question of an agent run or a script, answered in place. */
 export function PendingRequestItem({ item }: { item: PendingInteraction }) {
-  const [answer, setAnswer] = useState('');
+  const [answer, setAnswer] = useUnsentAnswer(item.id);
   const { resolve, isBusy, hasFailed } = useResolveInteraction(item.id);
 
   return (
@@ -37,9 +37,9 @@ export function PendingRequestItem({ item }: { item: PendingInteraction }) {
         </div>
       ) : (
         <form
-          onSubmit={async (event) => {
+          onSubmit={(event) => {
             event.preventDefault();
-            if (await resolve({ answer })) setAnswer('');
+            resolve({ answer });
           }}
         >
           {item.options.length > 0 && (

@@ -1,0 +1,16 @@
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+
+/** What the user has begun to answer, by interaction. It may be confidential, and so lasts only as long as the page. */
+const UnsentAnswers = createStore<Record<string, string>>(() => ({}));
+
+export function useUnsentAnswer(interactionId: string): [answer: string, setAnswer: (answer: string) => void] {
+  const answer = useStore(UnsentAnswers, (answers) => answers[interactionId] ?? '');
+  return [answer, (text) => UnsentAnswers.setState({ [interactionId]: text })];
+}
+
+/** Of the interactions that are no longer pending. */
+export function forgetEndedAnswers(pending: readonly { id: string }[]): void {
+  const kept = Object.entries(UnsentAnswers.getState()).filter(([id]) => pending.some((it) => it.id === id));
+  UnsentAnswers.setState(Object.fromEntries(kept), true);
+}
