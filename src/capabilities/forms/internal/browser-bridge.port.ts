@@ -49,6 +49,8 @@ export interface BrowserBridge {
   refreshAddressIndex(): Promise<void>;
   /** Takes the number of a ref of the last snapshot. */
   resolveSnapshotRef(ref: number): Promise<PageElement>;
+  /** The elements of the last snapshot by the numbers of their refs. */
+  snapshotRefs(): Promise<ReadonlyMap<number, number>>;
   resolveNode(backendId: number): Promise<PageElement>;
   tagName(backendId: number): Promise<string>;
 

@@ -174,6 +174,10 @@ export class DebuggerBridge extends DebuggerBridgeActions {
     return this.resolveNode(backendId);
   }
 
+  async snapshotRefs(): Promise<ReadonlyMap<number, number>> {
+    return this.#lastSnapshotRefMap.refMap;
+  }
+
   resolveNode(backendId: number): Promise<ResolvedNode> {
     return this.#page.resolveNode(backendId);
   }

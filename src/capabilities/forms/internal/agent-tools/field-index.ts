@@ -81,7 +81,7 @@ export class FieldIndex {
    * earlier run: in any other document they stay unknown.
    */
   async ensure(): Promise<void> {
-    const current = await this.#currentDocument();
+    const current = await currentDocument(this.#options.bridge);
     if (this.#document === current) return;
     const isFirst = this.#document === null;
     await this.#read();
@@ -90,7 +90,7 @@ export class FieldIndex {
 
   /** Forgets the fields once the tab shows another document. */
   async check(): Promise<void> {
-    if (this.#document !== null && this.#document !== (await this.#currentDocument())) this.#forget();
+    if (this.#document !== null && this.#document !== (await currentDocument(this.#options.bridge))) this.#forget();
   }
 
   /** The page holds a file of the user now, so only `submit` may send it, though the model knows none of its ids. */
@@ -105,7 +105,7 @@ export class FieldIndex {
   /** Whether the tab shows a form that was scanned or got a file. */
   async isScanned(): Promise<boolean> {
     const { scannedForms } = this.#options;
-    return scannedForms.size > 0 && scannedForms.has(await this.#currentDocument());
+    return scannedForms.size > 0 && scannedForms.has(await currentDocument(this.#options.bridge));
   }
 
   /** Fails once the tab shows another document, where the numbers of elements mean others. */
@@ -159,7 +159,7 @@ export class FieldIndex {
   }
 
   async #read() {
-    const current = await this.#currentDocument();
+    const current = await currentDocument(this.#options.bridge);
     if (this.#document !== null && this.#document !== current) this.#forget(); // the scan may fail
     this.#document = current;
     const { fields, targets, adapter, coverage } = await this.#scan();
@@ -183,11 +183,12 @@ export class FieldIndex {
     this.#targetByLabel = new Map();
     this.#conditional = new Set();
   }
+}
 
-  async #currentDocument(): Promise<string> {
-    const { frameTree } = await this.#options.bridge.cdpSend('Page.getFrameTree');
-    return frameTree.frame.loaderId;
-  }
+/** Of all documents that any tab shows, each has a name of its own. */
+export async function currentDocument(bridge: BrowserBridge): Promise<string> {
+  const { frameTree } = await bridge.cdpSend('Page.getFrameTree');
+  return frameTree.frame.loaderId;
 }
 
 function itemFor(target: FieldTarget, whole: string): BuiltItem {

@@ -6,12 +6,14 @@ import type { FieldIndex } from './field-index.ts';
 import type { LendFile } from './file-match.ts';
 import type { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { CandidateProfile } from './profile/candidate-profile.ts';
+import type { SnapshotRefs } from './snapshot-refs.ts';
 
 /** What one agent run lends to the tools that read and fill pages. */
 export interface FillRun {
   bridge: BrowserBridge;
   /** The fields of the page, as far as they are known. */
   index(): Promise<FieldIndex>;
+  refs: SnapshotRefs;
   candidate: CandidateProfile;
   /** For what the profile has no file for. */
   lendFile?: LendFile | undefined;

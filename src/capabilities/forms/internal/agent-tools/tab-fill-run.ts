@@ -5,6 +5,7 @@ import { forwardingBridge } from './forwarding-bridge.ts';
 import { PageChangedError, PrivacyShutter } from './privacy/privacy-shutter.ts';
 import { type HiddenAnswer, ResultScrubber } from './privacy/result-scrubber.ts';
 import { CandidateProfile, type ProfileRecord } from './profile/candidate-profile.ts';
+import { SnapshotRefs } from './snapshot-refs.ts';
 
 /** Of an answer that is too long for one pattern: the page's engine would refuse it, and with it every picture. */
 const PIECE = /\S.{0,2000}(?!\S)/gs;
@@ -85,6 +86,7 @@ export function createTabFillRun({
   const run: FillRun = {
     bridge: bridgeOf(current),
     index: () => indexOf(current),
+    refs: new SnapshotRefs(),
     candidate,
     panel: () => {},
     signal,

@@ -1,6 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
+import { nameOf, roleOf } from '../../../../../shared/web/ax-tree.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { createPrivateLogger } from '../../private-log.ts';
@@ -12,9 +13,12 @@ import { NoParams, PAGE_PICTURE, PageTool } from './page-tool.ts';
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
 const OTHER_ROLES = ['slider', 'switch', 'menuitemcheckbox', 'menuitemradio', 'option', 'tab', 'treeitem'];
+const CONTROL_ROLES = [...CLICK_ROLES, ...SCROLL_ROLES, ...OTHER_ROLES];
 
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
+
+const REF = /^e\d+$/;
 
 /** With or without Control and the like. */
 const PRESSING_KEY = /(?:Enter|Space| )$/;
@@ -37,8 +41,8 @@ export class SnapshotTool extends PageTool<typeof SnapshotParams> {
     "Read the page's accessibility tree as text: roles, labels and structure. It holds what the page shows, with placeholders in the place of profile values.";
   readonly parameters = SnapshotParams;
 
-  protected async act({ interactive_only = true }: Static<typeof SnapshotParams>, { bridge }: FillRun) {
-    const snapshot = await bridge.snapshot(interactive_only);
+  protected async act({ interactive_only = true }: Static<typeof SnapshotParams>, { bridge, refs }: FillRun) {
+    const snapshot = await refs.snapshot(bridge, interactive_only);
     return toolText({ url: await bridge.url(), snapshot, field_addressing: FIELD_ADDRESSING });
   }
 }
@@ -58,7 +62,10 @@ export class DetectFormFrameTool extends PageTool<typeof NoParams> {
 }
 
 const ClickParams = Type.Object({
-  target: Type.String({ pattern: '\\S', description: 'Its visible text or accessible name.' }), // every button holds ""
+  target: Type.String({
+    pattern: '\\S', // every button holds ""
+    description: 'Its visible text or accessible name. Of several alike, its ref in your last snapshot, such as e34.',
+  }),
 });
 
 export class ClickTool extends PageTool<typeof ClickParams> {
@@ -70,9 +77,28 @@ export class ClickTool extends PageTool<typeof ClickParams> {
 
   protected act({ target }: Static<typeof ClickParams>, fill: FillRun) {
     return attempt(`click: ${target}`, async () => {
-      await clickAnything(fill.bridge, target, await findGuardedButton(fill));
+      const guarded = await findGuardedButton(fill);
+      if (REF.test(target)) await clickRef(fill, target, guarded);
+      else await clickAnything(fill.bridge, target, guarded);
     });
   }
+}
+
+async function clickRef({ bridge, refs }: FillRun, ref: string, guarded: number | null): Promise<void> {
+  const id = await refs.find(bridge, ref);
+  const control = id !== null && (await readControl(bridge, id).catch(orGone));
+  // A click on a text or a group could press any button there.
+  if (!control || !CONTROL_ROLES.includes(control.role)) {
+    throw new Error(`No control has the ref ${ref} now. Take a new snapshot.`);
+  }
+  // By name, as a long form may have its button twice.
+  if (guarded !== null && (await readControl(bridge, guarded)).name === control.name) throw new Error(SENDS_FORM);
+  if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
+}
+
+async function readControl(bridge: BrowserBridge, backendNodeId: number): Promise<{ role: string; name: string }> {
+  const { nodes } = await bridge.cdpSend('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false });
+  return { role: roleOf(nodes[0]), name: nameOf(nodes[0]) };
 }
 
 async function clickAnything(bridge: BrowserBridge, target: string, guarded: number | null): Promise<void> {
@@ -103,8 +129,12 @@ function orGone(error: unknown): false {
 /** For what shows no text, such as an icon or a star of a rating, also if it has just appeared. */
 async function clickByNewName(bridge: BrowserBridge, target: string, guarded: number | null): Promise<boolean> {
   await bridge.refreshAddressIndex();
-  const id = await bridge.resolveByName(target, [...CLICK_ROLES, ...SCROLL_ROLES, ...OTHER_ROLES]);
-  if (id === guarded) return false;
+  const id = await bridge.resolveByName(target, CONTROL_ROLES);
+  return id !== guarded && clickControl(bridge, id);
+}
+
+/** False when it is a box that stays as it was. */
+async function clickControl(bridge: BrowserBridge, id: number): Promise<boolean> {
   const wanted = await bridge.callOnRef(id, stateAfterClick);
   // What the user sees of these inputs may lie elsewhere, and a click there would choose the next star.
   if (typeof wanted === 'boolean') return (await bridge.checkByBackendId(id, wanted)) !== 'failed';

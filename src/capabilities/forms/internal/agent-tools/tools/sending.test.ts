@@ -91,7 +91,9 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   await answerOf(startRun(), 'scan_form');
   const run = startRun();
   const refused = { ok: false, error: REFUSAL };
-  for (const target of ['apply now', 'submit application', 'Submit']) {
+  const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
+  const [, ref] = /"Apply now" .*ref=(e\d+)/.exec(snapshot)!;
+  for (const target of ['apply now', 'submit application', 'Submit', ref]) {
     assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
   }
   for (const [selector, key] of [
