@@ -9,8 +9,8 @@ const manifest = {
   formatVersion: 2,
   id: 'greeter',
   name: 'Greeter',
-  actions: [],
-  profiles: [],
+  actions: ['ai.use'],
+  profiles: [{ name: 'host', instructions: '', tools: [], thinkingLevel: 'off', piiPolicy: 'redact' }],
   collections: [],
   views: [],
   scripts: [
@@ -111,6 +111,23 @@ test('a schedule says why the app that made it may not start it', async () => {
     await ui.waitFor(`document.querySelector('.schedules ${place}')?.textContent.includes('It needs Allow for')`);
   }
   assert.deepEqual(await accessibilityProblems(ui), []);
+});
+
+test('a schedule goes on with the AI account that takes the place of its own', async () => {
+  const platform = (name: string, args: object) => call('platform', name, args);
+  for (const key of ['old', 'new']) await platform('models.saveApiKey', { provider: 'openai', key });
+  const { connections } = await platform('scheduleAdmin.models', { appId: 'greeter' });
+  const [before, now] = ['ai:openai:1', 'ai:openai:2'].map(
+    (id) => connections.find((it: { connection: string }) => it.connection === id).models[1].ref,
+  );
+  const target = { kind: 'harness', profile: 'host', model: before, message: 'Greet Ann.' };
+  const schedule = { appId: 'greeter', name: 'Of the host', cron: '0 9 * * *', timeZone: 'UTC', target };
+  const created = { ...schedule, definitionRevision: revision, requestKey: randomUUID() };
+  const { id, version } = await platform('scheduleAdmin.create', created);
+  await platform('scheduleAdmin.setEnabled', { id, enabled: true, expectedVersion: version });
+  await platform('models.disconnect', { connectionId: 'ai:openai:1', replacedBy: 'ai:openai:2' });
+  const { schedule: kept } = await platform('scheduleAdmin.get', { id });
+  assert.deepEqual([kept.target.model, kept.enabled], [now, true]);
 });
 
 test('the detail of a schedule goes with its app', async () => {

@@ -97,6 +97,7 @@ export async function installModules(program: Program): Promise<void> {
     access,
     dispatcher,
     agents,
+    models: models.access,
     workspace,
     collections,
     readSource,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
-import { cronToWords, formatScheduleTime, occurrenceStatus, scheduleErrorText } from './schedule-texts.ts';
+import { cronToWords, deniedText, formatScheduleTime, occurrenceStatus, scheduleErrorText } from './schedule-texts.ts';
 
 const rules: [cron: string, words: string | RegExp][] = [
   ['30 7 * * *', /^Daily at 7:30\sAM$/],
@@ -50,4 +50,11 @@ test("a refusal is told in the service's words, where it has any", () => {
   for (const error of [new RegistryError('denied'), new Error('socket')]) {
     assert.match(scheduleErrorText(error), /^The schedule could not change\./);
   }
+});
+
+test('a refused agent may also lack its AI account, a refused script may not', () => {
+  const schedule = { creatorAppId: null, appName: 'News' };
+  const agent = { kind: 'harness', profile: 'main', model: 'ai:xai:1/grok' } as const;
+  assert.match(deniedText({ ...schedule, target: agent }), /Access settings\. .*AI account .*“Edit schedule”\.$/);
+  assert.doesNotMatch(deniedText({ ...schedule, target: { kind: 'script', script: 'main' } }), /AI account/);
 });

@@ -1,3 +1,4 @@
+import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
 import type { Status } from '../kit/status-dot.tsx';
 
@@ -93,8 +94,15 @@ export function occurrenceStatus(occurrenceState: string, runState: string | nul
 }
 
 /** Why access control refused to start what was due. */
-export function deniedText({ creatorAppId, appName }: { creatorAppId: string | null; appName: string }): string {
-  return creatorAppId === null
-    ? `${appName} may not use what this schedule starts. Check its Access settings.`
-    : `The app that made this schedule may not start it. It needs Allow for “Run scripts” and for “Manage schedules” of ${appName}.`;
+export function deniedText({
+  creatorAppId,
+  appName,
+  target,
+}: Pick<ScheduleView, 'creatorAppId' | 'appName' | 'target'>): string {
+  const access =
+    creatorAppId === null
+      ? `${appName} may not use what this schedule starts. Check its Access settings.`
+      : `The app that made this schedule may not start it. It needs Allow for “Run scripts” and for “Manage schedules” of ${appName}.`;
+  if (target.kind === 'script') return access;
+  return `${access} If its AI account is no longer connected, choose another model under “Edit schedule”.`;
 }

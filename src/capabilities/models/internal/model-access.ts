@@ -64,6 +64,7 @@ export class ModelAccess {
   /** Ids that are being connected. They stay taken also while everything else is deleted. */
   readonly #reserved = new Set<string>();
   readonly #changes = new Listeners();
+  readonly #replacements = new Listeners<ReadonlyMap<string, string>>();
 
   constructor(deps: ModelAccessDeps) {
     this.#deps = deps;
@@ -76,6 +77,11 @@ export class ModelAccess {
 
   onChange(listener: () => void): () => void {
     return this.#changes.listen(listener);
+  }
+
+  /** When an account takes the place of another, hears the new references of the models that it offers, by the old ones. */
+  onReplace(listener: (models: ReadonlyMap<string, string>) => void): () => void {
+    return this.#replacements.listen(listener);
   }
 
   async providers(): Promise<ProviderStatus[]> {
@@ -126,7 +132,9 @@ export class ModelAccess {
 
   async disconnect(connectionId: string, replacedBy?: string): Promise<void> {
     const { store, models, access } = this.#deps;
-    if (!this.#find(connectionId) || (replacedBy && !this.#find(replacedBy))) throw new Error('Unknown AI connection');
+    const successor = replacedBy && this.#find(replacedBy);
+    if (!this.#find(connectionId) || (replacedBy && !successor)) throw new Error('Unknown AI connection');
+    const offered = successor ? await this.#offered(successor) : [];
     const deleted = store.delete(connectionId);
     models.forget(connectionId); // else the deletion would wait for a refresh under way
     await deleted;
@@ -134,6 +142,9 @@ export class ModelAccess {
     this.#signIns.forget(connectionId);
     this.#deleteLateWrite(connectionId);
     this.#changes.emit();
+    if (!successor) return;
+    const refOn = (connection: string, { id }: Model<Api>) => formatModelRef({ connection, modelId: id });
+    this.#replacements.emit(new Map(offered.map((it) => [refOn(connectionId, it), refOn(successor.id, it)])));
   }
 
   /** The account that the user has made the default comes first: new chats start there. */

@@ -129,6 +129,10 @@ export class ScheduleStore {
     );
   }
 
+  replaceModel(from: string, to: string): void {
+    this.#run('UPDATE app_schedules SET model = ?, version = version + 1 WHERE model = ?', to, from);
+  }
+
   /**
    * Deletes the schedules of the app and those that it made for others, once none of their firings is left. Until then it
    * deletes some of these and answers false: deleting those of a year takes a minute.

@@ -138,6 +138,14 @@ export class SchedulerService implements AppHostService {
     this.#publish();
   }
 
+  /** The user's AI account has been replaced: gives the new references by the old ones. What was on stays on. */
+  replaceModels(models: ReadonlyMap<string, string>): void {
+    this.#store.transaction(() => {
+      for (const [from, to] of models) this.#store.replaceModel(from, to);
+    });
+    this.#publish();
+  }
+
   // What the owner and, with a guard, apps ask.
 
   async create(
