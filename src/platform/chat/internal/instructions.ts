@@ -69,6 +69,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
   [
     'Call `update_plan` before work of several steps, and keep the state of each step current.',
     'A step is completed only when its work is done.',
+    'The owner keeps only the text of your last message: see to plan, sources and questions first, then write the whole answer there.',
   ],
   ["You are Zivra's assistant, in the owner's chat on the desktop and on the phone. You run on the owner's desktop."],
   [

@@ -82,6 +82,13 @@ test('a session goes on with what was said, and a repeated request gives the fir
   assert.equal(model.requests(), 2);
 });
 
+test('what was written before a last message without text stays', async () => {
+  await using opened = await openExecution(newFolder(), model);
+  model.answers(answer('Here it is.', toolCall('missing', {})), answer(''));
+  const { runId } = await opened.service.start(APP, start());
+  assert.equal((await until(opened, runId, hasEnded)).output, 'Here it is.');
+});
+
 const LONG = 'x'.repeat(256 * 1024);
 const refusals: {
   name: string;

@@ -159,7 +159,7 @@ export class AppRun {
     const { toolEvents, redact } = this.#deps;
     toolEvents.emit(this.admitted.appId, this.admitted.appRunId, envelope.event, redact);
     const text = eventText(envelope);
-    if (text === undefined || text === this.#text) return; // thinking and tool calls leave the text as it was
+    if (!text || text === this.#text) return; // thinking and tool calls leave the text as it was
     this.#text = text;
     const output = redact(text);
     if (isTooLong(output)) {
@@ -181,7 +181,7 @@ export class AppRun {
   }
 
   #finish({ state, outputText, error, modelFailure }: RunResult): void {
-    if (outputText !== undefined) this.#output = this.#deps.redact(outputText);
+    if (outputText) this.#output = this.#deps.redact(outputText);
     if (isTooLong(this.#output)) {
       this.#failure = OUTPUT_TOO_LONG;
       this.#output = '';
