@@ -78,4 +78,9 @@ CREATE TABLE IF NOT EXISTS app_harness_parents (
 );
 CREATE INDEX IF NOT EXISTS app_harness_parent_runs ON app_harness_parents(app_id, parent_run_id);
 CREATE INDEX IF NOT EXISTS app_harness_parent_sessions ON app_harness_parents(session_id);
+CREATE TABLE IF NOT EXISTS app_harness_known_values (
+  session_id TEXT NOT NULL REFERENCES app_harness_sessions(id) ON DELETE CASCADE,
+  mark TEXT NOT NULL,
+  PRIMARY KEY (session_id, mark)
+) WITHOUT ROWID;
 `;

@@ -141,8 +141,13 @@ export async function admitRun(
     model: input.model,
     message: redact(message),
   };
+  const mark = (token: string) => store.fingerprint({ token, value: options.redactor.restore(token) });
+  const knownValues = new KnownValues(mark, current && store.knownValues(current.id));
+  knownValues.note(profile.instructions, run.profile.instructions);
+  knownValues.note(message, run.message);
   const newReceipt = store.admit({
     ...run,
+    knownValues: knownValues.marks,
     operation,
     fingerprint,
     refresh,
@@ -150,8 +155,6 @@ export async function admitRun(
     parent: parentRunId === undefined ? undefined : { id: parentRunId, isLive: isCallerLive },
     admissionGuard: guard,
   });
-  const knownValues = new KnownValues();
-  knownValues.note(message, run.message);
   begin({
     ...run,
     knownValues,

@@ -12,8 +12,8 @@ export interface AppExecutionOptions {
   db: Connection;
   access: AccessService;
   runtime: WorkloadSessionFeature;
-  /** Replaces the values of the user's profile. */
-  redactor: { redact(text: string): string };
+  /** Replaces the values of the user's profile, and puts them back. */
+  redactor: { redact(text: string): string; restore(text: string): string };
   /** The tools that profiles select by name, as they are now. */
   tools(): HostTools;
   /** What a run carries besides its interactions. */

@@ -289,7 +289,7 @@ test('an agent writes no value of the profile for an app that may not read it, b
   });
   const tools = [
     textTool('database_put', (text) => String(written.push(text))),
-    textTool('database_get', () => 'By Ada'),
+    textTool('database_get', () => 'By Bob'),
     textTool('notifications_show', (text) => text),
   ];
   const asked = 'Save __PII_FIRST_NAME__';
@@ -298,17 +298,31 @@ test('an agent writes no value of the profile for an app that may not read it, b
   const get = answer(toolCall('database_get', { text: '' }));
   const show = answer(toolCall('notifications_show', { text: hidden }));
   const runs = [
-    { hidesProfile: true, message: asked, steps: [put], value: hidden },
-    { hidesProfile: true, message: asked, steps: [show, put], value: hidden },
-    { hidesProfile: true, message: asked, steps: [get, put], value: 'xAdax' },
-    { hidesProfile: true, message: 'Save Ada', steps: [put], value: 'xAdax' },
-    { hidesProfile: false, message: asked, steps: [put], value: 'xAdax' },
+    { steps: [put], value: hidden },
+    { steps: [show, put], value: hidden },
+    { message: 'Save Bob', steps: [put], value: 'xBobx' },
+    { steps: [get, put], value: 'xBobx' },
+    { goesOn: true, steps: [put], value: 'xBobx' },
+    { goesOn: true, user: 'Eve', steps: [put], value: hidden }, // another value than the app knows
+    { user: 'Ada', steps: [put], value: 'xAdax' }, // named in the instructions
+    { hidesProfile: false, steps: [put], value: 'xBobx' },
   ];
-  for (const { hidesProfile, message, steps } of runs) {
-    await using opened = await openExecution(newFolder(), model, { tools, hidesProfile: () => hidesProfile });
+  let folder = '';
+  let sessionId = '';
+  for (const { hidesProfile = true, goesOn, user = 'Bob', message = asked, steps } of runs) {
+    if (!goesOn) folder = newFolder();
+    const redactor = {
+      redact: (text: string) => text.replaceAll(user, '__PII_FIRST_NAME__'),
+      restore: (text: string) => text.replaceAll('__PII_FIRST_NAME__', user),
+    };
+    await using opened = await openExecution(folder, model, { tools, redactor, hidesProfile: () => hidesProfile });
     model.answers(...steps, answer('Done'));
-    const { runId } = await opened.service.start(APP, start({ message }));
-    assert.equal((await until(opened, runId, hasEnded)).output, 'Done');
+    const { service } = opened;
+    const receipt = await (goesOn
+      ? service.continue(APP, { sessionId, ...input({ message }) })
+      : service.start(APP, start({ message })));
+    ({ sessionId } = receipt);
+    assert.equal((await until(opened, receipt.runId, hasEnded)).output, 'Done');
   }
   assert.deepEqual(
     written,

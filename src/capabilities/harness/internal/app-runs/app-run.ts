@@ -191,8 +191,10 @@ export class AppRun {
   }
 
   #end(state: EndState, error: string | null): void {
+    const { appRunId, appSessionId, knownValues } = this.admitted;
     const ended = this.#failure ? 'failed' : this.#isCancelled ? 'cancelled' : state;
-    this.#deps.store.update(this.admitted.appRunId, ended, this.#output, this.#failure ?? error);
+    this.#deps.store.addKnownValues(appSessionId, knownValues.marks);
+    this.#deps.store.update(appRunId, ended, this.#output, this.#failure ?? error);
   }
 
   #warn(what: string, error: string): void {

@@ -29,6 +29,7 @@ function setUp() {
       refresh: false,
       model: 'ai:p:1/m',
       message: 'Hello',
+      knownValues: [],
       ...changes,
     });
   const admitEnded = (changes: Partial<Admission> = {}) => {

@@ -27,6 +27,8 @@ export interface Admission {
   appSessionId?: AppSessionId | undefined;
   model: string;
   message: string;
+  /** Marks of the private values that the app knows. */
+  knownValues: Iterable<string>;
   /** The script run that asks for this one. */
   parent?: { id: ParentRunId; isLive(): boolean } | undefined;
   admissionGuard?: (() => boolean) | undefined;
@@ -237,6 +239,18 @@ export class RunStore {
       .run(agentSessionId, appSessionId);
   }
 
+  knownValues(appSessionId: AppSessionId): string[] {
+    return this.#db
+      .prepare<[AppSessionId], string>('SELECT mark FROM app_harness_known_values WHERE session_id = ?')
+      .pluck()
+      .all(appSessionId);
+  }
+
+  addKnownValues(appSessionId: AppSessionId, marks: Iterable<string>): void {
+    const add = this.#db.prepare('INSERT OR IGNORE INTO app_harness_known_values (session_id, mark) VALUES (?, ?)');
+    for (const mark of marks) add.run(appSessionId, mark);
+  }
+
   /** One page of an app's sessions, the oldest first. */
   list(appId: string, cursor?: string, limit = 20): { sessions: SessionSnapshot[]; nextCursor: string | null } {
     if (!Number.isInteger(limit) || limit < 1 || limit > MAX_PAGE) throw new EntryError('invalid_args');
@@ -307,6 +321,7 @@ export class RunStore {
         .prepare('UPDATE app_harness_sessions SET profile_snapshot = ?, definition_revision = ? WHERE id = ?')
         .run(snapshot, admission.definitionRevision, appSessionId);
     }
+    this.addKnownValues(appSessionId, admission.knownValues);
     this.#db
       .prepare(`INSERT INTO app_harness_runs (id, session_id, app_id, model, message, state, created_at, updated_at)
         VALUES (?, ?, ?, ?, ?, 'queued', ?, ?)`)

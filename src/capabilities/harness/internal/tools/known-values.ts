@@ -7,24 +7,31 @@ const WRITES_FOR_APP =
 const ANSWER = /^__PII_ANSWER_[0-9a-f]{32}__$/;
 
 /**
- * The placeholders of the private values that an app knows without reading the profile: those that its run got in the
- * clear, from the app or from a tool. The agent writes no other value for the app, which could ask for each by its
- * placeholder.
+ * The private values that an app knows without reading the profile: those that a run of the session got in the clear, from
+ * the app or from a tool. The agent writes no other value for the app, which could ask for each by its placeholder.
  */
 export class KnownValues {
-  readonly #tokens = new Set<string>();
+  /** To be kept with the session. */
+  readonly marks: Set<string>;
+  readonly #mark: (token: string) => string;
   /** Once a tool had another value, what tools answer may come from there. */
   #isFinal = false;
+
+  /** `mark`: of a placeholder with its present value, for the app does not know a later one. */
+  constructor(mark: (token: string) => string, marks: Iterable<string> = []) {
+    this.#mark = mark;
+    this.marks = new Set(marks);
+  }
 
   /** `redacted` is what the model sees of the text. */
   note(text: string, redacted: string): void {
     if (this.#isFinal) return;
-    for (const token of tokensIn(redacted).difference(tokensIn(text))) this.#tokens.add(token);
+    for (const token of tokensIn(redacted).difference(tokensIn(text))) this.marks.add(this.#mark(token));
   }
 
   /** Which placeholders of the call get their values back. All do where this gives nothing. */
   allowedIn(toolName: string, args: unknown): ((token: string) => boolean) | undefined {
-    const isKnown = (token: string) => this.#tokens.has(token) || ANSWER.test(token);
+    const isKnown = (token: string) => ANSWER.test(token) || this.marks.has(this.#mark(token));
     if (WRITES_FOR_APP.test(toolName)) return isKnown;
     this.#isFinal ||= ![...tokensIn(JSON.stringify(args) ?? '')].every(isKnown);
     return undefined;
