@@ -27,9 +27,12 @@ test('the user follows a citation to its quote, undoes what the agent wrote and 
   );
 
   await ask('Create the chat shell note.', chat);
+  await ui.click('.message:last-child .tool summary');
+  await ui.click('button', 'Open in workspace');
+  await ui.waitFor(`document.querySelector('.pane').innerText.includes('This tool needs your answer.')`);
   await ui.click('button', 'Allow once');
-  await ui.click('.message:last-child:has(.answer) .tool summary');
-  const card = `document.querySelector('.message:last-child .tool-card')`;
+  await ui.waitFor(`document.querySelector('.pane .tool-card')?.innerText.includes('Created by Chat')`);
+  const card = `document.querySelector('.message:last-child:has(.answer) .tool-card')`;
   assert.match(
     await ui.waitFor(`${card}?.innerText`),
     /\/apps\/chat-shell-note\.md\s+Created file\s+\+ Created by Chat/,

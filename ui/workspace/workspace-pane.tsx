@@ -3,7 +3,6 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import type { WorkspaceSnapshot } from '../../src/shared/platform-contracts/workspace.ts';
 import { isChatWorkspace } from '../../src/shared/workspace-contracts.ts';
-import { ToolDetailsPanel } from '../chat/tools/tool-details-panel.tsx';
 import { IconButton } from '../kit/index.ts';
 import { AddMenu } from './add-menu.tsx';
 import { browserNavOps } from './browser-nav-ops.ts';
@@ -23,6 +22,7 @@ import { paneContent } from './pane-view.ts';
 import { stripTabs } from './strip-tabs.ts';
 import { closeTab, TabStrip } from './tab-strip.tsx';
 import { TasksView } from './tasks-view.tsx';
+import { ToolView } from './tool-view.tsx';
 import { useTabShortcuts } from './use-tab-shortcuts.ts';
 import { WorkspaceAppPlace } from './workspace-app-tab.tsx';
 import { WorkspaceFileView } from './workspace-file-view.tsx';
@@ -114,15 +114,7 @@ export function WorkspacePane({
         return <FilePicker onBack={closePicker} onOpen={(path) => show({ view: 'file', path })} />;
       case 'tool':
         return (
-          <div className="pane-body">
-            <h2>{tool!.summary}</h2>
-            <ToolDetailsPanel
-              row={tool!}
-              fileChange={fileChange}
-              workspaceKey={workspaceKey}
-              onSourceOpen={showSelection}
-            />
-          </div>
+          <ToolView workspaceKey={workspaceKey} opened={tool!} fileChange={fileChange} onSourceOpen={showSelection} />
         );
       case 'file':
       case 'app':
