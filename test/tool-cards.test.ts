@@ -38,6 +38,11 @@ test('the user follows a citation to its quote, undoes what the agent wrote and 
     /\/apps\/chat-shell-note\.md\s+Created file\s+\+ Created by Chat/,
   );
 
+  await ui.click('button', 'New tab');
+  await ui.click('[role="menuitem"]', 'File');
+  await ui.click('.pane .list button', 'apps');
+  await ui.click('.pane .list [title="chat-shell-note.md"]');
+  await ui.waitFor(`document.querySelector('.pane pre')?.innerText === 'Created by Chat'`);
   const setFileAccess = (level: 'off' | 'ask') =>
     ui.evaluate(`(async () => {
       const { policyVersion } = await new Promise((resolve) => platform.watch('access.state', {}, resolve, resolve));
@@ -52,6 +57,7 @@ test('the user follows a citation to its quote, undoes what the agent wrote and 
   await ui.click('.tool-card button', 'Undo change');
   await ui.waitFor(`${card}.innerText.includes('The created file was removed.')`);
   assert.ok(await ui.evaluate(`${card}.querySelector('button').disabled`));
+  await ui.waitFor(`document.querySelector('.pane').innerText.includes('Could not read this file.')`); // it is gone
 
   const file = { path: '/apps/phone-file.md', content: 'hello', expectedRevision: null, requestKey: randomUUID() };
   await ui.evaluate(`cap.app('chat').call('fs.write', ${JSON.stringify(file)})`);

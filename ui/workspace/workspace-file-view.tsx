@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { isChatWorkspace, parseWorkspaceKey } from '../../src/shared/workspace-contracts.ts';
 import { useConversation } from '../chat/conversations.ts';
+import { countUndone, FileUndoStore } from '../chat/tools/file-undo-store.ts';
 import { Button, Failure, ignoreDoubleClick, inputClass, Loading } from '../kit/index.ts';
 import { closeWorkspaceSheet, setChatFocus } from '../shell/layout-store.ts';
 import type { FilePreview } from './file-preview.ts';
@@ -22,7 +23,9 @@ import { useVirtualFile } from './use-virtual-file.ts';
 export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string; path: string }) {
   const openings = useStore(WorkspaceFileSelection, (it) => it.openings);
   const finishedCalls = useFinishedCalls(workspaceKey); // each may have written the file
-  const { file, error, isSaving, readAgain, save, undo } = useVirtualFile(path, `${openings} ${finishedCalls}`);
+  const undone = useStore(FileUndoStore, countUndone); // each may have changed it back
+  const occasion = `${openings} ${finishedCalls} ${undone}`;
+  const { file, error, isSaving, readAgain, save, undo } = useVirtualFile(path, occasion);
   const edit = useUnsavedEdit(path);
   const draft = edit?.refused === 'closed' ? undefined : edit;
   const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file

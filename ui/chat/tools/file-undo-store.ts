@@ -13,6 +13,11 @@ export interface UndoAction {
 /** What became of the user's undos, by `fileChangeKey`: a change is shown in more than one place. */
 export const FileUndoStore = createStore<{ actions: ReadonlyMap<string, UndoAction> }>(() => ({ actions: new Map() }));
 
+/** How many changes the user has undone. */
+export function countUndone({ actions }: { actions: ReadonlyMap<string, UndoAction> }): number {
+  return [...actions.values()].filter(({ state }) => state === 'done').length;
+}
+
 /** Does nothing for a change whose undo runs or has ended, unless it failed. */
 export async function undo(change: FileChange): Promise<void> {
   const key = fileChangeKey(change.path, change.revision);
