@@ -86,11 +86,11 @@ export function installAgents(
     isTestMode ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
   const fileSender = new ChatFileSender({ db: databases.chat, files, access, dispatcher, remoteAccess, redact });
   const phoneFileTool = sendFileTool(fileSender);
-  const entryTools = () => withShownPaths(appTools(entries.cap, dispatcher, reads, testPages()), files, redact);
+  const fileTools = () =>
+    new Map([[phoneFileTool.tool.name, phoneFileTool], ...appTools(entries.cap, dispatcher, reads, testPages())]);
   const tools = () =>
     new Map([
-      [phoneFileTool.tool.name, phoneFileTool],
-      ...withPreviews(entryTools(), previews),
+      ...withPreviews(withShownPaths(fileTools(), files, redact), previews),
       ...documents.lentTo(phoneChat.tools()),
     ]);
   const execution = new AppExecutionService({

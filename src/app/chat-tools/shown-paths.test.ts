@@ -27,6 +27,29 @@ for (const [name, path] of Object.entries(paths)) {
   });
 }
 
+const inProfileCase = '/apps/Avery/my Avery.txt';
+const onDisk = '/apps/avery/my AVERY.txt';
+const calls = {
+  send_file_to_phone: { args: { path: inProfileCase }, meant: { path: onDisk } },
+  fs_rename: {
+    args: { path: inProfileCase, to: inProfileCase },
+    meant: { path: onDisk, to: '/apps/avery/my Avery.txt' }, // so that a name can change its case
+  },
+};
+for (const [name, { args, meant }] of Object.entries(calls)) {
+  test(`${name} gets the paths that the model means`, async () => {
+    const seen: unknown[] = [];
+    const execute = async (_callId: string, received: unknown) => {
+      seen.push(received);
+      return { content: [], details: {} };
+    };
+    const tool = { name, label: '', description: '', parameters: {}, execute };
+    const tools = withShownPaths(new Map([[name, { actions: [], tool }]]), disk, (text) => pii.redact(text));
+    await tools.get(name)!.tool.execute('call', args, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
+    assert.deepEqual(seen, [meant]);
+  });
+}
+
 const START = 100_000; // so far into the file that no call reads it whole
 const code = 'say("Avery");\nconst size = Math.avery(0, 1);\nconst SACRAMENTO = 1;\n';
 const codeFile = { path: '/apps/avery/avery.js', truncate: false };

@@ -15,10 +15,14 @@ type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
 export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {
   return new Map(
     [...tools].map(([name, { tool, ...host }]) => {
-      if (!/^(fs|apps)_/.test(name)) return [name, { tool, ...host }];
+      if (!/^(fs|apps|send_file)_/.test(name)) return [name, { tool, ...host }];
       const execute: typeof tool.execute = (callId, args, ...rest) => {
-        const { path } = args;
-        return tool.execute(callId, path ? { ...args, path: pathOnDisk(path, files, redact) } : args, ...rest);
+        const { path, to } = args;
+        const onDisk = {
+          ...(path && { path: pathOnDisk(path, files, redact) }),
+          ...(to && { to: newPathOnDisk(to, files, redact) }),
+        };
+        return tool.execute(callId, { ...args, ...onDisk }, ...rest);
       };
       const restoreArguments = (args: WriteArgs) => {
         if (!args.content.includes(PII_PREFIX)) return args;
@@ -55,6 +59,12 @@ export function pathOnDisk(path: string, files: Files, redact: Redact): string {
     if (error instanceof EntryError) return path; // the tool refuses it in words for the model
     throw error;
   }
+}
+
+/** The name itself stays: its spelling may be all that a move is to change. */
+function newPathOnDisk(path: string, files: Files, redact: Redact): string {
+  const folderEnd = path.lastIndexOf('/');
+  return pathOnDisk(path.slice(0, folderEnd), files, redact) + path.slice(folderEnd);
 }
 
 function pathsIn(path: string, files: Files): string[] {
