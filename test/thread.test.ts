@@ -25,6 +25,7 @@ after(() => app.stop());
 
 /** The message names the calls that the model makes. */
 async function send(...calls: string[]): Promise<void> {
+  await ui.waitFor(`document.querySelector('[aria-label="Send message"]')`); // the last run has ended
   await ui.click('textarea');
   await ui.send('Input.insertText', { text: calls.join('\n') });
   await ui.press('Enter');

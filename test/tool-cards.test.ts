@@ -27,6 +27,7 @@ test('the user follows a citation to its quote, undoes what the agent wrote and 
   );
 
   await ask('Create the chat shell note.', chat);
+  await ui.waitFor(`document.querySelector('.request')`); // it moves the row
   await ui.click('.message:last-child .tool summary');
   await ui.click('button', 'Open in workspace');
   await ui.waitFor(`document.querySelector('.pane').innerText.includes('This tool needs your answer.')`);
@@ -58,6 +59,7 @@ test('the user follows a citation to its quote, undoes what the agent wrote and 
   await ui.waitFor(`${card}.innerText.includes('The created file was removed.')`);
   assert.ok(await ui.evaluate(`${card}.querySelector('button').disabled`));
   await ui.waitFor(`document.querySelector('.pane').innerText.includes('Could not read this file.')`); // it is gone
+  assert.equal(await ui.evaluate(`document.querySelector('.pane pre')`), null);
 
   const file = { path: '/apps/phone-file.md', content: 'hello', expectedRevision: null, requestKey: randomUUID() };
   await ui.evaluate(`cap.app('chat').call('fs.write', ${JSON.stringify(file)})`);

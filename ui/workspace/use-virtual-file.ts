@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
 import { FILE_CALL_LIMIT_BYTES } from '../../src/shared/size-limits.ts';
 import { capClient } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
@@ -27,7 +28,11 @@ export function useVirtualFile(path: string, occasion: string) {
         setFile(read);
         setReadError('');
       },
-      (failure) => isGone || setReadError(failureText(failure, 'Could not read this file.')),
+      (failure) => {
+        if (isGone) return;
+        if (failure instanceof RegistryError && failure.code === 'not_found') setFile(null); // it was removed
+        setReadError(failureText(failure, 'Could not read this file.'));
+      },
     );
     return () => {
       isGone = true;

@@ -63,6 +63,7 @@ const changes = {
   'in lines that stay': ['"Avery"', '"Avery"'],
   'in an expression of a changed line': ['(0, ', '(2, '],
   'in a new place': ['1;\n', '1;\nsay(-SACRAMENTO);\n'],
+  'in a text that is put together': ['1;\n', `1;\nsay(\`\${Math.avery(1, 2)} left\`);\n`],
   'and a new name': ['1;\n', '1;\nsay("Dear Avery");\n'],
 };
 for (const [name, [from, to]] of Object.entries(changes)) {

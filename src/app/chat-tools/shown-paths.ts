@@ -26,7 +26,8 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
       };
       const restoreArguments = (args: WriteArgs) => {
         if (!args.content.includes(PII_PREFIX)) return args;
-        return { ...args, content: spelledAsIn(textBefore(args, files, redact), args.content, redact) };
+        const isForPeople = /\.(md|txt|csv)$/i.test(args.path);
+        return { ...args, content: spelledAsIn(textBefore(args, files, redact), args.content, redact, isForPeople) };
       };
       return [name, { tool: { ...tool, execute, ...(name === 'fs_write' && { restoreArguments }) }, ...host }];
     }),

@@ -55,6 +55,7 @@ const CAPTURE_AFTER = [
 const CAPTURE_MS = 3_000;
 /** How long a run that has ended may need for a picture that it has begun. */
 const UNMASK_MS = 2_000;
+const MAX_FOUND = 1_000;
 
 /** Without the punctuation of the sentence around it. */
 const ADDRESS = /https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]*]/gi;
@@ -89,6 +90,8 @@ export class PhoneChat {
   readonly #deps: PhoneChatDeps;
   readonly #records: ChatRecords;
   readonly #scannedForms = new Set<string>();
+  /** Addresses that searches have found lately: the user may have one opened in a later message. */
+  readonly #found: { conversationId: string; address: string }[] = [];
   readonly #images = new WorkThread<typeof imageJobs>('step image', IMAGE_THREAD);
 
   constructor(deps: PhoneChatDeps) {
@@ -133,7 +136,6 @@ export class PhoneChat {
       signal,
       scannedForms: this.#scannedForms,
     });
-    const found: string[] = [];
     const phoneChat: ChatRun = { runId, workspaceKey, browser, privacy };
     return [
       this.#deps.appControl.runRequest(workspaceKey, this.privacy(), signal, runId),
@@ -145,8 +147,11 @@ export class PhoneChat {
           fillPrivacy: privacy,
           phoneChat,
           noteCall: () => browser.noteCall(),
-          writtenAddress: (redacted: string) => this.#writtenAddress(conversationId, found, redacted),
-          noteFound: (addresses: readonly string[]) => void found.push(...addresses),
+          writtenAddress: (redacted: string) => this.#writtenAddress(conversationId, redacted),
+          noteFound: (addresses: readonly string[]) => {
+            this.#found.push(...addresses.map((address) => ({ conversationId, address })));
+            this.#found.splice(0, this.#found.length - MAX_FOUND);
+          },
           isWritten: (token: string) => this.#isWritten(conversationId, token),
         },
         async dispose() {
@@ -191,7 +196,8 @@ export class PhoneChat {
     }
   }
 
-  #writtenAddress(conversationId: string, found: readonly string[], redacted: string): string | undefined {
+  #writtenAddress(conversationId: string, redacted: string): string | undefined {
+    const found = this.#found.filter((it) => it.conversationId === conversationId).map(({ address }) => address);
     const written = this.#userTexts(conversationId).flatMap((text) => text.match(ADDRESS) ?? []);
     const { redactText } = this.privacy();
     return [...found, ...written].findLast((it) => redactText(it) === redacted);

@@ -120,16 +120,18 @@ for (const { name, target } of [
 test('a click by ref presses that one of several alike, until the page has gone', async () => {
   await add(icon('Add') + icon('Add').replace(/log.*?\)/, "log('other')"));
   const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
-  const [, target] = [...snapshot.matchAll(/button "Add" .*ref=(e\d+)/g)].map(([, ref]) => ref);
+  const [, ref] = [...snapshot.matchAll(/button "Add" .*ref=(e\d+)/g)].map(([, ref]) => ref);
   await answerOf(run, 'scan_form'); // takes snapshots of its own
-  assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
+  const misnamed = { ok: false, error: `${ref} is "Add". Take a new snapshot.` };
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Remove', ref }), misnamed);
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Add', ref }), { ok: true });
   assert.equal(await notes(), 'other');
 
-  const refused = { ok: false, error: `No control has the ref ${target} now. Take a new snapshot.` };
+  const refused = { ok: false, error: `No control has the ref ${ref} now. Take a new snapshot.` };
   await evaluate(`document.querySelectorAll('[aria-label=Add]')[1].remove()`);
-  assert.deepEqual(await answerOf(run, 'click', { target }), refused);
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Add', ref }), refused);
   await tabs[0]!.bridge.navigate(engine.site);
-  assert.deepEqual(await answerOf(run, 'click', { target }), refused);
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Add', ref }), refused);
 });
 
 test('a click on a page that the user closes meanwhile tells so', async () => {

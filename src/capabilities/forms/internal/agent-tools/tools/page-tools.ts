@@ -18,8 +18,6 @@ const CONTROL_ROLES = [...CLICK_ROLES, ...SCROLL_ROLES, ...OTHER_ROLES];
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
 
-const REF = /^e\d+$/;
-
 /** With or without Control and the like. */
 const PRESSING_KEY = /(?:Enter|Space| )$/;
 
@@ -64,8 +62,14 @@ export class DetectFormFrameTool extends PageTool<typeof NoParams> {
 const ClickParams = Type.Object({
   target: Type.String({
     pattern: '\\S', // every button holds ""
-    description: 'Its visible text or accessible name. Of several alike, its ref in your last snapshot, such as e34.',
+    description: 'Its visible text or accessible name.',
   }),
+  ref: Type.Optional(
+    Type.String({
+      pattern: '^e\\d+$',
+      description: 'For one of several with the same name: its ref in your last snapshot, such as e34.',
+    }),
+  ),
 });
 
 export class ClickTool extends PageTool<typeof ClickParams> {
@@ -75,25 +79,33 @@ export class ClickTool extends PageTool<typeof ClickParams> {
     'Click a button, a link or anything else by its visible text or accessible name, also an option that an open dropdown shows. Use it to open custom dropdowns, dismiss what covers the page, reveal hidden fields and operate controls that no other tool can.';
   readonly parameters = ClickParams;
 
-  protected act({ target }: Static<typeof ClickParams>, fill: FillRun) {
+  protected act({ target, ref }: Static<typeof ClickParams>, fill: FillRun) {
     return attempt(`click: ${target}`, async () => {
       const guarded = await findGuardedButton(fill);
-      if (REF.test(target)) await clickRef(fill, target, guarded);
+      if (ref) await clickRef(fill, ref, target, guarded);
       else await clickAnything(fill.bridge, target, guarded);
     });
   }
 }
 
-async function clickRef({ bridge, refs }: FillRun, ref: string, guarded: number | null): Promise<void> {
+async function clickRef({ bridge, refs }: FillRun, ref: string, target: string, guarded: number | null): Promise<void> {
   const id = await refs.find(bridge, ref);
   const control = id !== null && (await readControl(bridge, id).catch(orGone));
   // A click on a text or a group could press any button there.
   if (!control || !CONTROL_ROLES.includes(control.role)) {
     throw new Error(`No control has the ref ${ref} now. Take a new snapshot.`);
   }
+  // The user has read the name, where the click needed a yes.
+  if (!isSameName(control.name, target))
+    throw new Error(`${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`);
   // By name, as a long form may have its button twice.
   if (guarded !== null && (await readControl(bridge, guarded)).name === control.name) throw new Error(SENDS_FORM);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
+}
+
+function isSameName(one: string, other: string): boolean {
+  const [a, b] = [one, other].map((it) => it.trim().toLowerCase());
+  return a === b;
 }
 
 async function readControl(bridge: BrowserBridge, backendNodeId: number): Promise<{ role: string; name: string }> {
