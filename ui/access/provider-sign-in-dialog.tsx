@@ -9,15 +9,20 @@ import { ProviderSignIn, type SignInLink } from './provider-sign-in.ts';
 
 interface ProviderSignInDialogProps {
   provider: ProviderStatus;
-  onClose(isSignedIn: boolean): void;
+  /** A sign-in that went through has made the connection. */
+  onClose(isSignedIn: boolean, connectionId?: string): void;
 }
 
 /** Follows the user through a sign-in that goes on in the browser. */
 export function ProviderSignInDialog({ provider: { id, name }, onClose }: ProviderSignInDialogProps) {
-  const onSignedIn = useEffectEvent(() => onClose(true));
+  const onSignedIn = useEffectEvent((connectionId: string) => onClose(true, connectionId));
   const [signIn, setSignIn] = useState<ProviderSignIn | null>(null);
   useEffect(() => {
-    const next = new ProviderSignIn({ call: callPlatform, watch: watchPlatform, onSignedIn: () => onSignedIn() });
+    const next = new ProviderSignIn({
+      call: callPlatform,
+      watch: watchPlatform,
+      onSignedIn: (connectionId) => onSignedIn(connectionId),
+    });
     setSignIn(next);
     return next.start(id);
   }, [id]);

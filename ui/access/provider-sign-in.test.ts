@@ -6,7 +6,7 @@ import { ProviderSignIn, type SignInDeps } from './provider-sign-in.ts';
 function open(start: Promise<unknown>) {
   const calls: string[] = [];
   let tell = (_message: LoginMessage) => {};
-  let isSignedIn = false;
+  let signedIn: string | undefined;
   const signIn = new ProviderSignIn({
     call: ((name: string, args: { sessionId?: string; value?: string }) => {
       calls.push([name, args.sessionId, args.value].filter(Boolean).join(' '));
@@ -16,11 +16,11 @@ function open(start: Promise<unknown>) {
       tell = onMessage;
       return () => calls.push('unwatch');
     }) as SignInDeps['watch'],
-    onSignedIn() {
-      isSignedIn = true;
+    onSignedIn(connectionId) {
+      signedIn = connectionId;
     },
   });
-  return { signIn, calls, tell: (message: LoginMessage) => tell(message), isSignedIn: () => isSignedIn };
+  return { signIn, calls, tell: (message: LoginMessage) => tell(message), signedIn: () => signedIn };
 }
 
 const prompt = (sessionId: string, message: string): LoginMessage => ({
@@ -32,7 +32,7 @@ const prompt = (sessionId: string, message: string): LoginMessage => ({
 
 test('what comes before the answer of the start is kept, and other sign-ins are not heard', async () => {
   const start = Promise.withResolvers<unknown>();
-  const { signIn, calls, tell, isSignedIn } = open(start.promise);
+  const { signIn, calls, tell, signedIn } = open(start.promise);
   signIn.start('xai');
   tell({ kind: 'event', sessionId: 's1', event: { type: 'auth_url', url: 'https://a.example' } });
   tell(prompt('s2', 'Another one'));
@@ -44,8 +44,8 @@ test('what comes before the answer of the start is kept, and other sign-ins are 
   assert.equal(link?.type, 'auth_url');
   signIn.answer('42');
   assert.equal(signIn.state.getState().phase.kind, 'starting');
-  tell({ kind: 'done', sessionId: 's1', ok: true });
-  assert.equal(isSignedIn(), true);
+  tell({ kind: 'done', sessionId: 's1', ok: true, connectionId: 'ai:xai:1' });
+  assert.equal(signedIn(), 'ai:xai:1');
   assert.deepEqual(calls, ['models.loginStart', 'models.loginAnswer s1 42']);
 });
 

@@ -20,7 +20,7 @@ interface SignInState {
 export interface SignInDeps {
   call: typeof callPlatform;
   watch: typeof watchPlatform;
-  onSignedIn(): void;
+  onSignedIn(connectionId: string): void;
 }
 
 const STARTING: SignInPhase = { kind: 'starting' };
@@ -79,7 +79,7 @@ export class ProviderSignIn {
       const { promptId, prompt } = message;
       this.state.setState({ phase: { kind: 'prompt', promptId, prompt } });
     } else if (message.kind === 'done') {
-      if (message.ok) this.#deps.onSignedIn();
+      if (message.ok) this.#deps.onSignedIn(message.connectionId);
       else this.state.setState({ phase: { kind: 'failed', error: message.error || 'Sign-in failed' } });
     } else if (message.event.type === 'auth_url' || message.event.type === 'device_code') {
       this.state.setState({ link: message.event });

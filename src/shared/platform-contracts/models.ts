@@ -32,7 +32,7 @@ export type LoginPrompt =
 export type LoginMessage =
   | { kind: 'event'; sessionId: string; event: LoginEvent }
   | { kind: 'prompt'; sessionId: string; promptId: string; prompt: LoginPrompt }
-  | { kind: 'done'; sessionId: string; ok: true }
+  | { kind: 'done'; sessionId: string; ok: true; connectionId: string }
   | { kind: 'done'; sessionId: string; ok: false; error: string };
 
 const ProviderList = describedObject<{ providers: ProviderStatus[] }>();

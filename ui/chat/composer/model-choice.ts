@@ -2,7 +2,6 @@ import { type AiConnection, aiConnectionLabel } from '../../../src/shared/models
 import { formatModelRef, parseModelRef } from '../../../src/shared/models/model-ref.ts';
 import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
 import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
-import { connectionProvider } from '../../access/ai-providers.ts';
 
 type Account = ChatModelList['connections'][number];
 
@@ -23,13 +22,6 @@ export function pickModel(
   if (!models) return undefined;
   const offered = models.connections.flatMap((group) => group.models.map(({ ref }) => ref));
   return [picked, stored].find((ref) => ref && offered.includes(ref)) ?? models.default;
-}
-
-/** The account that a sign-in at the provider has added since the older list. */
-export function addedAccount(providerId: string, before: ChatModelList, now: ChatModelList): Account | undefined {
-  const known = before.connections.map((it) => it.connection);
-  const added = now.connections.filter((it) => !known.includes(it.connection));
-  return added.find((it) => connectionProvider(it.connection) === providerId);
 }
 
 /** The same model on another account, or the first one that this has. */

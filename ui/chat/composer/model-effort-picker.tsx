@@ -17,7 +17,7 @@ import { loadProvidersQuietly, ProviderStore } from '../../access/provider-store
 import { callPlatform } from '../../bridge/calls.ts';
 import { Button, SegmentedControl } from '../../kit/index.ts';
 import { ComposerPopover } from './composer-popover.tsx';
-import { addedAccount, modelOn, type ReconnectRow, reconnectRows } from './model-choice.ts';
+import { modelOn, type ReconnectRow, reconnectRows } from './model-choice.ts';
 
 interface ModelEffortPickerProps {
   models: ChatModelList;
@@ -55,9 +55,9 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
         {signingIn && (
           <ProviderSignInDialog
             provider={signingIn.provider}
-            onClose={(isSignedIn) => {
+            onClose={(_isSignedIn, newConnectionId) => {
               setSigningIn(null);
-              if (isSignedIn) void replaceAccount(signingIn, props);
+              if (newConnectionId) void replaceAccount(signingIn.connectionId, newConnectionId, props);
               else loadProvidersQuietly();
             }}
           />
@@ -69,14 +69,16 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
 
 /** The sign-in has made a new account, which takes the place of the old one. Of the chats, only this one follows. */
 async function replaceAccount(
-  { connectionId, provider }: ReconnectRow,
-  { models, model, onPick }: ModelEffortPickerProps,
+  connectionId: string,
+  replacedBy: string,
+  { model, onPick }: ModelEffortPickerProps,
 ): Promise<void> {
   try {
-    const added = addedAccount(provider.id, models, await callPlatform('chat.models', {}));
+    const { connections } = await callPlatform('chat.models', {});
+    const added = connections.find(({ connection }) => connection === replacedBy); // missing if it offers no model
     const pick = added && model?.startsWith(`${connectionId}/`) && modelOn(added, model);
     if (pick) onPick(pick);
-    await callPlatform('models.disconnect', { connectionId, ...(added && { replacedBy: added.connection }) });
+    await callPlatform('models.disconnect', { connectionId, replacedBy });
   } catch {} // the old account is still listed then
   loadProvidersQuietly();
 }

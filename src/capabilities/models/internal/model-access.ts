@@ -99,12 +99,13 @@ export class ModelAccess {
     return this.#signIns.lostReason(connectionId) !== undefined;
   }
 
-  async login(providerId: string, interaction: LoginInteraction): Promise<void> {
+  /** Returns the id of the new connection. */
+  async login(providerId: string, interaction: LoginInteraction): Promise<string> {
     const { store, runLogin = this.#runLibraryLogin } = this.#deps;
     const refuseIfCancelled = () => {
       if (interaction.signal.aborted) throw new Error(CANCELLED);
     };
-    await this.#connect(providerId, 'oauth', async (connectionId) => {
+    return this.#connect(providerId, 'oauth', async (connectionId) => {
       await runLogin({ connectionId, providerId, interaction });
       refuseIfCancelled();
       const credential = await store.read(connectionId);
@@ -234,7 +235,7 @@ export class ModelAccess {
     provider: string,
     authKind: AuthKind,
     obtain: (connectionId: string) => Promise<AccountInfo>,
-  ): Promise<void> {
+  ): Promise<string> {
     const id = this.#reserve(provider);
     try {
       const info = await obtain(id);
@@ -246,6 +247,7 @@ export class ModelAccess {
       this.#reserved.delete(id);
     }
     this.#changes.emit();
+    return id;
   }
 
   /** No id is used twice, so that a model chosen in an old conversation never runs on a newer account. */

@@ -166,7 +166,8 @@ test('a sign-in by device code connects the account, sealed, with a model for ru
   answers = { '/oauth2/device/code': { body: device }, '/oauth2/token': { body: tokens } };
   const { sessionId } = await call('models.loginStart', { provider: 'xai' });
   await message(sessionId, 'event', 'device_code');
-  assert.equal(await failure(sessionId), null);
+  const done = await message(sessionId, 'done');
+  assert.deepEqual(done, { kind: 'done', sessionId, ok: true, connectionId: 'ai:xai:1' });
 
   const { status: state, authType, connections } = await status('xai');
   assert.deepEqual({ state, authType, connections }, { state: 'connected', authType: 'oauth', connections: 1 });

@@ -9,7 +9,10 @@ function logins(flow: (interaction: LoginInteraction) => Promise<unknown>) {
   const sent: LoginMessage[] = [];
   const opened: string[] = [];
   const service = new ProviderLogins({
-    login: async (_provider, interaction) => void (await flow(interaction)),
+    login: async (provider, interaction) => {
+      await flow(interaction);
+      return `ai:${provider}:1`;
+    },
     send: (message) => sent.push(message),
     openExternal: (url) => opened.push(url),
   });
@@ -35,7 +38,7 @@ test('only secure pages are opened, and other events pass as they come', async (
   assert.deepEqual(sent, [
     { kind: 'event', sessionId, event: { type: 'auth_url', url: 'https://a.example/' } },
     { kind: 'event', sessionId, event: device },
-    { kind: 'done', sessionId, ok: true },
+    { kind: 'done', sessionId, ok: true, connectionId: 'ai:xai:1' },
   ]);
 });
 

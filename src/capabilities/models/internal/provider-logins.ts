@@ -13,7 +13,8 @@ import { CANCELLED, type LoginInteraction } from './model-access.ts';
 export class LoginHub extends Listeners<LoginMessage> {}
 
 export interface ProviderLoginsDeps {
-  login(providerId: string, interaction: LoginInteraction): Promise<void>;
+  /** Returns the id of the new connection. */
+  login(providerId: string, interaction: LoginInteraction): Promise<string>;
   send(message: LoginMessage): void;
   openExternal(url: string): void;
 }
@@ -61,7 +62,7 @@ class LoginSession {
     this.#deps = deps;
   }
 
-  async run(providerId: string): Promise<{ ok: true } | { ok: false; error: string }> {
+  async run(providerId: string): Promise<{ ok: true; connectionId: string } | { ok: false; error: string }> {
     const { signal } = this.#cancelled;
     const failed = (error: string) => ({ ok: false, error: signal.aborted ? CANCELLED : error }) as const;
     // A plain object, since the provider library copies it.
@@ -71,8 +72,8 @@ class LoginSession {
       prompt: (prompt) => this.#prompt(prompt),
     };
     try {
-      await this.#deps.login(providerId, interaction);
-      return signal.aborted ? failed(CANCELLED) : { ok: true };
+      const connectionId = await this.#deps.login(providerId, interaction);
+      return signal.aborted ? failed(CANCELLED) : { ok: true, connectionId };
     } catch (error) {
       return failed(errorMessage(error));
     }
