@@ -1,9 +1,9 @@
 // The one way in: sets up what is missing, then starts the program, its tests or its benchmarks.
 // Runs on the machine's own Node, perhaps before anything is installed: no packages, no syntax newer than Node 20.
 import { existsSync } from 'node:fs';
-import { connect } from 'node:net';
 import { join } from 'node:path';
 import { dataHome } from '../src/shell/chromium/program/data-home.mjs';
+import { addressOf, callInstance } from '../src/shell/chromium/program/instance-address.mjs';
 import { needsEngine } from './needs-engine.mjs';
 import { isCurrent, packagedNode, program, root, run, SetUpError, setUp } from './set-up.mjs';
 
@@ -29,7 +29,7 @@ try {
   const missing = paths.find((path) => !existsSync(path));
   if (missing) throw new SetUpError(`There is no ${missing}.`);
   // What is new would take the place of what the open window still loads.
-  if (name === 'start' && !isCurrent() && (await isOpen())) {
+  if (name === 'start' && !isCurrent() && (await callInstance(addressOf(join(dataHome(), 'ZIVRA'))))) {
     throw new SetUpError('Zivra is open. Close it, then start again to update it.');
   }
   await setUp({
@@ -48,14 +48,4 @@ try {
   if (!(error instanceof SetUpError)) throw error;
   console.error(error.message);
   process.exitCode = 1;
-}
-
-/** Whether the user's own program runs. It comes to the front. */
-function isOpen() {
-  return new Promise((resolve) => {
-    const socket = connect(join(dataHome(), 'ZIVRA', 'instance.sock'));
-    socket.once('connect', () => resolve(true));
-    socket.once('error', () => resolve(false));
-    socket.resume();
-  });
 }

@@ -31,12 +31,7 @@ export function appControlWorkspace(service: Workspaces, live: LiveView): AppCon
     },
     async openPage(input) {
       refuseWhileControlled(input.key);
-      const { resources } = service.snapshot(input.key);
-      const page = await service.openPage(input);
-      // A new one shows itself. One that was open is still in the background, but the agent's next steps are meant for it.
-      const wasOpen = resources.some(({ id, live }) => id === page.id && live);
-      if (wasOpen) service.select({ key: input.key, resourceId: page.id });
-      return page;
+      return service.openPage(input);
     },
   };
 }

@@ -8,6 +8,6 @@ export const settingsContracts = {
   'settings.get': read(closed({}), describedObject<AppSettings>()),
   'settings.update': mutate(closed({ settings: AppSettings }), closed({})),
   'data.deleteAll': mutate(closed({}), closed({})),
-  /** Whether changes wait to be stored until the disk has space. */
+  /** Whether the disk is full, and how many changes were lost. */
   'data.diskFull': subscribe(closed({}), closed({ isFull: Type.Boolean(), lost: Type.Integer() }), 'latest'),
 };

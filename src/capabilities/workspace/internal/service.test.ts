@@ -137,7 +137,7 @@ test('a page opens once for one request, and once for one address', async () => 
   const revive = mock.method(tabs, 'revive');
   assert.deepEqual(await service.openPage({ key, url }), first);
   assert.deepEqual(revive.mock.calls[0]?.arguments, [first.live.tabId]);
-  assert.equal(service.snapshot(key).panel.selectedResourceId, null);
+  assert.equal(service.snapshot(key).panel.selectedResourceId, first.id);
 
   service.closeResource(key, first.id);
   assert.equal((await service.openPage({ key, url: 'https://other.example/', requestId: 'r' })).live, null);

@@ -30,7 +30,7 @@ export interface OpenPageInput {
   resourceId?: string;
   /** A call with the same id opens nothing more. */
   requestId?: string | null;
-  /** Whose next keys are for the page. */
+  /** Whose next keys are for the page, and who wants none that has gone elsewhere. */
   isForUser?: boolean;
   /** That a site has opened, to be taken while it is told. It gets a tab of its own. */
   window?: WindowRequest;
@@ -131,7 +131,7 @@ export class WorkspaceService {
     });
   }
 
-  /** Opens a page in a tab and selects it. A page that is open already stays as it is. */
+  /** Opens a page in a tab and selects it. One that is open already is not loaded again. */
   async openPage(input: OpenPageInput): Promise<WorkspaceResource> {
     const { key, url, contextResourceId = null, resourceId, requestId = null, isForUser = false, window } = input;
     const { store, newId } = this.#deps;
@@ -147,7 +147,7 @@ export class WorkspaceService {
     if (known && known.kind !== 'browser') throw new Error('not-found');
     if (known) {
       const opening = this.#opening.get(known.id);
-      if (isForUser && this.#liveTabs.has(known.id)) this.select({ key, resourceId: known.id });
+      if (this.#liveTabs.has(known.id)) this.select({ key, resourceId: known.id });
       if (opening) return opening;
       const current = this.#withLive(known);
       if (current.live) {

@@ -1,6 +1,7 @@
 import { ATTACHMENTS_FOLDER } from '../../../shared/chat/attachments.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import type { ImageCheckResult } from '../../../shared/platform-contracts/image-check.ts';
+import { PICTURE_LIMIT_BYTES } from '../../../shared/size-limits.ts';
 import { EntryError } from '../../registry/index.ts';
 import { attestCheckedImage, type ImagePart } from '../../tool-base/index.ts';
 import { drawBars, encodePng, halved } from './bitmap.ts';
@@ -9,8 +10,6 @@ import { nameInitials, privateChanges, redactLines } from './private-words.ts';
 
 const IMAGE_CHECK_MAX_BYTES = 4 * 1024 * 1024;
 const MAX_SIDE = 2048;
-/** Some providers take no larger picture: as base64 it has 5 MiB. */
-const MASKED_MAX_BYTES = 3.75 * 2 ** 20;
 const KEEP = 16;
 
 export interface ImageCheckDeps {
@@ -113,7 +112,7 @@ export class ImageCheckService {
     const pixels = Buffer.from(rgba);
     drawBars(pixels, width, height, [...Array.from(words, (word) => word.box), ...(faces ?? [])]);
     let png = await encodePng(pixels, width, height);
-    if (png.length > MASKED_MAX_BYTES) {
+    if (png.length > PICTURE_LIMIT_BYTES) {
       png = await encodePng(halved(pixels, width, height), width >> 1, height >> 1);
     }
     return {

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { rmSync, truncateSync } from 'node:fs';
-import { connect, createServer } from 'node:net';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { StartError } from '../../../shared/start-error.ts';
+import { addressOf, callInstance } from './instance-address.mjs';
 
 /** One that has just started does not listen yet, and one that ends does not any more. */
 const SILENT_LIMIT_MS = 30_000;
@@ -25,7 +25,7 @@ export async function claimFolder(folder: string, onCall: () => void): Promise<I
   const deadline = Date.now() + SILENT_LIMIT_MS;
   let lock = takeLock(file);
   while (!lock) {
-    if (await call(address)) return null;
+    if (await callInstance(address)) return null;
     if (Date.now() > deadline) throw new StartError(`The program that uses ${folder} does not answer. End it first.`);
     await sleep(50);
     lock = takeLock(file);
@@ -80,18 +80,4 @@ function openLocked(path: string): Database.Database {
 
 function isBusy(error: unknown): boolean {
   return (error as { code?: string }).code === 'SQLITE_BUSY';
-}
-
-function call(address: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(address);
-    socket.once('connect', () => resolve(true));
-    socket.once('error', () => resolve(false));
-    socket.resume();
-  });
-}
-
-function addressOf(folder: string): string {
-  if (process.platform !== 'win32') return join(folder, 'instance.sock');
-  return `\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`;
 }

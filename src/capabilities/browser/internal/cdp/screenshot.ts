@@ -1,8 +1,7 @@
 import type { Protocol as Devtools } from 'devtools-protocol';
+import { PICTURE_LIMIT_LENGTH } from '../../../../shared/size-limits.ts';
 import type { DebuggerTransport } from './transport.ts';
 
-/** Of base64. The strictest provider of models takes no larger picture. */
-const LIMIT = 5 * 2 ** 20;
 const SMALLEST = 1 / 8;
 
 /** A PNG of the visible area or of the whole page, smaller than on the screen if there is too much in it. */
@@ -12,7 +11,7 @@ export async function screenshot(transport: DebuggerTransport, fullPage: boolean
     return (await transport.send('Page.captureScreenshot', { format: 'png', ...area })).data;
   };
   let data = await take(fullPage ? await areaOf(transport, fullPage) : undefined);
-  for (let scale = 1 / 2; data.length > LIMIT && scale >= SMALLEST; scale /= 2) {
+  for (let scale = 1 / 2; data.length > PICTURE_LIMIT_LENGTH && scale >= SMALLEST; scale /= 2) {
     data = await take({ ...(await areaOf(transport, fullPage)), scale });
   }
   return Buffer.from(data, 'base64');

@@ -1,7 +1,6 @@
 import type { ImageContent, Message, TextContent } from '@earendil-works/pi-ai';
+import { PICTURE_LIMIT_LENGTH } from '../../../../shared/size-limits.ts';
 
-/** Of base64. Some providers refuse a request with a larger one, and the chat with it, for good. */
-const PICTURE_LIMIT = 5 * 2 ** 20;
 /**
  * A picture takes one place, or one for each MiB. Between 10 and 20 places are filled: the strictest provider takes
  * 32 MB, and large pictures only as long as there are at most 20. The oldest make room in steps, so that it mostly knows
@@ -20,7 +19,7 @@ export function withRecentPictures(messages: readonly Message[]): Message[] {
   const rank = (index: number) => (index > lastAnswer ? 2 : index === newestQuestion ? 1 : 0);
   const pictures = messages
     .flatMap((message, index) => picturesOf(message).map((picture) => ({ picture, rank: rank(index) })))
-    .filter(({ picture }) => picture.data.length <= PICTURE_LIMIT)
+    .filter(({ picture }) => picture.data.length <= PICTURE_LIMIT_LENGTH)
     .sort((a, b) => a.rank - b.rank);
 
   const places = ({ data }: ImageContent) => Math.max(1, data.length / 2 ** 20);

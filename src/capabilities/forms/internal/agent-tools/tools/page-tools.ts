@@ -1,6 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { type ToolResult, toolText } from '../../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../../shared/error-message.ts';
+import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { nameOf, roleOf } from '../../../../../shared/web/ax-tree.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
@@ -96,16 +97,11 @@ async function clickRef({ bridge, refs }: FillRun, ref: string, target: string, 
     throw new Error(`No control has the ref ${ref} now. Take a new snapshot.`);
   }
   // The user has read the name, where the click needed a yes.
-  if (!isSameName(control.name, target))
+  if (normalizeName(control.name) !== normalizeName(target))
     throw new Error(`${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`);
   // By name, as a long form may have its button twice.
   if (guarded !== null && (await readControl(bridge, guarded)).name === control.name) throw new Error(SENDS_FORM);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
-}
-
-function isSameName(one: string, other: string): boolean {
-  const [a, b] = [one, other].map((it) => it.trim().toLowerCase());
-  return a === b;
 }
 
 async function readControl(bridge: BrowserBridge, backendNodeId: number): Promise<{ role: string; name: string }> {

@@ -93,8 +93,9 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   const refused = { ok: false, error: REFUSAL };
   const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
   const [, ref] = /"Apply now" .*ref=(e\d+)/.exec(snapshot)!;
-  for (const target of ['apply now', 'submit application', 'Submit', ref]) {
-    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
+  const names = ['apply now', 'submit application', 'Submit'];
+  for (const click of [...names.map((target) => ({ target })), { target: 'Apply now', ref }]) {
+    assert.deepEqual(await answerOf(run, 'click', click), refused, JSON.stringify(click));
   }
   for (const [selector, key] of [
     ['#name', 'Enter'],
