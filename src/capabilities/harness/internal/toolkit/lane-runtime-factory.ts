@@ -88,12 +88,17 @@ export class PiSessionRuntimeFactory {
     const boundTools = bindTools(bindConnections(tools, appId, access), profile, redactor);
     const { contextWindow } = model.model;
     let failure: ModelFailureKind | undefined;
-    // For all that tools answer until the next request. A token has about four characters, so it is a quarter of the window.
-    const room = { characters: contextWindow };
+    // The toolkit takes four characters for a token, but Japanese and Chinese have about one: what it keeps must fit the
+    // window even so.
+    const keepRecentTokens = Math.ceil(contextWindow * 0.15);
+    // For all that tools answer until the next request. A history that ends with more than is kept cannot be shortened,
+    // so this leaves out the beginnings of a dozen other answers.
+    const answerCharacters = 4 * keepRecentTokens - 50_000;
+    const room = { characters: answerCharacters };
     const listener: RequestListener = {
       onRequest() {
         failure = undefined;
-        room.characters = contextWindow;
+        room.characters = answerCharacters;
       },
       onFailure(kind) {
         failure = kind;
@@ -111,9 +116,7 @@ export class PiSessionRuntimeFactory {
         ...(thinkingLevel && { thinkingLevel }),
         ...(toolExecution && { toolExecution }),
         resources,
-        // More than those answers and the beginnings of a dozen others: a history that ends with more cannot be
-        // shortened.
-        compaction: { ...DEFAULT_COMPACTION_SETTINGS, keepRecentTokens: Math.ceil(contextWindow * 0.35) },
+        compaction: { ...DEFAULT_COMPACTION_SETTINGS, keepRecentTokens },
       },
       context,
     );

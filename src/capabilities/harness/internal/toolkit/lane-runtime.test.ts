@@ -344,29 +344,34 @@ test('the summary of a long history is redacted too', async () => {
   await later.close();
 });
 
-test('a run goes on whatever the length of what its tools answer', async () => {
-  const read: ModelTool = {
-    ...greet,
-    execute: async () => ({ content: [{ type: 'text', text: 'a page '.repeat(300_000) }] }),
-  };
-  let pages = 0;
-  const calls = Array.from({ length: 12 }, () => toolCall('greet', { name: 'you' }));
-  const lengths: number[] = [];
-  const reply = (context: { messages: readonly { role: string; content: unknown }[] }) => {
-    const request = JSON.stringify(context);
-    const results = context.messages.filter(({ role }) => role === 'toolResult');
-    lengths.push(...results.map(({ content }) => JSON.stringify(content).length));
-    if (request.length / 4 > model.model.contextWindow) return providerFailure('prompt is too long');
-    if (request.includes('context summarization')) return answer('It reads.');
-    return ++pages > 8 ? answer('Done') : answer(...calls);
-  };
-  model.answers(...Array(20).fill(reply));
-  const runtime = await runtimes.create(options({ tools: [read] }));
-  assert.equal(status(await runtime.prompt('Read')), 'completed');
-  assert.equal(pages, 9);
-  assert.ok(Math.min(...lengths) > 4000); // the model sees of each call what became of it
-  await runtime.close();
-});
+for (const { language, charactersPerToken } of [
+  { language: 'English', charactersPerToken: 4 },
+  { language: 'Japanese', charactersPerToken: 1 },
+]) {
+  test(`a run goes on whatever the length of what its tools answer, in ${language}`, async () => {
+    const read: ModelTool = {
+      ...greet,
+      execute: async () => ({ content: [{ type: 'text', text: 'a page '.repeat(300_000) }] }),
+    };
+    let pages = 0;
+    const calls = Array.from({ length: 12 }, () => toolCall('greet', { name: 'you' }));
+    const lengths: number[] = [];
+    const reply = (context: { messages: readonly { role: string; content: unknown }[] }) => {
+      const request = JSON.stringify(context);
+      const results = context.messages.filter(({ role }) => role === 'toolResult');
+      lengths.push(...results.map(({ content }) => JSON.stringify(content).length));
+      if (request.length / charactersPerToken > model.model.contextWindow) return providerFailure('prompt is too long');
+      if (request.includes('context summarization')) return answer('It reads.');
+      return ++pages > 8 ? answer('Done') : answer(...calls);
+    };
+    model.answers(...Array(40).fill(reply));
+    const runtime = await runtimes.create(options({ tools: [read] }));
+    assert.equal(status(await runtime.prompt('Read')), 'completed');
+    assert.equal(pages, 9);
+    assert.ok(Math.min(...lengths) > 4000); // the model sees of each call what became of it
+    await runtime.close();
+  });
+}
 
 test('a request carries the pictures that are new or attached, and few enough for every provider', async () => {
   const picture = (data: string) => attestCheckedImage({ type: 'image', data, mimeType: 'image/png' });
