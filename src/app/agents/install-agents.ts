@@ -16,6 +16,7 @@ import { ChatFileSender } from '../chat/file-sender.ts';
 import { installImageCheck } from '../chat/image-check.ts';
 import { installChat } from '../chat/install-chat.ts';
 import { AttachedDocuments } from '../chat-tools/attached-documents.ts';
+import { withAttachedReads } from '../chat-tools/attached-reads.ts';
 import type { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import { appTools } from '../chat-tools/host-tool-set.ts';
 import { withPreviews } from '../chat-tools/open-preview-tool.ts';
@@ -87,7 +88,10 @@ export function installAgents(
   const fileSender = new ChatFileSender({ db: databases.chat, files, access, dispatcher, remoteAccess, redact });
   const phoneFileTool = sendFileTool(fileSender);
   const fileTools = () =>
-    new Map([[phoneFileTool.tool.name, phoneFileTool], ...appTools(entries.cap, dispatcher, reads, testPages())]);
+    new Map([
+      [phoneFileTool.tool.name, phoneFileTool],
+      ...withAttachedReads(appTools(entries.cap, dispatcher, reads, testPages()), lateChat),
+    ]);
   const tools = () =>
     new Map([
       ...withPreviews(withShownPaths(fileTools(), files, redact), previews),
