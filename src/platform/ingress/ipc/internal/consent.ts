@@ -1,10 +1,19 @@
 import type { AccessLevel } from '../../../access/index.ts';
 
-/** What the user does in the interface: works with the own files, and stops a script. */
-const DONE_BY_HAND = ['fs.list', 'fs.read', 'fs.write', 'fs.mkdir', 'fs.rename', 'fs.remove', 'scripts.cancel'];
+/** What the user does in the interface: works with the own files, and follows or stops a script. */
+const DONE_BY_HAND = [
+  'fs.list',
+  'fs.read',
+  'fs.write',
+  'fs.mkdir',
+  'fs.rename',
+  'fs.remove',
+  'scripts.watch',
+  'scripts.cancel',
+];
 
 /** These show an app only its own scripts' runs and those that it started. The user was asked when it started them. */
-const AGREED_BEFORE = ['scripts.get', 'scripts.list', 'scripts.watch'];
+const AGREED_BEFORE = ['scripts.get', 'scripts.list'];
 
 /** Whether the user has yet to be asked, has said yes, or has refused once and for all. */
 export type Consent = 'needed' | 'given' | 'refused';
