@@ -91,6 +91,16 @@ test('an app sees all runs of its scripts, and another app those that it started
   assert.equal(await call(view('reader'), 'scripts.run', scriptRequest({ definitionRevision: 'r0' })), 'unavailable');
 });
 
+test('an agent gets a run once it has ended, and an app as it stands', async () => {
+  const { capabilities, scheduler, call } = opened();
+  capabilities.bindScheduler(scheduler);
+  const agent: EntryCaller = { kind: 'ui', appId: 'reader' };
+  const run = await call(agent, 'scripts.run', scriptRequest());
+  const [seen, awaited] = await Promise.all([view('reader'), agent].map((it) => call(it, 'scripts.get', run)));
+  assert.notEqual(seen.state, 'completed');
+  assert.equal(awaited.state, 'completed');
+});
+
 test('an app keeps schedules of scripts, and sees those of others only where it made them', async () => {
   const { access, capabilities, scheduler, call } = opened();
   capabilities.bindScheduler(scheduler);

@@ -2,6 +2,9 @@ import type { AccessService } from '../../../platform/access/index.ts';
 import { type Entry, type EntryCaller, EntryError, entryFactory } from '../../../platform/registry/index.ts';
 import type { SchedulerService } from '../../../platform/scheduler/index.ts';
 import type { ScriptService } from '../../../platform/scripts/index.ts';
+import { isActiveRun } from '../../../shared/active-run.ts';
+import { endsWithin } from '../../../shared/ends-within.ts';
+import { holds } from '../../../shared/guarded.ts';
 import { capScheduleContracts, type ScriptRunView, scriptsContracts } from '../../../shared/sdk/index.ts';
 import { actingApp, otherApp } from './acting-app.ts';
 import { scheduleCapabilityEntries } from './schedule-capability-entries.ts';
@@ -9,6 +12,8 @@ import { scheduleCapabilityEntries } from './schedule-capability-entries.ts';
 const contracts = { ...scriptsContracts, ...capScheduleContracts };
 const entry = entryFactory(contracts, { owner: 'scripts', sandbox: ['app-view'] });
 const access = { action: 'scripts.run', connection: ({ appId }: { appId: string }) => `scripts:${appId}` };
+/** Then an agent hears how the run stands, and that it may be waiting for the user. */
+const AGENT_WAIT_MS = 20_000;
 
 /**
  * Through these an app runs scripts and keeps schedules, its own and those of apps that the user lets it use. A script
@@ -45,7 +50,16 @@ export function scriptCapabilityEntries(
         return scripts.start(appId, request, initiator);
       },
     }),
-    entry('scripts.get', { access, read: ({ appId, runId }, caller) => visibleRun(appId, runId, caller) }),
+    entry('scripts.get', {
+      access,
+      async read({ appId, runId }, caller, invocation) {
+        const read = () => visibleRun(appId, runId, caller);
+        // An agent cannot watch. It would ask again and again, each time through its model.
+        if (caller.kind === 'ui')
+          await endOf(scripts, () => holds(() => isActiveRun(read().state)), invocation?.signal);
+        return read();
+      },
+    }),
     entry('scripts.list', {
       access,
       read: ({ appId, cursor, limit }, caller) => scripts.list(appId, cursor, limit, otherApp(caller, appId)),
@@ -66,4 +80,14 @@ export function scriptCapabilityEntries(
     }),
     ...scheduleCapabilityEntries(getScheduler, accessService),
   ];
+}
+
+/** Waits until the run has ended, the call is given up, or an agent has waited long enough. */
+async function endOf(scripts: ScriptService, goesOn: () => boolean, signal?: AbortSignal): Promise<void> {
+  if (!goesOn()) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const stop = scripts.onChange(() => goesOn() || resolve());
+  signal?.addEventListener('abort', () => resolve(), { once: true });
+  await endsWithin(AGENT_WAIT_MS, promise);
+  stop();
 }
