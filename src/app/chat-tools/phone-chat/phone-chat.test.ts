@@ -33,17 +33,15 @@ const phoneChat = new PhoneChat({
   profile: () => ({}),
   privateAnswers: () => [],
   generatedFiles: async () => [{ jobId: 'job', kinds: ['resume'] }],
-  redact: (text: string) => text.replaceAll('Ada', '__PII_FIRST_NAME__').replaceAll('Lovelace', '__PII_LAST_NAME__'),
+  redact: (text: string) => text.replaceAll(/Ada/gi, '__PII_FIRST_NAME__').replaceAll('Lovelace', '__PII_LAST_NAME__'),
   chat: {
     current: {
       conversationOfRequest: (requestKey: string) => (requestKey === 'unknown' ? undefined : requestKey),
-      get: () => ({
-        messages: [
-          { role: 'user', text: 'Apply at https://a.example/Ada?to=Ada, please' },
-          { role: 'user', text: 'The page says: __PII_EMAIL__' },
-          { role: 'assistant', text: 'Or at https://b.example/Ada, Lovelace' },
-        ],
-      }),
+      userTexts: () => [
+        'The page says: __PII_EMAIL__',
+        'Apply at https://a.example/Ada?to=Ada, please',
+        'Is https://a.example/ada?to=ada good?',
+      ],
       hasRoomForImage: () => images.length < room,
       addImage: (image: StepImage) => images.push(image) > 0,
     },
@@ -245,6 +243,7 @@ test('texts of the app keep their form without the values of the user', async ()
 test('a run knows the web addresses that the user wrote or it has found, and no others', async () => {
   const { writtenAddress, noteFound } = (await start()).context;
   noteFound!(['https://c.example/Ada/food']);
+  (await start('two')).context.noteFound!(['https://b.example/Ada']);
   assert.equal(writtenAddress!('https://c.example/__PII_FIRST_NAME__/food'), 'https://c.example/Ada/food');
   assert.equal(
     writtenAddress!('https://a.example/__PII_FIRST_NAME__?to=__PII_FIRST_NAME__'),

@@ -32,6 +32,7 @@ import { ChatRecords } from './chat-records.ts';
 import { type ChatRun, chatRunOf } from './chat-run.ts';
 import { PhoneChatBrowser, type PhoneChatPages } from './phone-chat-browser.ts';
 import type { imageJobs } from './step-image-thread.ts';
+import { WrittenTexts } from './written-texts.ts';
 
 const IMAGE_THREAD = join(import.meta.dirname, 'step-image-thread.ts');
 
@@ -55,15 +56,11 @@ const CAPTURE_AFTER = [
 const CAPTURE_MS = 3_000;
 /** How long a run that has ended may need for a picture that it has begun. */
 const UNMASK_MS = 2_000;
-const MAX_FOUND = 1_000;
-
-/** Without the punctuation of the sentence around it. */
-const ADDRESS = /https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]*]/gi;
 
 const log = createLogger('phone-chat');
 
 export interface PhoneChatDeps extends PhoneChatPages {
-  chat: Late<Pick<ChatService, 'addImage' | 'conversationOfRequest' | 'get' | 'hasRoomForImage'>>;
+  chat: Late<Pick<ChatService, 'addImage' | 'conversationOfRequest' | 'hasRoomForImage' | 'userTexts'>>;
   access: AccessService;
   collections: CollectionService;
   appControl: ReturnType<typeof installAppControl>;
@@ -90,13 +87,16 @@ export class PhoneChat {
   readonly #deps: PhoneChatDeps;
   readonly #records: ChatRecords;
   readonly #scannedForms = new Set<string>();
-  /** Addresses that searches have found lately: the user may have one opened in a later message. */
-  readonly #found: { conversationId: string; address: string }[] = [];
+  readonly #written: WrittenTexts;
   readonly #images = new WorkThread<typeof imageJobs>('step image', IMAGE_THREAD);
 
   constructor(deps: PhoneChatDeps) {
     this.#deps = deps;
     this.#records = new ChatRecords(deps);
+    this.#written = new WrittenTexts({
+      userTexts: (conversationId) => deps.chat.current?.userTexts(conversationId) ?? [],
+      redactText: this.privacy().redactText,
+    });
   }
 
   tools(): Map<string, HostTool> {
@@ -147,12 +147,7 @@ export class PhoneChat {
           fillPrivacy: privacy,
           phoneChat,
           noteCall: () => browser.noteCall(),
-          writtenAddress: (redacted: string) => this.#writtenAddress(conversationId, redacted),
-          noteFound: (addresses: readonly string[]) => {
-            this.#found.push(...addresses.map((address) => ({ conversationId, address })));
-            this.#found.splice(0, this.#found.length - MAX_FOUND);
-          },
-          isWritten: (token: string) => this.#isWritten(conversationId, token),
+          ...this.#written.context(conversationId),
         },
         async dispose() {
           await endsWithin(UNMASK_MS, whenUnmasked()); // or the boxes would stay on the user's page
@@ -194,24 +189,6 @@ export class PhoneChat {
     } finally {
       clearTimeout(timer);
     }
-  }
-
-  #writtenAddress(conversationId: string, redacted: string): string | undefined {
-    const found = this.#found.filter((it) => it.conversationId === conversationId).map(({ address }) => address);
-    const written = this.#userTexts(conversationId).flatMap((text) => text.match(ADDRESS) ?? []);
-    const { redactText } = this.privacy();
-    return [...found, ...written].findLast((it) => redactText(it) === redacted);
-  }
-
-  #isWritten(conversationId: string, token: string): boolean {
-    const { redactText } = this.privacy();
-    // A text that was pasted may hold the placeholder itself, to have it taken for the value.
-    return this.#userTexts(conversationId).some((text) => !text.includes(token) && redactText(text).includes(token));
-  }
-
-  #userTexts(conversationId: string): string[] {
-    const messages = this.#deps.chat.current?.get(conversationId).messages ?? [];
-    return messages.flatMap(({ role, text }) => (role === 'user' ? [text] : []));
   }
 
   /** The tool, which first takes the chat's page for its run, and shows afterwards what it has changed. */

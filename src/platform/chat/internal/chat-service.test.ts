@@ -194,6 +194,14 @@ test('Main is there before its first message, and for good', async () => {
   assert.throws(() => chat.remove(id), refusal('invalid_args', 'Main cannot be removed.'));
 });
 
+test('what the user has written is their own texts, the newest first', async () => {
+  const { conversationId } = await send({ text: 'One' });
+  runs.set(runs.last, { state: 'completed', output: 'An answer' });
+  await send({ conversationId, text: 'Two' });
+  await send({ text: 'Elsewhere' });
+  assert.deepEqual(chat.userTexts(conversationId), ['Two', 'One']);
+});
+
 test('a conversation says when it leaves out older messages', async () => {
   const { conversationId } = await send();
   runs.set(runs.last, { state: 'completed' });

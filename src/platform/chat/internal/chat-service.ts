@@ -155,9 +155,14 @@ export class ChatService {
     return this.#store.titleOfSession(sessionId);
   }
 
+  /** What the user has written, the newest first. */
+  userTexts(conversationId: string): string[] {
+    return this.#store.userTexts(conversationId);
+  }
+
   /** What the user has attached to the messages, the newest first. */
   attachments(conversationId: string): AttachedFile[] {
-    return this.#store.userTexts(conversationId).flatMap((text) => splitAttachments(text).files.reverse());
+    return this.userTexts(conversationId).flatMap((text) => splitAttachments(text).files.reverse());
   }
 
   /** Whether the answer of the run would keep another image. */
