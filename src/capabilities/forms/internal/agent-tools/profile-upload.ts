@@ -32,19 +32,19 @@ export async function uploadProfileFiles(
     const id = known?.id ?? `upload:${css ?? label}`;
     const report = (row: object) => panel([{ op: 'fields', fields: [{ id, label, ...row }] }]);
     try {
-      const match = css ? await fileFor(fill, label, css) : null;
-      if (!css || !match) {
+      const kind = css ? wantedFile({ label, css }) : null;
+      const path = css && kind && (await fileFor(fill, kind, { label, css }));
+      if (!css || !kind || !path) {
         const reason = css ? 'no matching profile file' : 'no css selector';
         const skipReason = css ? 'no_profile_data' : 'unsupported_widget';
         report({ state: 'skipped', skipReason, note: css ? 'No matching profile file' : 'No upload control found' });
         summary.skipped.push({ field: label, reason });
-        if (fill.lendFile && css && wantedFile({ label, css })) summary.advice = ASK_FOR_FILE;
+        if (fill.lendFile && kind) summary.advice = ASK_FOR_FILE;
         continue;
       }
-      const { kind, value } = match;
       report({ state: 'active', note: 'file' });
-      await bridge.uploadByCss(css, [value]);
-      report({ state: 'filled', value: basename(value), note: 'file' });
+      await bridge.uploadByCss(css, [path]);
+      report({ state: 'filled', value: basename(path), note: 'file' });
       summary.uploaded.push({ field: label, kind });
     } catch (error) {
       signal.throwIfAborted();
@@ -56,15 +56,13 @@ export async function uploadProfileFiles(
   return summary;
 }
 
-/** From the profile, or else from what the user attached to the chat. */
+/** Its path: from the profile, or else from what the user attached to the chat. */
 async function fileFor(
   { bridge, candidate, lendFile }: FillRun,
-  label: string,
-  css: string,
-): Promise<FileMatch | null> {
-  const match = matchHiddenFileInput({ label, css }, candidate.enriched());
-  const kind = wantedFile({ label, css });
-  if (match || !kind || !lendFile) return match;
-  const value = await lendFile(kind, String((await bridge.evaluate(acceptedFilesNode, css)) ?? ''));
-  return value ? { kind, value } : null;
+  kind: FileMatch['kind'],
+  input: { label: string; css: string },
+): Promise<string | undefined> {
+  const match = matchHiddenFileInput(input, candidate.enriched());
+  if (match) return match.value;
+  return lendFile?.(kind, String((await bridge.evaluate(acceptedFilesNode, input.css)) ?? ''));
 }
