@@ -417,6 +417,24 @@ test('a cancelled answer ends the operation and keeps its partial text', async (
   await runtime.close();
 });
 
+test('the model knows what the user has read of an answer that broke off', async () => {
+  let request = '';
+  const broken = { ...answer('7. Ada'), stopReason: 'error' as const, errorMessage: 'fetch failed' };
+  const next = ({ messages }: { messages: readonly { role: string; content: unknown }[] }) => {
+    request = JSON.stringify(messages.filter(({ role }) => role !== 'system').map(({ content }) => content));
+    return answer('Longer');
+  };
+  model.answers(broken, providerFailure('no such model'), next, next);
+  const runtime = await runtimes.create(options());
+  assert.equal(status(await runtime.prompt('List')), 'failed');
+  assert.equal(status(await runtime.prompt('Make number 7 longer')), 'completed');
+  const note = 'Your last answer was cut off. The owner has read this of it:\n\n7. __PII_NAME__';
+  assert.deepEqual(JSON.parse(request), ['List', note, 'Make number 7 longer']);
+  await runtime.prompt('Thanks');
+  assert.equal(request.split('cut off').length, 2);
+  await runtime.close();
+});
+
 test('a cancel that comes before the message is sent is not lost', async () => {
   const runtime = await runtimes.create(options());
   const running = runtime.prompt('Too late');

@@ -3,6 +3,7 @@ import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
+import { cutOffText } from './lane-turn.ts';
 import type { EntryQuery, LaneResult, ToolkitContext, ToolkitEntry, ToolkitMessage } from './toolkit.ts';
 import { messageFor, type PromptInput } from './user-message.ts';
 
@@ -18,6 +19,9 @@ interface LaneRuntimeDeps {
 
 /** A tool may take no notice of the abort. */
 const ABORT_LIMIT_MS = 5_000;
+/** The toolkit asks a model up to four times for an answer. */
+const MAX_ATTEMPTS = 4;
+const MAX_CUT_OFF_TEXT = 30_000;
 
 const log = createLogger('pi-session-runtime');
 
@@ -41,6 +45,7 @@ export class PiHarnessSessionRuntime {
     this.#isAborted = false;
     const messages = await this.#redact(message);
     if (messages.length === 0) throw new Error('Prompt execution requires a message');
+    messages.unshift(...(await this.#cutOffNote()));
     if (this.#isAborted) throw new Error('The run was cancelled before its message was sent');
     return lane.prompt(messages, context);
   }
@@ -111,6 +116,14 @@ export class PiHarnessSessionRuntime {
     } finally {
       await release();
     }
+  }
+
+  /** The toolkit leaves answers that broke off out of the history, but the user may write about them. */
+  async #cutOffNote(): Promise<ToolkitMessage[]> {
+    const text = cutOffText(await this.findEntries({ type: 'message', limit: MAX_ATTEMPTS }));
+    if (!text) return [];
+    const end = text.slice(-MAX_CUT_OFF_TEXT); // from where the model may have to go on
+    return this.#redact(`Your last answer was cut off. The owner has read this of it:\n\n${end}`);
   }
 
   async #redact(input: PromptInput): Promise<ToolkitMessage[]> {

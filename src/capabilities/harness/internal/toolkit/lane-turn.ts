@@ -2,7 +2,7 @@ import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { EndState } from '../run-state.ts';
 import type { PiHarnessSessionRuntime } from './lane-runtime.ts';
-import type { LaneOutcome, ToolkitMessage } from './toolkit.ts';
+import type { LaneOutcome, ToolkitEntry, ToolkitMessage } from './toolkit.ts';
 
 const log = createLogger('agent-sessions');
 
@@ -38,6 +38,17 @@ export async function replyText(
     }
   } catch (error) {
     log.error(`the reply of operation '${operationId}' could not be read:`, errorMessage(error));
+  }
+  return '';
+}
+
+/** What there is of an answer that broke off. The newest entries come first, and attempts to ask again may have no text. */
+export function cutOffText(newest: readonly ToolkitEntry[]): string {
+  for (const entry of newest) {
+    if (entry.type !== 'message' || entry.message.role !== 'assistant') return '';
+    if (entry.message.stopReason !== 'aborted' && entry.message.stopReason !== 'error') return '';
+    const text = textOf(entry.message);
+    if (text) return text;
   }
   return '';
 }
