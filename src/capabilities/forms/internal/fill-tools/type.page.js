@@ -62,7 +62,14 @@ export function reactAwareFillNode(value) {
     Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(this, value);
     for (const type of ['input', 'change']) this.dispatchEvent(new Event(type, { bubbles: true }));
   }
+  this.ownerDocument[Symbol.for('zivra filled field')] = this;
   this.blur();
+}
+
+/** Keys that follow are meant for the field that was filled last, unless something else has the focus. Runs in the page. */
+export function returnToFilledField() {
+  const field = document[Symbol.for('zivra filled field')];
+  if (field?.isConnected && document.activeElement === document.body) field.focus();
 }
 
 /** Takes the marks off again, also those of copies that the page has made. Its receiver may be the page itself. */

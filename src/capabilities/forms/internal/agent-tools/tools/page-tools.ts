@@ -5,6 +5,7 @@ import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { nameOf, roleOf } from '../../../../../shared/web/ax-tree.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
+import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
 import { isPressedByNode, showsTextNode } from '../nav-action.page.js';
@@ -166,6 +167,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
 
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
     return attempt(`press_key: ${key}`, async () => {
+      await fill.bridge.evaluate(returnToFilledField);
       const guarded = PRESSING_KEY.test(key) ? await findGuardedButton(fill) : null;
       if (guarded !== null && (await fill.bridge.callOnRef(guarded, isPressedByNode, key))) throw new Error(SENDS_FORM);
       await fill.bridge.keyboardPress(key);

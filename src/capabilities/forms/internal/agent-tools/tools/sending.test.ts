@@ -97,17 +97,23 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   for (const click of [...names.map((target) => ({ target })), { target: 'Apply now', ref }]) {
     assert.deepEqual(await answerOf(run, 'click', click), refused, JSON.stringify(click));
   }
-  for (const [selector, key] of [
-    ['#name', 'Enter'],
-    ['[aria-label="Apply now"]', 'Space'],
-  ]) {
-    await tab.bridge.evaluate(`document.querySelector('${selector}').focus()`);
-    assert.deepEqual(await answerOf(run, 'press_key', { key }), refused, key);
-  }
+  await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), refused);
+  await tab.bridge.evaluate(`document.querySelector('[aria-label="Apply now"]').focus()`);
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Space' }), refused);
   assert.equal(await notes(), '');
   for (const target of ['Save', 'Apply filter'])
     assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
   assert.equal(await notes(), 'Save Apply filter sent');
+});
+
+test('Enter searches for what was filled in', async () => {
+  await show(application);
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Search', value: 'lamps' });
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), { ok: true });
+  assert.equal(await notes(), 'Apply filter sent');
 });
 
 test('only submit sends a form whose button has another name, and one that has a file of the user', async () => {
