@@ -179,7 +179,7 @@ async function silentAnswer({ model, models }: ModelSelection): Promise<string[]
   const events: AssistantMessageEvent[] = [];
   const context = { messages: [{ role: 'user' as const, content: 'Go', timestamp: 0 }] };
   const send = (options: SimpleStreamOptions) => models.streamSimple(model, context, options);
-  const request = { model, options: undefined, send, onFailure: (kind: unknown) => kinds.push(kind) };
+  const request = { model, options: undefined, needsReply: true, send, onFailure: (kind: unknown) => kinds.push(kind) };
   for await (const event of watchedAnswer(request, PATIENCE)) events.push(event);
   const last = events.at(-1);
   assert.ok(last?.type === 'error' && last.error.stopReason === 'error');

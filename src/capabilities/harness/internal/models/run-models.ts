@@ -42,6 +42,7 @@ export function guardedModels(
       return watchedAnswer({
         model,
         options,
+        needsReply: messages.at(-1)?.role === 'user',
         send: (watched) => models.streamSimple(model, prompt, watched),
         onFailure,
       });

@@ -1,4 +1,4 @@
-import type { Api, AssistantMessageEvent, Model, SimpleStreamOptions } from '@earendil-works/pi-ai';
+import type { Api, AssistantMessage, AssistantMessageEvent, Model, SimpleStreamOptions } from '@earendil-works/pi-ai';
 import { HttpWatch } from '../../../../platform/network/index.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import { failureKind } from './failure-kind.ts';
@@ -6,6 +6,8 @@ import { failureKind } from './failure-kind.ts';
 export interface AnswerRequest {
   model: Model<Api>;
   options: SimpleStreamOptions | undefined;
+  /** Whether the request ends with what the user wrote. After the results of tools, a model may have nothing to add. */
+  needsReply: boolean;
   send(options: SimpleStreamOptions): AsyncIterable<AssistantMessageEvent>;
   onFailure(kind: ModelFailureKind | undefined): void;
 }
@@ -18,10 +20,12 @@ const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000 };
 
 /** Without the words that make the toolkit try again: the user has waited long enough. */
 const SILENCE = 'The provider fell silent';
+/** With them. */
+const EMPTY = 'The answer ended without a text';
 
 /** The events of an answer. One that falls silent ends as a failure, and each failure is reported by its kind. */
 export async function* watchedAnswer(
-  { model, options, send, onFailure }: AnswerRequest,
+  { model, options, needsReply, send, onFailure }: AnswerRequest,
   patience = PATIENCE,
 ): AsyncGenerator<AssistantMessageEvent> {
   const gaveUp = new AbortController();
@@ -42,6 +46,11 @@ export async function* watchedAnswer(
         yield { type: 'error', reason: 'error', error };
         return;
       }
+      if (event.type === 'done' && event.reason === 'stop' && needsReply && isEmpty(event.message)) {
+        onFailure('silence');
+        yield { type: 'error', reason: 'error', error: { ...event.message, stopReason: 'error', errorMessage: EMPTY } };
+        return;
+      }
       yield event;
       heardAt = performance.now();
       timer = giveUpAfter(event.type === 'text_delta' ? patience.withinTextMs : patience.otherwiseMs);
@@ -49,4 +58,8 @@ export async function* watchedAnswer(
   } finally {
     clearTimeout(timer);
   }
+}
+
+function isEmpty({ content }: AssistantMessage): boolean {
+  return content.every((part) => part.type === 'thinking' || (part.type === 'text' && !part.text.trim()));
 }

@@ -435,6 +435,19 @@ test('the model knows what the user has read of an answer that broke off', async
   await runtime.close();
 });
 
+test('a model that answers the user with nothing is asked again, one that adds nothing to its tools is not', async () => {
+  model.answers(answer(thinking('Hm.')), answer(toolCall('greet', { name: 'you' })), answer(thinking('Greeted.')));
+  let runtime: PiHarnessSessionRuntime;
+  const failures: unknown[] = [];
+  const onEvent = (event: RunEvent) => {
+    if (event.type === 'message_end' && event.message.role === 'assistant') failures.push(runtime.modelFailure);
+  };
+  runtime = await runtimes.create(options({ tools: [greet] }, { onEvent }));
+  assert.equal(status(await runtime.prompt('Greet me')), 'completed');
+  assert.deepEqual(failures, ['silence', undefined, undefined]);
+  await runtime.close();
+});
+
 test('a cancel that comes before the message is sent is not lost', async () => {
   const runtime = await runtimes.create(options());
   const running = runtime.prompt('Too late');
