@@ -52,6 +52,7 @@ test('the whole program starts, serves its page and closes', async () => {
   const chat = { bridge: 'cap', appId: 'chat' };
   assert.partialDeepStrictEqual(await call('clock.now', { timeZone: 'UTC' }, chat), { ok: true });
   assert.deepEqual(await call('data.deleteAll'), { ok: true, result: {} });
+  assert.equal(shell.session('persist:browse').renewals, 1, 'the user is signed out of all sites');
   assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
 
   await quit();

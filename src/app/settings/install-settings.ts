@@ -24,7 +24,7 @@ export interface SettingsDeps {
   access: Pick<AccessService, 'reset'>;
   filesystem: { seed(): unknown };
   workspace: Pick<WorkspaceService, 'deleteAll'>;
-  browser: Pick<InstalledBrowser, 'holds' | 'liveView'>;
+  browser: Pick<InstalledBrowser, 'holds' | 'liveView' | 'forgetSites'>;
 }
 
 /** Joins the settings, and the deletion of all data, to the modules that they concern. */
@@ -47,7 +47,12 @@ export function installSettings(
       agents.chat.announceChange();
     },
     clearLocalSecrets: () =>
-      runAll([() => accounts.clear(), () => models.clearCredentials(), () => account.deleteData()]),
+      runAll([
+        () => browser.forgetSites(),
+        () => accounts.clear(),
+        () => models.clearCredentials(),
+        () => account.deleteData(),
+      ]),
     restartApps: () => apps.restart(),
   };
   entries.platform.register(appPlatformEntries({ ...deletion, setKeepAwake }));

@@ -44,6 +44,8 @@ export interface BrowserInstallDeps
 export interface InstalledBrowser extends BridgedTabs {
   hosts: BrowserHostRegistry;
   liveView: LiveView;
+  /** Signs the user out of all sites, whose pages go. */
+  forgetSites(): Promise<void>;
   close(): void;
 }
 
@@ -77,6 +79,7 @@ export function install(ctx: ModuleContext, deps: BrowserInstallDeps): Installed
     hosts,
     holds,
     liveView,
+    forgetSites: () => shell.session(TAB_WEB_PREFERENCES.partition).renew(),
     close() {
       liveView.close();
       websites.close();

@@ -46,8 +46,8 @@ export class Downloads {
     if (!questions.isSeen && !(isEmpty() && isAwaited())) {
       // A new tab for a file is often seen only after its address has been tried.
       if (isEmpty()) questions.missedUrl = url;
-      if (isEmpty() || !questions.returnOfUser) return false;
-      await questions.returnOfUser; // they may look elsewhere until a slow site has the file
+      if (isEmpty()) return false;
+      await questions.whenSeen(); // they may look elsewhere until a slow site has the file
     }
     const isFirst = !this.#hasSaved;
     this.#hasSaved = true;

@@ -4,9 +4,7 @@ import type { PageAnswer, PageBox, PagePlace, ProtocolEvent } from '../contract.
 export class Questions {
   readonly #place: PagePlace;
   #seen: AbortController | null = null;
-  /** When the user sees it again. Null for a page that they have never seen. */
-  returnOfUser: Promise<void> | null = null;
-  #tellReturn = () => {};
+  #returnOfUser = Promise.withResolvers<void>();
   /** Where the page would have needed the user, who did not see it. */
   missedUrl: string | null = null;
   /** By the frame that has to know before it goes on to another document. */
@@ -25,12 +23,15 @@ export class Questions {
   setSeen(isSeen: boolean): void {
     if (!isSeen && this.#seen) {
       this.#seen.abort();
-      const { promise, resolve } = Promise.withResolvers<void>();
-      this.returnOfUser = promise;
-      this.#tellReturn = resolve;
+      this.#returnOfUser = Promise.withResolvers();
     }
     this.#seen = isSeen ? (this.#seen ?? new AbortController()) : null;
-    if (isSeen) this.#tellReturn();
+    if (isSeen) this.#returnOfUser.resolve();
+  }
+
+  /** Settles when the user sees the page. */
+  whenSeen(): Promise<void> {
+    return this.#returnOfUser.promise;
   }
 
   async ask(box: PageBox, signal?: AbortSignal): Promise<PageAnswer> {

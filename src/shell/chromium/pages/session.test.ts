@@ -159,28 +159,33 @@ test('storage belongs to a partition, and clearing it leaves the others alone', 
   again.close();
 });
 
-test('the next one who uses a partition finds nothing of the one before', async () => {
-  const site = shell.site.replace('127.0.0.1', 'localhost');
-  const before = shell.openPage({ partition: 'renewed' });
-  await before.load(site);
-  const look = `(async () => [
-    document.cookie, localStorage.length, (await caches.keys()).length, (await indexedDB.databases()).length,
-    (await navigator.serviceWorker.getRegistrations()).length, await (await fetch('/kept')).text(),
-  ])()`;
-  await evaluate(
-    before,
-    `document.cookie = 'a=1'; localStorage.setItem('a', 1); caches.open('a'); indexedDB.open('a')`,
-  );
-  assert.equal(await evaluate(before, REGISTER), 'registered');
-  assert.deepEqual(await evaluate(before, look), ['a=1', 1, 1, 1, 1, '1']);
-  await evaluate(before, `setTimeout(() => { for (;;) document.cookie = 'late=1'; }); 0`);
-  await shell.session('renewed').renew();
-  assert.equal(before.isDestroyed, true);
-  const next = shell.openPage({ partition: 'renewed' });
-  await next.load(site);
-  assert.deepEqual(await evaluate(next, look), ['', 0, 0, 0, 0, '2']);
-  next.close();
-});
+for (const partition of ['renewed', 'persist:renewed']) {
+  test(`the next one who uses ${partition} finds nothing of the one before`, async () => {
+    const site = shell.site.replace('127.0.0.1', 'localhost');
+    const before = shell.openPage({ partition });
+    await before.load(site);
+    const look = `(async () => [
+      await (await fetch('/kept')).text(), document.cookie, localStorage.length, (await caches.keys()).length,
+      (await indexedDB.databases()).length, (await navigator.serviceWorker.getRegistrations()).length,
+    ])()`;
+    await evaluate(
+      before,
+      `document.cookie = 'a=1'; localStorage.setItem('a', 1); caches.open('a'); indexedDB.open('a')`,
+    );
+    assert.equal(await evaluate(before, REGISTER), 'registered');
+    const [kept, ...held] = (await evaluate(before, look)) as unknown[];
+    assert.deepEqual(held, ['a=1', 1, 1, 1, 1]);
+    await evaluate(before, `setTimeout(() => { for (;;) document.cookie = 'late=1'; }); 0`);
+    await shell.session(partition).renew();
+    assert.equal(before.isDestroyed, true);
+    const next = shell.openPage({ partition });
+    await next.load(site);
+    const [loadedAnew, ...left] = (await evaluate(next, look)) as unknown[];
+    assert.deepEqual(left, ['', 0, 0, 0, 0]);
+    assert.notEqual(loadedAnew, kept);
+    next.close();
+  });
+}
 
 for (const { name, script } of [
   { name: 'its page', script: '0' },
