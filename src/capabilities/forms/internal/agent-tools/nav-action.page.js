@@ -11,13 +11,20 @@ export function fieldsOfButtonNode() {
   return { isOwn: form !== null, count: form ? form.querySelectorAll(FIELDS).length : Math.max(0, ...counts) };
 }
 
-/** Whether the browser sends the page's largest form with it, whatever its name: "Sign up", "Place order". */
-export function isDefaultButtonNode() {
+/**
+ * What the button is in the page's largest form: the "default" sends it, whatever its name ("Sign up", "Place order"). Any
+ * that sends nothing is only "beside" that one, such as the "Apply" of a discount code.
+ */
+export function placeInFormNode() {
   const sizeOf = (form) => [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length;
   const sizes = [...this.ownerDocument.forms].map(sizeOf);
-  if (this.type !== 'submit' || !this.form || sizeOf(this.form) < Math.max(1, ...sizes)) return false;
+  const form = this.form ?? this.closest('form');
+  if (!form || sizeOf(form) < Math.max(1, ...sizes)) return null;
   const isWayOut = (it) => /^\s*(?:cancel|back|previous|close)\b/i.test(it.textContent || it.value);
-  return [...this.form.elements].find((it) => it.type === 'submit' && !it.disabled && !isWayOut(it)) === this;
+  const isUsable = (it) => !it.disabled && it.checkVisibility({ visibilityProperty: true }); // not that of a later step
+  const sending = [...form.elements].find((it) => it.type === 'submit' && isUsable(it) && !isWayOut(it));
+  if (sending === this) return 'default';
+  return sending && this.type !== 'submit' ? 'beside' : null;
 }
 
 /** Whether a click on what shows this text could press the button. */

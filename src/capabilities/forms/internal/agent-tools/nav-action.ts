@@ -1,7 +1,7 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { extractQuotedLabel, parseInteractiveElements } from '../snapshot-text/snapshot-lines.ts';
 import type { FillRun } from './fill-run.ts';
-import { fieldsOfButtonNode, isDefaultButtonNode } from './nav-action.page.js';
+import { fieldsOfButtonNode, placeInFormNode } from './nav-action.page.js';
 
 /** The control that leads on from a form. */
 interface NavAction {
@@ -30,8 +30,9 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
   const found = await Promise.all(
     buttons.map(async ({ label, ref }) => {
       const { backendNodeId: backendId } = await bridge.resolveSnapshotRef(ref);
-      const reason = reasonIn(label) ?? ((await bridge.callOnRef(backendId, isDefaultButtonNode)) ? 'default' : null);
-      if (!reason) return [];
+      const place = await bridge.callOnRef(backendId, placeInFormNode);
+      const reason = reasonIn(label) ?? (place === 'default' ? place : null);
+      if (!reason || place === 'beside') return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
       const action: NavAction = { type: reason === 'next' ? 'next' : 'submit', backendId };
       return [{ action, rank: [fields.count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];

@@ -67,6 +67,16 @@ const pages = [
     pressed: 'Sign up',
   },
   {
+    name: 'a discount code and a calendar have buttons of their own',
+    content: form(FIELDS + button('Apply', 'type="button"') + button('Next month', 'type="button"') + button('Order')),
+    pressed: 'Order',
+  },
+  {
+    name: 'the one that sends comes with the last step',
+    content: form(FIELDS + button('Next', 'type="button"') + button('Submit', 'hidden')),
+    pressed: 'Next',
+  },
+  {
     name: 'a message has no form at times',
     content: FIELDS + button('Send code') + button('Attach') + button('Send'),
     pressed: 'Send',
