@@ -82,6 +82,7 @@ test('the user runs, cancels and schedules a function on its page', async () => 
   await ui.waitFor(`document.querySelector('.run-result')`);
   await ui.press('Enter'); // refused: the app runs one at a time
   await ui.waitFor(`document.querySelector('.function-page > [role="alert"]')`);
+  await ui.waitFor(`document.querySelector('.run-row').innerText.includes('Running')`);
   await ui.click('button', 'Cancel script');
   await ui.waitFor(`document.querySelector('.run-result').innerText.includes('Result · Cancelled')`);
   await ui.waitFor(`document.querySelector('.function').innerText.includes('Cancelled')`);

@@ -27,15 +27,17 @@ import { useFunction } from './use-function.ts';
 export function FunctionDetail({
   app,
   script: { name, inputSchema },
+  lastRun,
   onRun,
 }: {
   app: ScriptTarget;
   script: ScriptTarget['scripts'][number];
+  lastRun: ScriptRunSummary | undefined;
   onRun(run: ScriptRunSummary): void;
 }) {
   const [input, setInput] = useState(() => defaultScriptInput(inputSchema));
   const [isScheduling, setIsScheduling] = useState(false);
-  const { isBusy, error, run, history, saved, show, start, cancel, schedule } = useFunction(app, name, onRun);
+  const { isBusy, error, run, history, saved, show, start, cancel, schedule } = useFunction(app, name, lastRun, onRun);
   const canStart = app.state === 'ready';
 
   const page = useRef<HTMLElement>(null);

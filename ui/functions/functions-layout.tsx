@@ -8,6 +8,7 @@ import '../styles/management.css';
 import { FunctionDetail } from './function-detail.tsx';
 import { FunctionList, OtherApps } from './function-list.tsx';
 import './functions.css';
+import { functionKey } from './script-runs.ts';
 import { useLastRuns } from './use-last-runs.ts';
 
 export interface FunctionChoice {
@@ -54,6 +55,7 @@ export function FunctionsLayout({
               key={`${app.id} ${app.revision} ${script.name}`}
               app={app}
               script={script}
+              lastRun={lastRuns.runs.get(functionKey(app.id, script.name))}
               onRun={lastRuns.offer}
             />
           )}

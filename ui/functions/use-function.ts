@@ -12,6 +12,7 @@ import { useFunctionHistory } from './use-function-history.ts';
 export function useFunction(
   { id: appId, revision: definitionRevision }: ScriptTarget,
   script: string,
+  lastRun: ScriptRunSummary | undefined,
   onRun: (run: ScriptRunSummary) => void,
 ) {
   const [isBusy, setIsBusy] = useState(false);
@@ -20,12 +21,11 @@ export function useFunction(
   const [run, setRun] = useState<ScriptRunView | null>(null);
   const [saved, setSaved] = useState<ScheduleView | null>(null);
   const fail = useCallback((failure: unknown) => setError(failureText(failure, 'The operation failed.')), []);
-  const history = useFunctionHistory(appId, script, fail);
+  const history = useFunctionHistory(appId, script, lastRun, fail);
 
   const take = useEffectEvent((next: ScriptRunView) => {
     setRun(next);
     onRun(next);
-    if (!isActive(next)) history.refresh();
   });
   useEffect(() => {
     if (!runId) return;
@@ -78,7 +78,6 @@ export function useFunction(
         const request = { appId, definitionRevision, script, input, requestKey: crypto.randomUUID() };
         const started = await callPlatform('scriptRuns.run', request);
         showOnly(started.runId);
-        history.refresh();
       }),
     cancel: () => {
       if (run) callPlatform('scriptRuns.cancel', { appId, runId: run.runId }).catch(fail);
