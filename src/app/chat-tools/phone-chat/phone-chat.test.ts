@@ -64,6 +64,11 @@ function createBridge(id: string): DebuggerBridge {
   done.push(`${id} opened`);
   const bridge = {
     init: async () => {},
+    evaluate: async () => {},
+    dialogsDuring: async (action: () => Promise<unknown>) => {
+      await action();
+      return [];
+    },
     async keyboardPress(key: string) {
       done.push(`${id} ${key}`);
       if (key === 'never') await new Promise(() => {});

@@ -11,6 +11,12 @@ export interface PageElement {
 
 export type CheckStatus = 'noop' | 'clicked' | 'click-set' | 'react-set' | 'failed' | 'unknown';
 
+/** What a page shows with `alert`, `confirm` or `prompt`. */
+export interface PageDialog {
+  type: string;
+  message: string;
+}
+
 export type FramePromotion = { kind: 'no-iframe-form' } | { kind: 'promoted' | 'promoted-empty'; url: string };
 
 /**
@@ -71,6 +77,9 @@ export interface BrowserBridge {
   keyboardPress(key: string): Promise<void>;
   /** `delay`: the milliseconds after each character. */
   keyboardType(text: string, options?: { delay?: number }): Promise<void>;
+
+  /** What the page asks or tells its user during the action, which fails as the action does. */
+  dialogsDuring(action: () => Promise<unknown>): Promise<PageDialog[]>;
 
   /** Resolves when the page has loaded. */
   navigate(url: string): Promise<void>;

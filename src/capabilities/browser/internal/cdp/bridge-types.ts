@@ -22,3 +22,9 @@ export class RefUnreachableError extends Error {
     this.ref = ref;
   }
 }
+
+/** What a page shows with `alert`, `confirm` or `prompt`. */
+export interface PageDialog {
+  type: string;
+  message: string;
+}

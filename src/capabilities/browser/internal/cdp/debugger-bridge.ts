@@ -5,7 +5,7 @@ import { endsWithin } from '../../../../shared/ends-within.ts';
 import type { AXNode } from '../../../../shared/web/ax-tree.ts';
 import { ActivePage } from './active-page.ts';
 import { DebuggerBridgeActions } from './bridge-actions.ts';
-import type { FramePromotion, ResolvedNode } from './bridge-types.ts';
+import type { FramePromotion, PageDialog, ResolvedNode } from './bridge-types.ts';
 import { evaluateInAllFrames, evaluateIsolated, type PageFunction, toExpression } from './evaluate.ts';
 import { countFields, findFormFrame, findFormToPromote, MIN_FORM_FIELDS, waitForFormFields } from './form-frames.ts';
 import { navigate } from './navigate.ts';
@@ -234,6 +234,17 @@ export class DebuggerBridge extends DebuggerBridgeActions {
 
   mouseClick(x: number, y: number): Promise<void> {
     return this.#page.input.mouseClick(x, y);
+  }
+
+  /** Gives those that opened. Input does not wait until the user has answered. */
+  async dialogsDuring(action: () => Promise<unknown>): Promise<PageDialog[]> {
+    const dialogs: PageDialog[] = [];
+    const stop = this.#page.transport.on(({ method, params }) => {
+      if (method !== 'Page.javascriptDialogOpening' || params.type === 'beforeunload') return;
+      dialogs.push({ type: params.type, message: params.message });
+    });
+    await action().finally(stop);
+    return dialogs;
   }
 
   async #answered(attempt: Promise<void>): Promise<void> {

@@ -10,6 +10,11 @@ function createTab(tabId: string, operations: Partial<BrowserBridge> = {}): Driv
   const done: string[] = [];
   const bridge: Partial<BrowserBridge> = {
     init: async () => void done.push('ready'),
+    evaluate: async () => {},
+    dialogsDuring: async (action) => {
+      await action();
+      return [];
+    },
     keyboardPress: async (key) => void done.push(key),
     ...operations,
   };

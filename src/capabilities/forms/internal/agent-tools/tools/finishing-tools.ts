@@ -8,7 +8,7 @@ import type { FillRun } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
 import { isOffNode, readInvalidNode, watchInvalidNode } from '../nav-action.page.js';
 import { findNavAction } from '../nav-action.ts';
-import { NoParams, PageTool } from './page-tool.ts';
+import { NoParams, PageTool, withDialogs } from './page-tool.ts';
 
 const Row = Type.Object({
   id: Type.String({ description: "The field's id from scan_form." }),
@@ -73,17 +73,17 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     }
     try {
       await fill.bridge.callOnRef(backendId, watchInvalidNode);
-      await fill.bridge.click(backendId);
+      const asked = await withDialogs(fill.bridge, () => fill.bridge.click(backendId));
       log.info(`submit: clicked ${type} nav`);
       const invalid = await fill.bridge.callOnRef(backendId, readInvalidNode).catch(() => null); // the page has gone on
       if (Array.isArray(invalid) && invalid.length > 0) {
         return refuse(`not sent: the page wants another answer for ${JSON.stringify(invalid)}`);
       }
+      return toolText({ ok: true, ...asked });
     } catch (error) {
       log.warn(`submit: click failed: ${errorMessage(error)}`);
       return refuse(errorMessage(error));
     }
-    return toolText({ ok: true });
   }
 }
 

@@ -1,5 +1,6 @@
 import Type, { type Static, type TSchema } from 'typebox';
 import type { ImagePart, ToolResult } from '../../../../../platform/tool-base/index.ts';
+import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { withPrivateLog } from '../../private-log.ts';
 import { type FillRun, scrubText } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
@@ -9,6 +10,15 @@ export const NoParams = Type.Object({});
 
 /** In its place the run puts a masked picture of the page, so that no tool has to take a bare one. */
 export const PAGE_PICTURE: ImagePart = { type: 'image', data: '', mimeType: 'image/png' };
+
+const ABOUT_DIALOGS =
+  'Only the user can answer a confirm or a prompt, while the page is shown to them. On a hidden page it is cancelled at once: ask the user to show the page, then try again.';
+
+/** Does something to the page, and gives what the model has to know if the page then asks its user. */
+export async function withDialogs(bridge: BrowserBridge, action: () => Promise<unknown>): Promise<object> {
+  const dialogs = await bridge.dialogsDuring(action);
+  return dialogs.length > 0 ? { dialogs, about_dialogs: ABOUT_DIALOGS } : {};
+}
 
 /** A tool that works on a page. Without one the call fails, whatever the tool makes of other failures. */
 export abstract class PageTool<Parameters extends TSchema> extends ZivraHarnessTool<Static<Parameters>> {

@@ -10,7 +10,7 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
 import { isPressedByNode, showsTextNode } from '../nav-action.page.js';
 import { findGuardedButton } from '../nav-action.ts';
-import { NoParams, PAGE_PICTURE, PageTool } from './page-tool.ts';
+import { NoParams, PAGE_PICTURE, PageTool, withDialogs } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
@@ -84,8 +84,9 @@ export class ClickTool extends PageTool<typeof ClickParams> {
   protected act({ target, ref }: Static<typeof ClickParams>, fill: FillRun) {
     return attempt(`click: ${target}`, async () => {
       const guarded = await findGuardedButton(fill);
-      if (ref) await clickRef(fill, ref, target, guarded);
-      else await clickAnything(fill.bridge, target, guarded);
+      return withDialogs(fill.bridge, () =>
+        ref ? clickRef(fill, ref, target, guarded) : clickAnything(fill.bridge, target, guarded),
+      );
     });
   }
 }
@@ -170,7 +171,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
       await fill.bridge.evaluate(returnToFilledField);
       const guarded = PRESSING_KEY.test(key) ? await findGuardedButton(fill) : null;
       if (guarded !== null && (await fill.bridge.callOnRef(guarded, isPressedByNode, key))) throw new Error(SENDS_FORM);
-      await fill.bridge.keyboardPress(key);
+      return withDialogs(fill.bridge, () => fill.bridge.keyboardPress(key));
     });
   }
 }

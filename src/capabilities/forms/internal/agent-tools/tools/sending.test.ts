@@ -151,6 +151,22 @@ test('a form that the browser does not send, since an answer is missing, is not 
   assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: false, error: off });
 });
 
+test('what the page asks is reported, as nobody answers while it is hidden', async () => {
+  await show(`<button onclick="note(confirm('Really submit, Maria?'))">Submit</button>`);
+  const run = startRun({ 'First Name': 'Maria' });
+  const dialogs = [{ type: 'confirm', message: 'Really submit, __PII_FIRST_NAME__?' }];
+  for (const [name, params] of [
+    ['click', { target: 'Submit' }],
+    ['press_key', { key: 'Enter' }], // the click has left the focus there
+    ['submit', {}],
+  ] as const) {
+    const { about_dialogs, ...answer } = (await answerOf(run, name, params)) as Record<string, unknown>;
+    assert.deepEqual(answer, { ok: true, dialogs }, name);
+    assert.match(String(about_dialogs), /^Only the user can answer/);
+  }
+  assert.equal(await notes(), 'false false false');
+});
+
 test('the ids of a scan mean nothing on another site, where the engine gives them anew', async () => {
   await show(form(FIELDS));
   const run = startRun({ City: 'Lisbon' });
