@@ -20,7 +20,8 @@ export function placeInFormNode() {
   const sizes = [...this.ownerDocument.forms].map(sizeOf);
   const form = this.form ?? this.closest('form');
   if (!form || sizeOf(form) < Math.max(1, ...sizes)) return null;
-  const isWayOut = (it) => /^\s*(?:cancel|back|previous|close)\b/i.test(it.textContent || it.value);
+  const isWayOut = (it) =>
+    /^\s*(?:cancel|back|previous|close|save (?:as |a )?draft|save for later)\b/i.test(it.textContent || it.value);
   const isUsable = (it) => !it.disabled && it.checkVisibility({ visibilityProperty: true }); // not that of a later step
   const sending = [...form.elements].find((it) => it.type === 'submit' && isUsable(it) && !isWayOut(it));
   if (sending === this) return 'default';

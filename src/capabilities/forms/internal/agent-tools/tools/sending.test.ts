@@ -77,6 +77,11 @@ const pages = [
     pressed: 'Next',
   },
   {
+    name: 'a draft is not the end of a step',
+    content: form(FIELDS + button('Save draft') + button('Next', 'type="button"')),
+    pressed: 'Next',
+  },
+  {
     name: 'a message has no form at times',
     content: FIELDS + button('Send code') + button('Attach') + button('Send'),
     pressed: 'Send',
