@@ -51,10 +51,13 @@ export class AttachedDocuments {
     if (!upload) return tools;
     const execute: HostTool['tool']['execute'] = (callId, params, onUpdate, context, invocation, options) => {
       const run = chatRunOf(context);
-      const confirm = approval(callId, context.interactions, {
+      const ask = approval(callId, context.interactions, {
         name: UPLOAD,
         summary: 'Read this attached file to upload it to the page?',
       });
+      const page = run?.browser.addressOfCall();
+      const confirm: Confirm = (prompt, signal) =>
+        ask(page ? { ...prompt, args: { ...(prompt.args as object), page } } : prompt, signal);
       const lendFile = run && this.#lender(parseWorkspaceKey(run.workspaceKey).item, confirm, options.abortSignal);
       return upload.tool.execute(callId, params, onUpdate, { ...context, lendFile }, invocation, options);
     };

@@ -23,7 +23,7 @@ export class PhoneChatBrowser implements TabSource {
   readonly #pages: PhoneChatPages;
   /** By the id of the tab, or of the view of a preview. */
   readonly #bridges = new Map<string, Promise<DebuggerBridge>>();
-  #pageOfCall: string | undefined;
+  #pageOfCall: { tabId: string; url: string } | undefined;
   #isClosed = false;
 
   constructor(key: string, pages: PhoneChatPages) {
@@ -40,12 +40,22 @@ export class PhoneChatBrowser implements TabSource {
   }
 
   noteCall(): void {
-    this.#pageOfCall = this.#currentAddress();
+    const open = this.#currentPage();
+    this.#pageOfCall = open && { tabId: open.tabId, url: open.page.url };
   }
 
-  /** True also when there was none. */
+  /** As the user knows it, so none for the preview of an app. */
+  addressOfCall(): string | undefined {
+    const url = this.#pageOfCall?.url;
+    return url && /^https?:/.test(url) ? url : undefined;
+  }
+
+  /** True also when there was none. A page that was left by a link is another one, too. */
   isPageOfCall(): boolean {
-    return this.#pageOfCall === undefined || this.#pageOfCall === this.#currentAddress();
+    if (!this.#pageOfCall) return true;
+    const { tabId, url } = this.#pageOfCall;
+    const open = this.#currentPage();
+    return open?.tabId === tabId && open.page.url === url;
   }
 
   async close(): Promise<void> {
@@ -53,12 +63,6 @@ export class PhoneChatBrowser implements TabSource {
     const bridges = [...this.#bridges.values()];
     this.#bridges.clear();
     await Promise.allSettled(bridges.map(async (bridge) => (await bridge).close()));
-  }
-
-  /** With its tab: a page that was left by a link is another one, too. */
-  #currentAddress(): string | undefined {
-    const open = this.#currentPage();
-    return open && `${open.tabId} ${open.page.url}`;
   }
 
   #currentPage(): { tabId: string; page: Page } | undefined {

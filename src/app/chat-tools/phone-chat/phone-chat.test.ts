@@ -25,7 +25,10 @@ let room: number;
 
 const phoneChat = new PhoneChat({
   workspace: { snapshot: () => snapshot },
-  tabs: { getTabPage: (tabId: string) => (tabId === 'gone' ? null : (tabId as unknown as Page)) },
+  tabs: {
+    getTabPage: (id: string) =>
+      id === 'gone' ? null : ({ toString: () => id, url: `https://${id}.example/` } as unknown as Page),
+  },
   preview: (_key: string, id: string) => (id === 'preview' ? { viewId: 'view', page: 'view' } : undefined),
   userControl: (key: string) => userControls.includes(key),
   buildBridge: async (of: unknown) => createBridge(String(of)),
@@ -207,12 +210,15 @@ test('while the user controls the page from the phone, no step reaches it', asyn
   assert.deepEqual(await press(await start('two')), { ok: true });
 });
 
-test('a form that the user allowed to send is not that of the tab to which they have gone meanwhile', async () => {
+test('a step that the user allowed is not for the tab to which they have gone meanwhile', async () => {
   const run = await start();
-  run.context.noteCall!();
+  assert.equal(run.context.noteCall!('open_page'), undefined);
+  const { address, isShown } = run.context.noteCall!('submit')!;
+  assert.deepEqual([address, isShown()], ['https://second.example/', true]);
   snapshot = { ...snapshot, panel: { selectedResourceId: 'first' } as WorkspaceSnapshot['panel'] };
+  assert.equal(isShown(), false);
   assert.deepEqual(await call('submit', run), { ok: false, error: 'another page is shown now' });
-  run.context.noteCall!();
+  run.context.noteCall!('submit');
   assert.deepEqual(await call('submit', run), { ok: false, error: 'no submit/next control found' });
 });
 

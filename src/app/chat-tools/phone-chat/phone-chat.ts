@@ -146,7 +146,11 @@ export class PhoneChat {
           fill,
           fillPrivacy: privacy,
           phoneChat,
-          noteCall: () => browser.noteCall(),
+          noteCall: (toolName: string) => {
+            browser.noteCall();
+            if (!FILL_TOOLS.some(({ name }) => name === toolName)) return undefined;
+            return { address: browser.addressOfCall(), isShown: () => browser.isPageOfCall() };
+          },
           ...this.#written.context(conversationId),
         },
         async dispose() {

@@ -13,6 +13,14 @@ export interface RunResource {
   dispose?(): Promise<void>;
 }
 
+/** The page on which a call works, as it was when the call came. */
+export interface PageOfCall {
+  /** None for the preview of an app. */
+  readonly address: string | undefined;
+  /** False once the user looks at another one, or it has led to another. */
+  isShown(): boolean;
+}
+
 /** What every tool call of one run receives. Capabilities add their own keys through the run's resources. */
 export interface ToolContext {
   readonly [capability: string]: unknown;
@@ -21,8 +29,8 @@ export interface ToolContext {
   readonly browserCaller?: Extract<EntryCaller, { kind: 'app-view' }>;
   /** Only in a child run of a script, which acts as that script. */
   readonly caller?: Extract<EntryCaller, { kind: 'app-script' }> | undefined;
-  /** Told of each call before the user may be asked about it. */
-  readonly noteCall?: () => void;
+  /** Told of each call before the user may be asked about it. Gives the page if the tool works on the one that is shown. */
+  readonly noteCall?: (toolName: string) => PageOfCall | undefined;
   /** Takes one more resource in the middle of a turn. */
   readonly claimResource?: (resource: RunResource) => void;
   /** Set for a call that asks the user before its entries run, also where they are allowed. */

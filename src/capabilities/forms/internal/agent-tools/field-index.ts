@@ -90,7 +90,12 @@ export class FieldIndex {
 
   /** Forgets the fields once the tab shows another document. */
   async check(): Promise<void> {
-    if (this.#document !== null && this.#document !== (await currentDocument(this.#options.bridge))) this.#forget();
+    if (this.#document !== null && !(await this.isCurrent())) this.#forget();
+  }
+
+  /** Whether the tab still shows the document that was read last, also if the model knows none of its ids. */
+  async isCurrent(): Promise<boolean> {
+    return this.#document === (await currentDocument(this.#options.bridge));
   }
 
   /** The page holds a file of the user now, so only `submit` may send it, though the model knows none of its ids. */

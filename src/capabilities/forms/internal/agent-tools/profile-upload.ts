@@ -42,6 +42,8 @@ export async function uploadProfileFiles(
         if (fill.lendFile && kind) summary.advice = ASK_FOR_FILE;
         continue;
       }
+      // The user may have taken their time to allow it, and the tab have gone on.
+      if (!(await index.isCurrent())) throw new Error('another page is shown now');
       report({ state: 'active', note: 'file' });
       await bridge.uploadByCss(css, [path]);
       report({ state: 'filled', value: basename(path), note: 'file' });

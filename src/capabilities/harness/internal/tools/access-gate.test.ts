@@ -87,7 +87,7 @@ const calls: {
   /** The call would send private values. */
   sends?: boolean;
   /** Happens while the user decides. */
-  meanwhile?(set: ReturnType<typeof gate>, abort: () => void): void;
+  meanwhile?(set: ReturnType<typeof gate>, abort: () => void, leavePage: () => void): void;
   reason: string | undefined;
 }[] = [
   { name: 'a tool that access does not gate runs', toolName: 'free', reason: undefined },
@@ -147,6 +147,12 @@ const calls: {
     meanwhile: (_set, abort) => abort(),
     reason: 'Approval cancelled',
   },
+  {
+    name: 'a user who went to another page while they decided',
+    outcome: 'approved',
+    meanwhile: (_set, _abort, leavePage) => leavePage(),
+    reason: 'another page is shown now',
+  },
 ];
 
 for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome, meanwhile, reason } of calls) {
@@ -154,14 +160,19 @@ for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome,
     const set = gate(levels);
     const controller = new AbortController();
     const requests: ApprovalRequest[] = [];
-    let isNoted = false;
+    const address = 'https://a.example/form';
+    let isShown: boolean | undefined;
     const noteCall = () => {
-      isNoted = true;
+      isShown = true;
+      return { address, isShown: () => isShown! };
     };
     const approve = async (request: ApprovalRequest) => {
-      assert.ok(isNoted);
+      assert.ok(isShown);
       requests.push(request);
-      meanwhile?.(set, () => controller.abort());
+      const leavePage = () => {
+        isShown = false;
+      };
+      meanwhile?.(set, () => controller.abort(), leavePage);
       return outcome!;
     };
     const interactions = outcome && { approve, ask: () => assert.fail() };
@@ -180,7 +191,7 @@ for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome,
             {
               toolCallId: 'call',
               name: 'send',
-              args,
+              args: sends ? args : { ...args, page: address },
               actionId: 'mail.send',
               connectionId: 'mail:2',
               actionLabel: 'Send mail',

@@ -80,7 +80,7 @@ export function accessHook(
   ): Promise<{ block: { reason: string } } | undefined> => {
     const gated = gatedAction(access, toolName);
     if (!gated) return undefined;
-    toolContext.noteCall?.();
+    const page = toolContext.noteCall?.(toolName);
     const sends = await sendsPrivateValues(toolName, args);
     const { connection, error } = resolveConnection(access, appId, gated, args);
     if (!connection) return blocked(error);
@@ -91,11 +91,12 @@ export function accessHook(
       return blocked(offText(access, appId, gated, connection, alternatives));
     }
     if (!interactions) return blocked('This run cannot ask for confirmation');
+    // A request about private values shows only what is sent.
     const outcome = await interactions.approve(
       {
         toolCallId,
         name: toolName,
-        args,
+        args: page?.address && !sends ? { ...(args as object), page: page.address } : args,
         actionId: gated.action.id,
         connectionId: connection.id,
         actionLabel: gated.action.label,
@@ -106,6 +107,7 @@ export function accessHook(
     );
     if (outcome !== 'approved') return blocked(REFUSALS[outcome]);
     if (abortSignal?.aborted) return blocked(REFUSALS.cancelled);
+    if (page?.isShown() === false) return blocked('another page is shown now');
     const isUnchanged =
       resolveConnection(access, appId, gated, args).connection?.id === connection.id &&
       isUsable(access, appId, connection.id, gated);

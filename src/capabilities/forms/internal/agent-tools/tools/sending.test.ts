@@ -6,6 +6,7 @@ import { after, before, test } from 'node:test';
 import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
 import { openTestBridge } from '../../../../browser/testing.ts';
 import type { PrivateFillRun } from '../fill-run.ts';
+import { uploadProfileFiles } from '../profile-upload.ts';
 import { createTabFillRun } from '../tab-fill-run.ts';
 import { answerOf } from '../testing-calls.ts';
 
@@ -214,4 +215,22 @@ test('a form gets the files of the run and no others, and is left alone while it
     const { error } = (await answerOf(run, 'fill_field', answer)) as { error: string };
     assert.equal(error, 'files go by upload_files');
   }
+});
+
+test('a file that the user lends to a page does not go to the one that has taken its place', async () => {
+  const content = '<label>Resume <input type="file" id="cv"></label>';
+  await show(content);
+  const { fill } = startRun();
+  const index = await fill.index();
+  await index.ensure();
+  const file = join(folder, 'Lent.pdf');
+  writeFileSync(file, 'a resume');
+  const upload = (lendFile: () => Promise<string>) =>
+    uploadProfileFiles({ ...fill, lendFile }, index, [{ refId: '', label: 'Resume', css: '#cv' }], fill.signal);
+  assert.deepEqual((await upload(async () => file)).uploaded, [{ field: 'Resume', kind: 'resume' }]);
+  const late = await upload(async () => {
+    await show(content, 'localhost');
+    return file;
+  });
+  assert.deepEqual(late, { uploaded: [], skipped: [{ field: 'Resume', reason: 'another page is shown now' }] });
 });
