@@ -11,6 +11,14 @@ test('a request names what it is about in words, without what only guards the ca
   );
 });
 
+test('a request says which private details it hides', () => {
+  const url = { name: 'url', text: 'https://a.example/__PII_CITY__?tel=__PII_PHONE__&zip=__PII_ZIP__' };
+  assert.deepEqual(requestTexts([url]), [
+    { label: 'Private details', text: 'Address, Phone' },
+    { label: 'Address', text: url.text },
+  ]);
+});
+
 const LINES = 'a\nb\nc\nd\ne\nf';
 const cases: { name: string; text: string; beginning: string | null }[] = [
   { name: 'six lines are short', text: `${LINES}\n`, beginning: null },

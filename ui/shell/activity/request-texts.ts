@@ -1,5 +1,5 @@
 import type { PendingInteraction } from '../../../src/shared/sdk/index.ts';
-import { withoutCutPlaceholder } from '../../chat/hidden-details.ts';
+import { hiddenDetailCounts, withoutCutPlaceholder } from '../../chat/hidden-details.ts';
 
 type Argument = NonNullable<PendingInteraction['call']>['args'][number];
 
@@ -9,11 +9,14 @@ const SHORT_LENGTH = 400;
 /** They keep a repeated or late call from doing harm, and tell the user nothing. */
 const PRECAUTION = /^(requestKey|expected\w*(revision|version))$/i;
 
-/** What a call is about, by names that the user can read. */
+/** What a call is about, by names that the user can read. First come the kinds of the private values that it hides. */
 export function requestTexts(args: Argument[]): { label: string; text: string }[] {
-  return args
-    .filter(({ name }) => !PRECAUTION.test(name))
-    .map(({ name, text }) => ({ label: name === 'url' ? 'Address' : words(name), text }));
+  const shown = args.filter(({ name }) => !PRECAUTION.test(name));
+  const hidden = hiddenDetailCounts(shown.map(({ text }) => text)).map(({ label }) => label);
+  return [
+    ...(hidden.length > 0 ? [{ label: 'Private details', text: hidden.join(', ') }] : []),
+    ...shown.map(({ name, text }) => ({ label: name === 'url' ? 'Address' : words(name), text })),
+  ];
 }
 
 /** The beginning of a long text, or of one that begins with empty lines; null for one that can be shown as it is. */
