@@ -10,9 +10,10 @@ const cases = [
   { name: 'another attached file', path: '/references/attachments/2/notes.txt', isAsked: true },
   { name: 'a file that a pasted text names like an attached one', path: pasted, isAsked: true },
   { name: 'a file attached to another chat', path: attached, chat: 'two', isAsked: true },
+  { name: 'the bytes of an attached file', path: attached, encoding: 'base64', isAsked: true },
   { name: 'a change of an attached file', tool: 'fs_write', path: attached, isAsked: true },
 ];
-for (const { name, tool = 'fs_read', path, chat = 'one', isAsked } of cases) {
+for (const { name, tool = 'fs_read', path, encoding, chat = 'one', isAsked } of cases) {
   test(`the user is ${isAsked ? '' : 'not '}asked for ${name}`, async () => {
     let asked = 0;
     const approve = async () => {
@@ -27,7 +28,9 @@ for (const { name, tool = 'fs_read', path, chat = 'one', isAsked } of cases) {
     const attachments = (id: string) => (id === 'one' ? [attached, pasted] : []).map((it) => ({ name: '', path: it }));
     const tools = withAttachedReads(new Map([[tool, host]]), { current: { attachments } });
     const context = { interactions: { approve, ask: assert.fail }, phoneChat: { workspaceKey: `chat/${chat}` } };
-    await tools.get(tool)!.tool.execute('call', { path }, () => {}, context, undefined, { abortSignal: undefined });
+    await tools
+      .get(tool)!
+      .tool.execute('call', { path, encoding }, () => {}, context, undefined, { abortSignal: undefined });
     assert.equal(asked, isAsked ? 1 : 0);
   });
 }

@@ -17,7 +17,8 @@ export function withAttachedReads(tools: Map<string, HostTool>, chat: Chat): Map
       if (!READS.includes(name)) return [name, { tool, ...host }];
       const execute: typeof tool.execute = (callId, args, onUpdate, context, ...rest) => {
         const { interactions } = context;
-        const isGiven = interactions && isAttached(args.path, context, chat);
+        // As bytes, its private values would pass unseen.
+        const isGiven = interactions && args.encoding !== 'base64' && isAttached(args.path, context, chat);
         const approve = async () => 'approved' as const;
         const own = isGiven ? { ...context, interactions: { ...interactions, approve } } : context;
         return tool.execute(callId, args, onUpdate, own, ...rest);
