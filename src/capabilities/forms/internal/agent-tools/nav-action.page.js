@@ -45,6 +45,15 @@ export function isPressedByNode(key) {
   return focused.localName === 'input' && focused.form === form;
 }
 
+/** Whether Enter would press the hidden button of a later step, and send the form before that. It has no receiver. */
+export function sendsEarly() {
+  const { localName, form } = document.activeElement ?? {};
+  if (localName !== 'input' || !form) return false;
+  const fields = [...form.elements].filter((it) => !['hidden', 'submit', 'button'].includes(it.type));
+  const pressed = [...form.elements].find((it) => it.type === 'submit' && !it.disabled);
+  return fields.length > 1 && pressed !== undefined && !pressed.checkVisibility({ visibilityProperty: true });
+}
+
 /** Whether a click would do nothing. */
 export function isOffNode() {
   return this.matches(':disabled, [aria-disabled=true]');

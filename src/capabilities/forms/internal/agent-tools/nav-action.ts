@@ -10,6 +10,8 @@ interface NavAction {
 }
 
 const SUBMIT_RE = /\b(?:submit|apply|send application|finish)\b/i;
+/** Also where it sends by a script, beside a button such as "Add another". An "Apply" there may be for a discount. */
+const SENDING_RE = /\b(?:submit|send application|finish)\b/i;
 const NEXT_RE = /\b(?:next|continue|review|save and continue)\b/i;
 /** A message. What is sent to the user instead, such as a code, belongs to filling the form. */
 const SEND_RE = /\bsend\b(?!.*\b(?:code|link)\b)/i;
@@ -32,7 +34,7 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
       const { backendNodeId: backendId } = await bridge.resolveSnapshotRef(ref);
       const place = await bridge.callOnRef(backendId, placeInFormNode);
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
-      if (!reason || place === 'beside') return [];
+      if (!reason || (place === 'beside' && !SENDING_RE.test(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
       const action: NavAction = { type: reason === 'next' ? 'next' : 'submit', backendId };
       return [{ action, rank: [fields.count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];

@@ -8,7 +8,7 @@ import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
-import { isPressedByNode, showsTextNode } from '../nav-action.page.js';
+import { isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
 import { findGuardedButton } from '../nav-action.ts';
 import { NoParams, PAGE_PICTURE, PageTool, withDialogs } from './page-tool.ts';
 
@@ -171,6 +171,8 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
       await fill.bridge.evaluate(returnToFilledField);
       const guarded = PRESSING_KEY.test(key) ? await findGuardedButton(fill) : null;
       if (guarded !== null && (await fill.bridge.callOnRef(guarded, isPressedByNode, key))) throw new Error(SENDS_FORM);
+      const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
+      if (mayBeEarly && (await fill.bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
       return withDialogs(fill.bridge, () => fill.bridge.keyboardPress(key));
     });
   }

@@ -78,6 +78,11 @@ const pages = [
     pressed: 'Next',
   },
   {
+    name: 'a script sends it',
+    content: form(FIELDS + button('Add another') + button('Submit application', 'type="button"')),
+    pressed: 'Submit application',
+  },
+  {
     name: 'a draft is not the end of a step',
     content: form(FIELDS + button('Save draft') + button('Next', 'type="button"')),
     pressed: 'Next',
@@ -121,6 +126,15 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   for (const target of ['Save', 'Apply filter'])
     assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
   assert.equal(await notes(), 'Save Apply filter sent');
+});
+
+test('Enter does not send a form whose last step is still to come', async () => {
+  await show(form(FIELDS + button('Next', 'type="button"') + button('Submit', 'hidden')));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), { ok: false, error: REFUSAL });
+  assert.equal(await notes(), '');
 });
 
 test('Enter searches for what was filled in', async () => {
