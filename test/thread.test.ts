@@ -283,8 +283,8 @@ test('a source is shown while it loads, and leaves the user alone who has gone o
     await showsTasks(false);
     await ui.click('.pane [role="tab"]', 'Tasks');
     await ui.waitFor(`document.querySelector('.source')`);
-    isSlow = false;
     await asked;
+    isSlow = false;
     finish();
     await ui.waitFor(
       `document.querySelector('.pane [role="tab"][title="Source"][aria-busy="false"]')`,

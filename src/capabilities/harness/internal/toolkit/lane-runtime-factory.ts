@@ -15,6 +15,7 @@ import { bindTools, limitResults } from '../tools/run-tools.ts';
 import { sendsPrivateValues, withWrittenAddress } from '../tools/sent-values.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { PiHarnessSessionRuntime } from './lane-runtime.ts';
+import { charactersPerToken } from './text-density.ts';
 import { loadToolkit, type ModelSelection, type ToolkitContext, type ToolkitSession } from './toolkit.ts';
 import type { PiSqliteSessionStore } from './toolkit-sessions.ts';
 
@@ -88,22 +89,22 @@ export class PiSessionRuntimeFactory {
     const boundTools = bindTools(bindConnections(tools, appId, access), profile, redactor);
     const { contextWindow } = model.model;
     let failure: ModelFailureKind | undefined;
-    // The toolkit takes four characters for a token, but Japanese and Chinese have about one: what it keeps must fit the
-    // window even so.
-    const keepRecentTokens = Math.ceil(contextWindow * 0.15);
-    // For all that tools answer until the next request. A history that ends with more than is kept cannot be shortened,
-    // so this leaves out the beginnings of a dozen other answers.
-    const answerCharacters = 4 * keepRecentTokens - 50_000;
-    const room = { characters: answerCharacters };
+    const room = { tokens: 0 }; // for all that tools answer until the next request
     const listener: RequestListener = {
       onRequest() {
         failure = undefined;
-        room.characters = answerCharacters;
+        room.tokens = contextWindow / 4;
       },
       onFailure(kind) {
         failure = kind;
       },
     };
+    // More than those answers and the beginnings of a dozen others: a history that ends with more cannot be shortened. The
+    // toolkit takes four characters for a token in every language, and what it keeps must fit the window.
+    const compactionFor = (perToken: number) => ({
+      ...DEFAULT_COMPACTION_SETTINGS,
+      keepRecentTokens: Math.ceil(contextWindow * (perToken === 1 ? 0.15 : 0.35)),
+    });
     const { harness, open } = await AgentHarness.create<ToolContext>(
       {
         session,
@@ -116,7 +117,7 @@ export class PiSessionRuntimeFactory {
         ...(thinkingLevel && { thinkingLevel }),
         ...(toolExecution && { toolExecution }),
         resources,
-        compaction: { ...DEFAULT_COMPACTION_SETTINGS, keepRecentTokens },
+        compaction: compactionFor(4),
       },
       context,
     );
@@ -136,6 +137,9 @@ export class PiSessionRuntimeFactory {
     // A killed process leaves its operation open, and the lane would take no new one.
     if (open.length > 0) await lane.abort(context);
     await alignLane(lane, { model: model.model, thinkingLevel: thinkingLevel ?? 'off', activeToolNames }, context);
+    const entries = await lane.findEntries({ type: 'message', limit: 10 }, context);
+    const recent = JSON.stringify(entries, (name, value) => (name === 'data' ? undefined : value)); // no pictures
+    await harness.setCompactionSettings(compactionFor(charactersPerToken(recent)), context);
     if (onEvent) for (const type of RECORDED_EVENT_TYPES) harness.events.on(type, (event) => onEvent(event));
     return new PiHarnessSessionRuntime({
       lane,

@@ -344,14 +344,14 @@ test('the summary of a long history is redacted too', async () => {
   await later.close();
 });
 
-for (const { language, charactersPerToken } of [
-  { language: 'English', charactersPerToken: 4 },
-  { language: 'Japanese', charactersPerToken: 1 },
+for (const { language, sentence, charactersPerToken } of [
+  { language: 'English', sentence: 'a page ', charactersPerToken: 4 },
+  { language: 'Japanese', sentence: '頁を読みます。', charactersPerToken: 1 },
 ]) {
   test(`a run goes on whatever the length of what its tools answer, in ${language}`, async () => {
     const read: ModelTool = {
       ...greet,
-      execute: async () => ({ content: [{ type: 'text', text: 'a page '.repeat(300_000) }] }),
+      execute: async () => ({ content: [{ type: 'text', text: sentence.repeat(300_000) }] }),
     };
     let pages = 0;
     const calls = Array.from({ length: 12 }, () => toolCall('greet', { name: 'you' }));
@@ -364,11 +364,15 @@ for (const { language, charactersPerToken } of [
       if (request.includes('context summarization')) return answer('It reads.');
       return ++pages > 8 ? answer('Done') : answer(...calls);
     };
+    const first = await runtimes.create(options({ tools: [greet] }));
+    model.answers(answer(sentence.repeat(100)));
+    await first.prompt('Hello');
+    await first.close();
     model.answers(...Array(40).fill(reply));
-    const runtime = await runtimes.create(options({ tools: [read] }));
-    assert.equal(status(await runtime.prompt('Read')), 'completed');
+    const runtime = await runtimes.open(options({ tools: [read] }));
+    assert.equal(status(await runtime.resumeWith('Read')), 'completed');
     assert.equal(pages, 9);
-    assert.ok(Math.min(...lengths) > 4000); // the model sees of each call what became of it
+    assert.ok(Math.min(...lengths) > 1000 * charactersPerToken); // the model sees of each call what became of it
     await runtime.close();
   });
 }

@@ -2,24 +2,26 @@ import type { ModelTool, ToolContext, ToolResult } from '../../../../platform/to
 import { errorMessage } from '../../../../shared/error-message.ts';
 import { truncated } from '../../../../shared/truncated.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
+import { charactersPerToken } from '../toolkit/text-density.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
 import { KnownValues } from './known-values.ts';
 import { SENDING, sendsPrivateValues, withWrittenAddress } from './sent-values.ts';
 
 /** The beginning of an answer tells whether the tool has done its work. */
-const MIN_TEXT = 4000;
+const MIN_TOKENS = 1000;
 
 /** Tools of whose answers only the beginning is left where there is no more room, however long a page or a document is. */
-export function limitResults(tools: readonly ModelTool[], room: { characters: number }): ModelTool[] {
+export function limitResults(tools: readonly ModelTool[], room: { tokens: number }): ModelTool[] {
   return tools.map((tool) =>
     copyTool(tool, {
       async execute(...call) {
         const result = await tool.execute(...call);
         const content = result.content.map((part) => {
           if (part.type !== 'text') return part;
-          const text = truncated(part.text, Math.max(room.characters, MIN_TEXT));
-          room.characters = Math.max(0, room.characters - text.length);
+          const perToken = charactersPerToken(part.text);
+          const text = truncated(part.text, Math.floor(Math.max(room.tokens, MIN_TOKENS) * perToken));
+          room.tokens = Math.max(0, room.tokens - text.length / perToken);
           return { ...part, text };
         });
         return { ...result, content };
