@@ -39,7 +39,10 @@ export async function installApps(
     { close: (it) => runAll([() => previews.current?.close(), () => it.close(), () => agents.close()]) },
   );
   scriptCapabilities.bindScheduler(installed.scheduler);
-  models.onReplace((replaced) => installed.scheduler.replaceModels(replaced));
+  models.onReplace((replaced) => {
+    installed.scheduler.replaceModels(replaced);
+    agents.chat.replaceModels(replaced);
+  });
   apps.current = installed;
   previews.current = new ChatAppPreviews({ ...deps, sandbox, sources: installed.sources });
   return installed;

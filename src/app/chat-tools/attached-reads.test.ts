@@ -10,10 +10,13 @@ const cases = [
   { name: 'another attached file', path: '/references/attachments/2/notes.txt', isAsked: true },
   { name: 'a file that a pasted text names like an attached one', path: pasted, isAsked: true },
   { name: 'a file attached to another chat', path: attached, chat: 'two', isAsked: true },
-  { name: 'the bytes of an attached file', path: attached, encoding: 'base64', isAsked: true },
+  { name: 'the bytes of an attached file', path: attached, rest: { encoding: 'base64' }, isAsked: true },
+  { name: 'a few letters of an attached file', path: attached, rest: { length: 3 }, isAsked: true },
+  { name: 'the middle of a word in it', path: attached, rest: { offset: 3 }, isAsked: true },
+  { name: 'the next piece of a long one', path: attached, rest: { offset: 65_536 }, isAsked: false },
   { name: 'a change of an attached file', tool: 'fs_write', path: attached, isAsked: true },
 ];
-for (const { name, tool = 'fs_read', path, encoding, chat = 'one', isAsked } of cases) {
+for (const { name, tool = 'fs_read', path, rest, chat = 'one', isAsked } of cases) {
   test(`the user is ${isAsked ? '' : 'not '}asked for ${name}`, async () => {
     let asked = 0;
     const approve = async () => {
@@ -30,7 +33,7 @@ for (const { name, tool = 'fs_read', path, encoding, chat = 'one', isAsked } of 
     const context = { interactions: { approve, ask: assert.fail }, phoneChat: { workspaceKey: `chat/${chat}` } };
     await tools
       .get(tool)!
-      .tool.execute('call', { path, encoding }, () => {}, context, undefined, { abortSignal: undefined });
+      .tool.execute('call', { path, ...rest }, () => {}, context, undefined, { abortSignal: undefined });
     assert.equal(asked, isAsked ? 1 : 0);
   });
 }

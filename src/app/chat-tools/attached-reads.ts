@@ -3,6 +3,7 @@ import type { ChatService } from '../../platform/chat/index.ts';
 import type { ToolContext } from '../../platform/tool-base/index.ts';
 import { ATTACHMENTS_FOLDER } from '../../shared/chat/attachments.ts';
 import type { Late } from '../../shared/late.ts';
+import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
 import { parseWorkspaceKey } from '../../shared/workspace-contracts.ts';
 import { chatRunOf } from './phone-chat/chat-run.ts';
 
@@ -17,8 +18,7 @@ export function withAttachedReads(tools: Map<string, HostTool>, chat: Chat): Map
       if (!READS.includes(name)) return [name, { tool, ...host }];
       const execute: typeof tool.execute = (callId, args, onUpdate, context, ...rest) => {
         const { interactions } = context;
-        // As bytes, its private values would pass unseen.
-        const isGiven = interactions && args.encoding !== 'base64' && isAttached(args.path, context, chat);
+        const isGiven = interactions && isWhole(args) && isAttached(args.path, context, chat);
         const approve = async () => 'approved' as const;
         const own = isGiven ? { ...context, interactions: { ...interactions, approve } } : context;
         return tool.execute(callId, args, onUpdate, own, ...rest);
@@ -26,6 +26,11 @@ export function withAttachedReads(tools: Map<string, HostTool>, chat: Chat): Map
       return [name, { tool: { ...tool, execute }, ...host }];
     }),
   );
+}
+
+/** As bytes, or in small pieces, the private values of a text would pass unseen. */
+function isWhole({ encoding, offset = 0, length }: { encoding?: string; offset?: number; length?: number }): boolean {
+  return encoding !== 'base64' && length === undefined && offset % FILE_CALL_LIMIT_BYTES === 0;
 }
 
 /** A text that was pasted can end like a message with attachments, and name any other file. */

@@ -3,7 +3,7 @@ import { PII_TOKENS } from '../../shared/pii-token.ts';
 
 const LINE = /.+/g;
 /** Such as `Math.max` or `max-width`, wherever it stands. */
-const EXPRESSION = /[\p{L}\p{N}]*[^\s"'`()[\]{}<>,;\p{L}\p{N}][^\s"'`()[\]{}<>,;]*/gu;
+const EXPRESSION = /(?<![\p{L}\p{N}])[\p{L}\p{N}]*[^\s"'`()[\]{}<>,;\p{L}\p{N}][^\s"'`()[\]{}<>,;]*/gu;
 const WORD = /[\p{L}\p{N}]+/gu;
 /** What people read: a word there is spelled as in the profile, whatever else is called so. */
 const SHOWN_TEXT = /"[^"\n]*"|'[^'\n]*'|`[^`]*`|>[^<>{}=;]*</g;

@@ -168,7 +168,7 @@ test('a conversation keeps its model while that is offered', async () => {
   await assert.rejects(next(), refusal('unavailable', 'Connect an AI account on your desktop.'));
 });
 
-test('a conversation whose account is gone takes the default, not its model on another account', async () => {
+test('a conversation goes on with the account that takes the place of its own, else with the default', async () => {
   const offer = (...refs: string[]) => {
     const connections = refs.map((ref) => ({ connection: ref, label: '', models: [{ ref, name: '' }] }));
     runs.models = async () => ({ default: refs[0]!, connections });
@@ -179,6 +179,12 @@ test('a conversation whose account is gone takes the default, not its model on a
   offer('ai:xai:3/b', 'ai:xai:1/a');
   await send({ conversationId });
   assert.equal(chat.get(conversationId).model, 'ai:xai:3/b');
+
+  runs.set(runs.last, { state: 'completed' });
+  offer('ai:xai:1/a', 'ai:xai:4/b');
+  chat.replaceModels(new Map([['ai:xai:3/b', 'ai:xai:4/b']]));
+  await send({ conversationId });
+  assert.equal(chat.get(conversationId).model, 'ai:xai:4/b');
 });
 
 test('Main is there before its first message, and for good', async () => {

@@ -102,6 +102,12 @@ export class ChatService {
     return { state: isRequested ? 'cancel_requested' : 'no_active_run' };
   }
 
+  /** Another account has taken the place of theirs. Otherwise a chat would go on, with its whole history, on any. */
+  replaceModels(models: ReadonlyMap<string, string>): void {
+    for (const [from, to] of models) this.#store.replaceModel(from, to);
+    this.#changed.emit();
+  }
+
   remove(conversationId: string): void {
     if (conversationId === this.mainId()) throw new EntryError('invalid_args', 'Main cannot be removed.');
     this.#store.conversation(conversationId);

@@ -122,6 +122,10 @@ export class ChatStore {
     return id;
   }
 
+  replaceModel(from: string, to: string): void {
+    this.#run('UPDATE chat_conversations SET model = ? WHERE model = ?', [to, from]);
+  }
+
   setModel(conversationId: string, model: string): void {
     this.#run('UPDATE chat_conversations SET model = ? WHERE id = ?', [model, conversationId]);
   }

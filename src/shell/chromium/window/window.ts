@@ -32,7 +32,7 @@ export class ChromiumWindow implements AppWindow {
     this.#options = options;
     this.#size = engine.host.contentSize;
     const { host, hostTarget, protocol } = engine;
-    host.on('resize', (content: Size, outer: Size) => this.#resize(content, outer));
+    host.on('resize', (content: Size) => this.#resize(content));
     host.on('focus', () => !this.#isMinimized && this.#events.emit('focus', undefined));
     host.on('blur', () => this.#events.emit('blur', undefined));
     host.on('hidden', () => this.#paintUnseen().catch(() => {})); // the window has closed
@@ -141,15 +141,20 @@ export class ChromiumWindow implements AppWindow {
     protocol.send('Page.handleJavaScriptDialog', { accept }, hostTarget.sessionId).catch(() => {});
   }
 
-  #resize(content: Size, outer: Size): void {
+  #resize(content: Size): void {
     this.#size = content;
     this.#events.emit('resize', undefined);
     // The engine knows no smallest size, so the window grows back once the user lets go.
     clearTimeout(this.#tooSmall);
+    this.#tooSmall = setTimeout(() => this.#keepLeast().catch(() => {}), 200).unref(); // the window is gone
+  }
+
+  /** As it is by now: what the page tells with a change may still be the size before. */
+  async #keepLeast(): Promise<void> {
     const { minWidth, minHeight } = this.#options;
-    if (outer.width >= minWidth && outer.height >= minHeight) return;
-    const least = { width: Math.max(outer.width, minWidth), height: Math.max(outer.height, minHeight) };
-    this.#tooSmall = setTimeout(() => !this.#isFullScreen && this.#setBounds(least), 200).unref();
+    const { width = minWidth, height = minHeight, windowState } = (await this.#place()).bounds;
+    if (windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return;
+    this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
   }
 
   #setBounds(bounds: Devtools.Browser.Bounds): void {

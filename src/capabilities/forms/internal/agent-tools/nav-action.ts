@@ -34,7 +34,7 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
       const { backendNodeId: backendId } = await bridge.resolveSnapshotRef(ref);
       const place = await bridge.callOnRef(backendId, placeInFormNode);
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
-      if (!reason || (place === 'beside' && !SENDING_RE.test(label))) return [];
+      if (!reason || (place === 'beside' && !SENDING_RE.test(label) && !SEND_RE.test(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
       const action: NavAction = { type: reason === 'next' ? 'next' : 'submit', backendId };
       return [{ action, rank: [fields.count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];

@@ -69,9 +69,11 @@ function page({ url }: { url: string }): Sent {
  * then be opened without a question.
  */
 function search({ query = '' }: { query?: string }, { isWritten }: ToolContext): Sent {
-  const isExpected = (word: string) =>
-    !INNER_DOT.test(word) && (word.match(PII_TOKENS) ?? []).every((token) => isWritten?.(token));
-  return { pieces: query.split(/\s+/).filter((word) => !isExpected(word)) };
+  const isExpected = (word: string) => {
+    const rest = word.replace(PII_TOKENS, (token) => (isWritten?.(token) ? '' : token));
+    return !word.includes(PII_PREFIX) || !(INNER_DOT.test(word) || rest.includes(PII_PREFIX));
+  };
+  return { pieces: query.split(/\s+/).every(isExpected) ? '' : query }; // whole: a query in JSON is restored as such
 }
 
 function recipe({ recipe, inputs }: { recipe: { urlTemplate: string }; inputs: Record<string, string> }): Sent {
