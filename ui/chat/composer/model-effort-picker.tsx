@@ -67,7 +67,7 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
   );
 }
 
-/** The sign-in has made a new account, which takes the place of the old one. Of the chats, only this one follows. */
+/** The sign-in has made a new account, which takes the old one's place. Main does not know a pick before it is sent. */
 async function replaceAccount(
   connectionId: string,
   replacedBy: string,
