@@ -12,8 +12,9 @@ export function fieldsOfButtonNode() {
 }
 
 /**
- * What the button is in the page's largest form: the "default" sends it, whatever its name ("Sign up", "Place order"). Any
- * that sends nothing is only "beside" that one, such as the "Apply" of a discount code.
+ * What the button is in the page's largest form: the "default" sends it, whatever its name ("Sign up", "Place order"). One
+ * before it that sends nothing is only "beside" it, such as the "Apply" of a discount code. One after it may send the
+ * form by a script, when what the browser takes for the sender is an "Add another".
  */
 export function placeInFormNode() {
   const sizeOf = (form) => [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length;
@@ -25,7 +26,8 @@ export function placeInFormNode() {
   const isUsable = (it) => !it.disabled && it.checkVisibility({ visibilityProperty: true }); // not that of a later step
   const sending = [...form.elements].find((it) => it.type === 'submit' && isUsable(it) && !isWayOut(it));
   if (sending === this) return 'default';
-  return sending && this.type !== 'submit' ? 'beside' : null;
+  const isAfter = sending && this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING;
+  return isAfter && this.type !== 'submit' ? 'beside' : null;
 }
 
 /** Whether a click on what shows this text could press the button. */

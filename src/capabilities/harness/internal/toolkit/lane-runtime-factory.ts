@@ -15,7 +15,7 @@ import { bindTools, limitResults } from '../tools/run-tools.ts';
 import { sendsPrivateValues, withWrittenAddress } from '../tools/sent-values.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { PiHarnessSessionRuntime } from './lane-runtime.ts';
-import { charactersPerToken } from './text-density.ts';
+import { charactersPerToken, textsIn } from './text-density.ts';
 import { loadToolkit, type ModelSelection, type ToolkitContext, type ToolkitSession } from './toolkit.ts';
 import type { PiSqliteSessionStore } from './toolkit-sessions.ts';
 
@@ -90,10 +90,11 @@ export class PiSessionRuntimeFactory {
     const { contextWindow } = model.model;
     let failure: ModelFailureKind | undefined;
     const room = { tokens: 0 }; // for all that tools answer until the next request
+    let perToken = 4; // characters, in the language of the history
     const listener: RequestListener = {
       onRequest() {
         failure = undefined;
-        room.tokens = contextWindow / 4;
+        room.tokens = contextWindow / (perToken === 1 ? 8 : 4);
       },
       onFailure(kind) {
         failure = kind;
@@ -101,7 +102,7 @@ export class PiSessionRuntimeFactory {
     };
     // More than those answers and the beginnings of a dozen others: a history that ends with more cannot be shortened. The
     // toolkit takes four characters for a token in every language, and what it keeps must fit the window.
-    const compactionFor = (perToken: number) => ({
+    const compaction = () => ({
       ...DEFAULT_COMPACTION_SETTINGS,
       keepRecentTokens: Math.ceil(contextWindow * (perToken === 1 ? 0.15 : 0.35)),
     });
@@ -117,7 +118,7 @@ export class PiSessionRuntimeFactory {
         ...(thinkingLevel && { thinkingLevel }),
         ...(toolExecution && { toolExecution }),
         resources,
-        compaction: compactionFor(4),
+        compaction: compaction(),
       },
       context,
     );
@@ -137,15 +138,17 @@ export class PiSessionRuntimeFactory {
     // A killed process leaves its operation open, and the lane would take no new one.
     if (open.length > 0) await lane.abort(context);
     await alignLane(lane, { model: model.model, thinkingLevel: thinkingLevel ?? 'off', activeToolNames }, context);
-    const entries = await lane.findEntries({ type: 'message', limit: 10 }, context);
-    const recent = JSON.stringify(entries, (name, value) => (name === 'data' ? undefined : value)); // no pictures
-    await harness.setCompactionSettings(compactionFor(charactersPerToken(recent)), context);
     if (onEvent) for (const type of RECORDED_EVENT_TYPES) harness.events.on(type, (event) => onEvent(event));
     return new PiHarnessSessionRuntime({
       lane,
       harness,
       context,
       redactor,
+      async expect(messages) {
+        const seen = await lane.findEntries({ stopAtType: 'compaction' }, context); // all that the model sees of the history
+        perToken = charactersPerToken(textsIn([seen, messages]).join(' '));
+        await harness.setCompactionSettings(compaction(), context);
+      },
       modelFailure: () => failure,
       release: () => sessions.release(piSessionId),
     });

@@ -364,18 +364,41 @@ for (const { language, sentence, charactersPerToken } of [
       if (request.includes('context summarization')) return answer('It reads.');
       return ++pages > 8 ? answer('Done') : answer(...calls);
     };
-    const first = await runtimes.create(options({ tools: [greet] }));
-    model.answers(answer(sentence.repeat(100)));
-    await first.prompt('Hello');
-    await first.close();
     model.answers(...Array(40).fill(reply));
-    const runtime = await runtimes.open(options({ tools: [read] }));
-    assert.equal(status(await runtime.resumeWith('Read')), 'completed');
+    const runtime = await runtimes.create(options({ tools: [read] }));
+    assert.equal(status(await runtime.prompt(sentence)), 'completed');
     assert.equal(pages, 9);
     assert.ok(Math.min(...lengths) > 1000 * charactersPerToken); // the model sees of each call what became of it
     await runtime.close();
   });
 }
+
+test('a chat in Japanese is shortened in time, also after it has read pages in English', async () => {
+  model = scriptedModel({ models: [{ id: 'small', contextWindow: 60_000 }] });
+  const tokens = (text: string) => text.length / 4 + (text.match(/[^ -~]/g)?.length ?? 0) * 0.75;
+  const reply = (context: { messages: readonly { role: string }[] }) => {
+    const request = JSON.stringify(context);
+    if (tokens(request) > 60_000) return providerFailure('prompt is too long');
+    const isNew = context.messages.at(-1)?.role === 'user' && !request.includes('context summarization');
+    return isNew ? answer(toolCall('greet', { name: 'you' })) : answer('はい。');
+  };
+  model.answers(...Array(30).fill(reply));
+  let length = 1;
+  const execute = async () => ({ content: [{ type: 'text' as const, text: 'a page '.repeat(length) }] });
+  const profile = { tools: [{ ...greet, execute }] };
+  await (await runtimes.create(options(profile))).close();
+  for (const { text, words } of [
+    { text: '頁を読みます。'.repeat(7_000), words: 1 },
+    { text: '読んで', words: 3_000 },
+    { text: '読んで', words: 10_000 },
+    { text: '読んで', words: 10_000 },
+  ]) {
+    length = words;
+    const runtime = await runtimes.open(options(profile));
+    assert.equal(status(await runtime.resumeWith(text)), 'completed');
+    await runtime.close();
+  }
+});
 
 test('a request carries the pictures that are new or attached, and few enough for every provider', async () => {
   const picture = (data: string) => attestCheckedImage({ type: 'image', data, mimeType: 'image/png' });

@@ -12,6 +12,8 @@ interface LaneRuntimeDeps {
   harness: Pick<AgentHarness, 'close'>;
   context: ToolkitContext;
   redactor: Pick<ContentRedactor, 'message'>;
+  /** Told before these messages begin an operation, which keeps the settings that it finds. */
+  expect(messages: readonly ToolkitMessage[]): Promise<void>;
   modelFailure(): ModelFailureKind | undefined;
   /** Lets go of the toolkit session. */
   release(): Promise<void>;
@@ -41,11 +43,12 @@ export class PiHarnessSessionRuntime {
   }
 
   async prompt(message: PromptInput): Promise<LaneResult> {
-    const { lane, context } = this.#deps;
+    const { lane, context, expect } = this.#deps;
     this.#isAborted = false;
     const messages = await this.#redact(message);
     if (messages.length === 0) throw new Error('Prompt execution requires a message');
     messages.unshift(...(await this.#cutOffNote()));
+    await expect(messages);
     if (this.#isAborted) throw new Error('The run was cancelled before its message was sent');
     return lane.prompt(messages, context);
   }

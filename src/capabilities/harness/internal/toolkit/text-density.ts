@@ -1,9 +1,14 @@
-const WIDE = /[\u2e80-\u9fff\uac00-\ud7ff\uf900-\ufaff]/g;
-/** Enough to know the language. */
-const SAMPLE = 20_000;
+const WIDE = /[\u2e80-\u9fff\uac00-\ud7ff\uf900-\ufaff]+/g;
+/** Where messages and summaries of the toolkit hold what was said. */
+const TEXT = /^(?:text|thinking|content|summary)$/;
 
 /** Roughly: a token has four characters, but about one in Japanese, Chinese and Korean. */
 export function charactersPerToken(text: string): number {
-  const sample = text.slice(0, SAMPLE);
-  return (sample.match(WIDE)?.length ?? 0) > sample.length / 4 ? 1 : 4;
+  return text.replace(WIDE, '').length < text.length * 0.75 ? 1 : 4;
+}
+
+/** All that was said in entries or messages of the toolkit. */
+export function textsIn(value: unknown): string[] {
+  if (value === null || typeof value !== 'object') return [];
+  return Object.entries(value).flatMap(([name, it]) => (typeof it === 'string' && TEXT.test(name) ? it : textsIn(it)));
 }

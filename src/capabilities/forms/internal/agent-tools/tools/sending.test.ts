@@ -83,6 +83,16 @@ const pages = [
     pressed: 'Submit application',
   },
   {
+    name: 'a script sends it, under a name that can also be that of a discount',
+    content: form(FIELDS + button('Add another') + button('Apply now', 'type="button"')),
+    pressed: 'Apply now',
+  },
+  {
+    name: 'a script goes on',
+    content: form(FIELDS + button('Show password') + button('Next', 'type="button"')),
+    pressed: 'Next',
+  },
+  {
     name: 'a draft is not the end of a step',
     content: form(FIELDS + button('Save draft') + button('Next', 'type="button"')),
     pressed: 'Next',
