@@ -21,6 +21,10 @@ test('files are dropped and pasted into a message, taken back, and opened from t
     await ui.waitFor(isAttached('Avery notes.txt'));
     await paste(ui, `data.items.add(new File(['Pasted'], 'page.html', { type: 'text/html' }))`);
     await ui.waitFor(isAttached('page.html'));
+    await ui.click('button', 'New chat');
+    await ui.waitFor(`!${isAttached('page.html')} && ${MESSAGE_HAS_FOCUS}`);
+    await ui.click('.chat-main');
+    await ui.waitFor(`${isAttached('page.html')} && ${MESSAGE_HAS_FOCUS}`);
     await paste(ui, `data.setData('text/plain', 'Long words '.repeat(200))`);
     await ui.click('button', 'Show in text field');
     await ui.waitFor(`document.querySelector('.composer textarea').value.length === 2200`);

@@ -6,6 +6,7 @@ import { callPlatform } from '../bridge/calls.ts';
 import { classNames } from '../kit/index.ts';
 import { usePendingInteractions } from '../shell/activity/index.ts';
 import { ShellLayoutStore, setChatFocus, setChatListHidden } from '../shell/layout-store.ts';
+import { picksOn } from './composer/model-choice.ts';
 import { useChatModels } from './composer/use-chat-models.ts';
 import { Conversation } from './conversation.tsx';
 import { ConversationList } from './conversation-list.tsx';
@@ -92,6 +93,7 @@ function Chats({ slot }: { slot: ChatSlot }) {
         models={models}
         pick={picks[slot]}
         onPick={(ref) => setPicks((last) => ({ ...last, [slot]: ref }))}
+        onReplace={(connectionId, added) => setPicks((last) => picksOn(added, connectionId, last))}
         effort={effort}
         onEffort={setEffort}
         onShowList={isListShown ? null : showList}

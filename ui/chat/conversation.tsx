@@ -6,6 +6,7 @@ import { callPlatform } from '../bridge/calls.ts';
 import { Button } from '../kit/index.ts';
 import { ChatThread } from './chat-thread.tsx';
 import { ChatComposer } from './composer/chat-composer.tsx';
+import type { Account } from './composer/model-choice.ts';
 import { ConversationHead } from './conversation-head.tsx';
 import { isConversationBusy, useConversation } from './conversations.ts';
 import { focusMessageField } from './focus-message-field.ts';
@@ -19,6 +20,7 @@ interface ConversationProps {
   models: ChatModelList | undefined;
   pick: string | undefined;
   onPick(ref: string): void;
+  onReplace(connectionId: string, added: Account): void;
   effort: ThinkingLevel;
   onEffort(level: ThinkingLevel): void;
   /** Null while the list is shown. */
@@ -88,6 +90,7 @@ export function Conversation(props: ConversationProps) {
         models={props.models}
         pick={pick}
         onPick={props.onPick}
+        onReplace={props.onReplace}
         effort={effort}
         onEffort={props.onEffort}
         hiddenTexts={hiddenTexts}

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
   forgetMessagesOfRemovedChats,
+  forgetUnsentMessage,
   forgetUnsentMessages,
   keepNewMessageFor,
   unsentMessage,
@@ -35,6 +36,16 @@ for (const { name, before, after, kept } of cases) {
     assert.equal(unsentMessage('a').text.getState(), kept);
   });
 }
+
+test('what was added to a message waits with its text until the chat is gone', async () => {
+  const { tray, chips } = unsentMessage('a');
+  chips.setState([{ kind: 'web' }], true);
+  await tray.add([new File(['x'], 'a.txt')]);
+  assert.equal(unsentMessage('a').tray.state.getState().failed.length, 1); // there is no disk here
+  assert.equal(unsentMessage('a').chips.getState().length, 1);
+  forgetUnsentMessage('a');
+  assert.deepEqual([tray.state.getState().failed, chips.getState()], [[], []]);
+});
 
 test('the message of a new chat moves on with it and leaves the next new chat empty', () => {
   const message = unsentMessage('new');

@@ -1,12 +1,21 @@
 import { createStore } from 'zustand/vanilla';
+import { callPlatform } from '../bridge/calls.ts';
+import { copyFileToDisk } from '../workspace/copy-file.ts';
+import { AttachmentTray } from './composer/attachment-tray.ts';
+import type { SourceChip } from './composer/source-chips.ts';
 import { IDLE, MessageSender } from './message-sender.ts';
 import { type ChatSlot, type ConversationListValue, NEW_CHAT_ID } from './open-chat.ts';
 
 type Send = (text: string, requestKey: string) => Promise<void>;
 
-/** What the user has written for one chat, and whether it is on its way. */
+/** What the user has written for one chat and added to it, and whether it is on its way. */
 export class UnsentMessage {
   readonly text = createStore(() => '');
+  readonly chips = createStore<SourceChip[]>(() => []);
+  readonly tray = new AttachmentTray({
+    copy: copyFileToDisk,
+    check: (path) => callPlatform('imageCheck.check', { path }),
+  });
   readonly status = createStore(() => IDLE);
   readonly sender = new MessageSender(
     (...message) => this.send(...message),
@@ -35,7 +44,10 @@ export function keepNewMessageFor(conversationId: string): void {
 }
 
 export function forgetUnsentMessage(slot: ChatSlot): void {
-  messages.get(slot)?.text.setState('');
+  const message = messages.get(slot);
+  message?.text.setState('');
+  message?.chips.setState([], true);
+  message?.tray.close();
   messages.delete(slot);
 }
 

@@ -151,6 +151,8 @@ export interface PagePlace {
   onKey(listener: (key: KeyPress) => void): Undo;
   /** The user has pressed a key that the page got. Which one is nobody's business. */
   onTyping(listener: () => void): Undo;
+  /** The user, and not the program, has pressed the pointer in it. */
+  onPress(listener: () => void): Undo;
   /** The page has got the whole screen, or has left it. */
   onFullScreen(listener: (isOn: boolean) => void): Undo;
   /** The user has turned from it to another view. */

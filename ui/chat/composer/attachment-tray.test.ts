@@ -13,7 +13,6 @@ function openTray({ broken = new Set<string>(), check = async () => READY } = {}
     return `/references/attachments/1/${name}`;
   };
   const tray = new AttachmentTray({ copy, check });
-  tray.open();
   return { tray, broken, names: () => tray.state.getState().list.items.map(({ name }) => name) };
 }
 

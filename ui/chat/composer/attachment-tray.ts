@@ -44,26 +44,24 @@ export interface TrayDeps {
   check(path: string): Promise<ImageCheckResult>;
 }
 
-/** The files of one composer. Every change is a step on the latest state, since adds and checks end in any order. */
+/** The files of one message. Every change is a step on the latest state, since adds and checks end in any order. */
 export class AttachmentTray {
   readonly state = createStore<TrayState>(() => ({ list: NO_ATTACHMENTS, adding: [], failed: [], toast: null }));
   readonly #deps: TrayDeps;
   readonly #previews = new Set<string>();
   #toasts = 0;
-  #isOpen = false;
+  #isClosed = false;
 
   constructor(deps: TrayDeps) {
     this.#deps = deps;
   }
 
-  /** Until the returned call, which lets go of what the page holds of the images. */
-  open(): () => void {
-    this.#isOpen = true;
-    return () => {
-      this.#isOpen = false;
-      for (const preview of this.#previews) URL.revokeObjectURL(preview);
-      this.#previews.clear();
-    };
+  /** Forgets all, also what the page holds of the images. */
+  close(): void {
+    this.#isClosed = true;
+    this.state.setState(this.state.getInitialState());
+    for (const preview of this.#previews) URL.revokeObjectURL(preview);
+    this.#previews.clear();
   }
 
   add(files: Iterable<File>): Promise<void> {
@@ -126,7 +124,7 @@ export class AttachmentTray {
     for (const [index, { id, request }] of batch.entries()) {
       try {
         const item = await this.#copy(request);
-        if (!this.#isOpen) return;
+        if (this.#isClosed) return;
         this.#change((list) => addAttachment(list, item));
         this.state.setState(({ adding }) => ({ adding: adding.filter((it) => it.id !== id) }));
         if (item.check) void this.#check(item.path);

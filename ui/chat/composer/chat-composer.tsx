@@ -6,18 +6,15 @@ import { useStore } from 'zustand';
 import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.ts';
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../../src/shared/workspace-contracts.ts';
-import { callPlatform } from '../../bridge/calls.ts';
 import { Button, IconButton, ignoreDoubleClick, Toast, useIgnoreEarlyClick } from '../../kit/index.ts';
-import { copyFileToDisk } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
 import { focusMessageField } from '../focus-message-field.ts';
 import type { UnsentMessage } from '../unsent-messages.ts';
 import { AttachmentPreviewDialog } from './attachment-preview-dialog.tsx';
 import { AttachmentTiles } from './attachment-tiles.tsx';
-import { AttachmentTray } from './attachment-tray.ts';
 import { imageCheckNotice } from './image-check.ts';
-import { pickModel } from './model-choice.ts';
+import { type Account, pickModel } from './model-choice.ts';
 import { ModelEffortPicker } from './model-effort-picker.tsx';
 import { PrivacyLine } from './privacy-line.tsx';
 import { addChip, chipKey, composeMessage, type SourceChip } from './source-chips.ts';
@@ -33,6 +30,7 @@ export interface ChatComposerProps {
   /** The model that the user picked for this chat. */
   pick: string | undefined;
   onPick(ref: string): void;
+  onReplace(connectionId: string, added: Account): void;
   effort: ThinkingLevel;
   onEffort(level: ThinkingLevel): void;
   /** The messages of the chat as the AI got them. */
@@ -43,7 +41,7 @@ export interface ChatComposerProps {
   onStop(): void;
 }
 
-/** The box in which the user writes a message. A chat has one of its own; only the text outlives it. */
+/** The box in which the user writes a message. A chat has one of its own; the message outlives it. */
 export function ChatComposer(props: ChatComposerProps) {
   const { view, models, disabled, message, onStop } = props;
   const field = useRef<HTMLTextAreaElement>(null);
@@ -53,11 +51,12 @@ export function ChatComposer(props: ChatComposerProps) {
   const setText = message.text.setState;
   const status = useStore(message.status);
   useFileQuestion(view, message);
-  const [chips, setChips] = useState<SourceChip[]>([]);
+  const chips = useStore(message.chips);
+  const setChips = (change: (now: SourceChip[]) => SourceChip[]) => message.chips.setState(change, true);
   const [isPickingSource, setIsPickingSource] = useState(false);
   const [openedPath, setOpenedPath] = useState<string | null>(null);
   const [isDragging, setIsDragging] = useState(false);
-  const tray = useAttachmentTray();
+  const { tray } = message;
   const { list, adding, failed, toast } = useStore(tray.state);
   const { items } = list;
   const tabs = useOfferedTabs(view?.id);
@@ -224,6 +223,7 @@ export function ChatComposer(props: ChatComposerProps) {
               model={pickModel(props.pick, view?.model, models) ?? null}
               effort={props.effort}
               onPick={props.onPick}
+              onReplace={props.onReplace}
               onEffort={props.onEffort}
             />
           )}
@@ -328,11 +328,3 @@ function useFileQuestion(view: ConversationView | undefined, { text }: UnsentMes
 }
 
 const withLine = (text: string, line: string) => (text && !text.endsWith('\n') ? `${text}\n${line}` : text + line);
-
-function useAttachmentTray(): AttachmentTray {
-  const [tray] = useState(
-    () => new AttachmentTray({ copy: copyFileToDisk, check: (path) => callPlatform('imageCheck.check', { path }) }),
-  );
-  useEffect(() => tray.open(), [tray]);
-  return tray;
-}

@@ -3,7 +3,7 @@ import { formatModelRef, parseModelRef } from '../../../src/shared/models/model-
 import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
 import type { ChatModelList } from '../../../src/shared/sdk/index.ts';
 
-type Account = ChatModelList['connections'][number];
+export type Account = ChatModelList['connections'][number];
 
 /** A connected AI account that no longer works, with the way to mend it. */
 export interface ReconnectRow {
@@ -28,6 +28,14 @@ export function pickModel(
 export function modelOn({ connection, models }: Account, model: string): string | undefined {
   const same = formatModelRef({ connection, modelId: parseModelRef(model)?.modelId ?? '' });
   return (models.find(({ ref }) => ref === same) ?? models[0])?.ref;
+}
+
+/** The picks of all chats once this account has taken the place of the other. */
+export function picksOn(added: Account, connectionId: string, picks: Record<string, string>): Record<string, string> {
+  const isReplaced = (ref: string) => parseModelRef(ref)?.connection === connectionId;
+  return Object.fromEntries(
+    Object.entries(picks).map(([slot, ref]) => [slot, (isReplaced(ref) && modelOn(added, ref)) || ref]),
+  );
 }
 
 /** The accounts whose models can be used, and those that need the user first. */

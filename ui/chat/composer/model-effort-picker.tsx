@@ -17,7 +17,7 @@ import { loadProvidersQuietly, ProviderStore } from '../../access/provider-store
 import { callPlatform } from '../../bridge/calls.ts';
 import { Button, SegmentedControl } from '../../kit/index.ts';
 import { ComposerPopover } from './composer-popover.tsx';
-import { modelOn, type ReconnectRow, reconnectRows } from './model-choice.ts';
+import { type Account, modelOn, type ReconnectRow, reconnectRows } from './model-choice.ts';
 
 interface ModelEffortPickerProps {
   models: ChatModelList;
@@ -25,6 +25,8 @@ interface ModelEffortPickerProps {
   model: string | null;
   effort: ThinkingLevel;
   onPick(ref: string): void;
+  /** Told when this account has taken the place of the other. */
+  onReplace(connectionId: string, added: Account): void;
   onEffort(level: ThinkingLevel): void;
 }
 
@@ -71,13 +73,14 @@ export function ModelEffortPicker(props: ModelEffortPickerProps) {
 async function replaceAccount(
   connectionId: string,
   replacedBy: string,
-  { model, onPick }: ModelEffortPickerProps,
+  { model, onPick, onReplace }: ModelEffortPickerProps,
 ): Promise<void> {
   try {
     const { connections } = await callPlatform('chat.models', {});
     const added = connections.find(({ connection }) => connection === replacedBy); // missing if it offers no model
     const pick = added && model?.startsWith(`${connectionId}/`) && modelOn(added, model);
     if (pick) onPick(pick);
+    if (added) onReplace(connectionId, added);
     await callPlatform('models.disconnect', { connectionId, replacedBy });
   } catch {} // the old account is still listed then
   loadProvidersQuietly();

@@ -2,7 +2,7 @@ import { Link } from 'lucide-react';
 import { type MouseEvent, useRef, useState } from 'react';
 import { sourceUrl } from '../../../src/shared/chat/search.ts';
 import { showWorkspace } from '../../shell/layout-store.ts';
-import { clearWorkspaceApp, clearWorkspaceFile, showInPane } from '../../workspace/pane-stores.ts';
+import { clearWorkspaceFile, showInPane } from '../../workspace/pane-stores.ts';
 import { workspaceStore } from '../../workspace/workspace-store.ts';
 import { PrivateText } from '../private-text.tsx';
 
@@ -88,10 +88,9 @@ function useOpenSource(key: string | null, onOpen: (() => void) | undefined) {
   return { open, isOpening, hasFailed };
 }
 
-/** Makes room for the selected page in the pane. An open file and a mini app go. */
+/** Makes room for the selected page in the pane. An open file goes; a mini app stays behind it, with what was typed there. */
 function uncoverPage(key: string): void {
   showInPane(key, { view: 'selection' });
-  clearWorkspaceApp();
   clearWorkspaceFile();
   showWorkspace(key);
 }

@@ -226,7 +226,16 @@ test('a key that a page did not get in time is reported, and never comes later',
   );
   const { promise, resolve: answer } = Promise.withResolvers<boolean>();
   const guard = { answer: () => promise, tellAll: async () => {} } as unknown as KeyGuard;
-  const view = { id: 'view', sessionId: 'page', guard, isTrusted: true, offerKey: () => false, typed() {}, leave() {} };
+  const view = {
+    id: 'view',
+    sessionId: 'page',
+    guard,
+    isTrusted: true,
+    offerKey: () => false,
+    typed() {},
+    pressed() {},
+    leave() {},
+  };
   keyboard.add(view);
   const sent: string[] = [];
   const press = (kind: 'typing' | 'release') =>

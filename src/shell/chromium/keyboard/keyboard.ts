@@ -36,6 +36,7 @@ export class Keyboard {
       isTrusted: true,
       offerKey: () => false,
       typed() {},
+      pressed() {},
       leave() {},
     };
     this.#protocol = protocol;
@@ -136,6 +137,7 @@ export class Keyboard {
     if (caught && !this.#loans.hasSent(view, caught, at)) this.#keys.keep(guard, caught, at);
     // The engine has turned the keyboard to what the user pressed.
     if (isPressed && !this.#loans.takePress(view)) {
+      view.pressed();
       this.#activity.press(view);
       this.#owners.note(view, at);
       this.#owners.prefer(view.id, at);

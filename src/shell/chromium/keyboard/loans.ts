@@ -172,8 +172,8 @@ export class Loans {
   #expectPress(view: KeyboardView, sent: Promise<unknown>): void {
     const press = { view };
     this.#presses.add(press);
-    const forget = () => setTimeout(() => this.#presses.delete(press), PRESS_LIMIT_MS).unref();
-    sent.then(forget, forget);
+    const forget = () => this.#presses.delete(press);
+    sent.then(() => setTimeout(forget, PRESS_LIMIT_MS).unref(), forget); // one that failed never came to the page
   }
 
   awaitsPress(view: KeyboardView): boolean {

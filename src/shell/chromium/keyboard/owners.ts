@@ -18,6 +18,8 @@ export interface KeyboardView {
   offerKey(key: Pick<KeyPress, 'type' | 'key' | 'code' | 'modifiers'>): boolean;
   /** The user has pressed a key that the page got. */
   typed(): void;
+  /** The user has pressed the pointer there. */
+  pressed(): void;
   /** The user has turned from it to another view. */
   leave(): void;
 }

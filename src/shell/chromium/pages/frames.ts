@@ -9,8 +9,8 @@ import type { ChromiumSession } from './session.ts';
 /** As the engine calls it: `page`, `iframe`, `worker`, `service_worker` and others. */
 type FrameType = string;
 
-/** A click of the program can open a file dialog so much later. */
-const DIALOG_MS = 1_000;
+/** For so long after a click, the engine lets a page open a file dialog. */
+const DIALOG_MS = 5_000;
 
 export interface FramesParts {
   protocol: Protocol;
@@ -27,7 +27,7 @@ export class Frames {
   readonly #parts: FramesParts;
   readonly #open = new Map<string, { type: FrameType; undo: Undo }>();
 
-  /** Runs while the program presses something in the page. */
+  /** Runs while what the program has pressed could open a file dialog. */
   #pressing: NodeJS.Timeout | null = null;
 
   constructor(parts: FramesParts) {
@@ -85,11 +85,16 @@ export class Frames {
   notePress(): void {
     const isKnown = this.#pressing !== null;
     clearTimeout(this.#pressing ?? undefined);
-    this.#pressing = setTimeout(() => {
-      this.#pressing = null;
-      this.#applyFileDialogs();
-    }, DIALOG_MS).unref();
+    this.#pressing = setTimeout(() => this.endPress(), DIALOG_MS).unref();
     if (!isKnown) this.#applyFileDialogs();
+  }
+
+  /** Also once the user presses something there, who may want the dialog. */
+  endPress(): void {
+    if (!this.#pressing) return;
+    clearTimeout(this.#pressing);
+    this.#pressing = null;
+    this.#applyFileDialogs();
   }
 
   end(): void {

@@ -355,13 +355,14 @@ export class ChromiumPage implements Page {
     return { ...target, send, frames, requests, navigation, dialogs, downloads, windows, bridge };
   }
 
-  #watch({ targetId, windows }: OpenPage): Undo[] {
+  #watch({ targetId, windows, frames }: OpenPage): Undo[] {
     const place = this.#place;
     const hasBridge = this.#bridgeSource !== null;
     return [
       this.#parts.protocol.listen(undefined, (event) => this.#handleBrowser(event, targetId)),
       place.onKey((key) => this.#offerKey(key)),
       hasBridge ? () => {} : watchFullScreen(place, () => this.url),
+      place.onPress(() => frames.endPress()),
       place.onLeave(() => this.#events.emit('left', undefined)),
       place.onPermissionRequest((permission, url) => this.#grants(permission, url)),
       place.onWindow((window) => void windows.offer(window).catch(() => {})), // it is closed

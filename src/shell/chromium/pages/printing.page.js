@@ -6,14 +6,20 @@
   const { userActivation } = navigator;
   const isUsed = Object.getOwnPropertyDescriptor(UserActivation.prototype, 'isActive').get.bind(userActivation);
   const { execCommand } = Document.prototype;
+  const { apply: call } = Reflect;
+  const lowerCase = Function.prototype.call.bind(String.prototype.toLowerCase);
   const printIfAllowed = (question = isUsed() ? QUESTION_OF_USER : QUESTION) => {
     if (confirm(question)) print();
   };
 
-  globalThis.print = new Proxy(print, { apply: () => printIfAllowed() });
+  // Nothing here may be taken from what the page can replace since, or the page would get the engine's own `print`.
+  globalThis.print = new Proxy(print, { __proto__: null, apply: () => printIfAllowed() });
   Document.prototype.execCommand = new Proxy(execCommand, {
-    apply: (_, self, values) =>
-      String(values[0]).toLowerCase() === 'print' ? printIfAllowed() : Reflect.apply(execCommand, self, values),
+    __proto__: null,
+    apply(_, self, values) {
+      if (values.length > 0) values[0] = `${values[0]}`; // an object could have another text for the engine
+      return lowerCase(`${values[0]}`) === 'print' ? printIfAllowed() : call(execCommand, self, values);
+    },
   });
 
   // Last in line, so that a page with a shortcut of its own has said so.

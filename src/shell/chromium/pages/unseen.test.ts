@@ -33,6 +33,13 @@ test('a page that nobody sees opens nothing over the program', async () => {
   const printInEveryWay = `(() => {
     print();
     document.execCommand('print');
+    let reads = 0;
+    document.execCommand({ toString: () => (reads++ ? 'print' : 'bold') });
+    let native;
+    Object.prototype.get = (target) => void (native ??= target);
+    void print.name;
+    delete Object.prototype.get;
+    native?.();
     const frame = document.body.appendChild(document.createElement('iframe'));
     frame.contentWindow.print();
     frame.remove();

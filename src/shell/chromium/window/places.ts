@@ -49,7 +49,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   isTrusted = true;
   readonly #engine: Engine;
   readonly #options: WindowPlaceOptions;
-  readonly #events = new Emitter<{ key: KeyPress; typing: undefined; leave: undefined }>();
+  readonly #events = new Emitter<{ key: KeyPress; typing: undefined; press: undefined; leave: undefined }>();
   #opened: Promise<Target> | null = null;
   #targetId = '';
   /** The protocol sessions of the page and its frames. */
@@ -327,6 +327,14 @@ export class WindowPlace implements PagePlace, KeyboardView {
 
   typed(): void {
     this.#events.emit('typing', undefined);
+  }
+
+  onPress(listener: () => void): Undo {
+    return this.#events.on('press', listener);
+  }
+
+  pressed(): void {
+    this.#events.emit('press', undefined);
   }
 
   onFullScreen(listener: (isOn: boolean) => void): Undo {

@@ -11,7 +11,7 @@ const LEFT_OUT: TextContent = { type: 'text', text: '[A picture stood here. It i
 
 /**
  * The history without its older pictures. Those that have come since the model's last answer stay before all others,
- * then those of the user's newest message.
+ * then those of the user's newest message. Both stay as long as there is any room.
  */
 export function withRecentPictures(messages: readonly Message[]): Message[] {
   const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant');
@@ -24,11 +24,13 @@ export function withRecentPictures(messages: readonly Message[]): Message[] {
 
   const places = ({ data }: ImageContent) => Math.max(1, data.length / 2 ** 20);
   const taken = pictures.reduce((sum, { picture }) => sum + places(picture), 0);
-  let excess = (Math.floor(taken / STEP) - 1) * STEP;
+  const excess = (Math.floor(taken / STEP) - 1) * STEP;
+  let left = taken;
   const shown = new Set<unknown>();
-  for (const { picture } of pictures) {
-    if (excess <= 0) shown.add(picture);
-    excess -= places(picture);
+  for (const { picture, rank } of pictures) {
+    const makesRoom = rank === 0 ? left > taken - excess : left > 2 * STEP;
+    if (makesRoom) left -= places(picture);
+    else shown.add(picture);
   }
   return messages.map((message) => {
     if (picturesOf(message).every((picture) => shown.has(picture))) return message;
