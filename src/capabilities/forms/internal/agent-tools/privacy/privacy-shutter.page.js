@@ -61,14 +61,18 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
   container.dataset.mask = id;
   container.popover = 'manual'; // an open dialog would lie over anything else
   const { scrollWidth, scrollHeight, currentCSSZoom } = document.documentElement;
+  const [width, height] = [scrollWidth * currentCSSZoom, scrollHeight * currentCSSZoom];
   setStyle(container, [
-    ...['position:absolute', 'left:0', 'top:0', `width:${scrollWidth}px`, `height:${scrollHeight}px`, 'margin:0'],
+    ...['position:absolute', 'left:0', 'top:0', `width:${width}px`, `height:${height}px`, 'margin:0'],
+    `overflow:${scrollX < 0 ? 'visible' : 'clip'}`, // a page that reads from right to left lies on the other side
     ...['padding:0', 'border:0', 'background:transparent', 'pointer-events:none', 'z-index:2147483647'],
     `zoom:${1 / currentCSSZoom}`, // so that its pixels are those of the viewport
   ]);
+  // The page's own scripts must not learn which of its texts are covered: it could show many names and read the user's.
+  const boxes = container.attachShadow({ mode: 'closed' });
   document.documentElement.append(container);
   container.showPopover();
-  container.append(...findPlaces().map(toBox));
+  boxes.append(...findPlaces().map(toBox));
   watch();
   await new Promise((resolve) => {
     requestAnimationFrame(() => requestAnimationFrame(resolve));
@@ -212,6 +216,7 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
     const style = [
       ...['position:absolute', `left:${left + scrollX}px`, `top:${top + scrollY}px`, `width:${width}px`],
       ...[`height:${height}px`, 'background:#000', 'box-sizing:border-box', 'overflow:hidden'],
+      'pointer-events:none',
     ];
     if (token && width >= 56 && height >= 9) {
       box.textContent = token;
@@ -258,9 +263,11 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
   }
 
   function coversAll() {
-    const boxes = Array.from(container.children, (box) => box.getBoundingClientRect());
+    const covered = Array.from(boxes.children, (box) => box.getBoundingClientRect());
     return findPlaces().every(({ left, top, right, bottom }) =>
-      boxes.some((box) => box.left < left + 1 && box.top < top + 1 && box.right > right - 1 && box.bottom > bottom - 1),
+      covered.some(
+        (box) => box.left < left + 1 && box.top < top + 1 && box.right > right - 1 && box.bottom > bottom - 1,
+      ),
     );
   }
 }

@@ -148,7 +148,7 @@ const refused: { name: string; script: string }[] = [
     name: 'removes the mask for a moment',
     script: onMask('mask.remove(); document.documentElement.append(mask); mask.showPopover()'),
   },
-  { name: 'moves the boxes', script: onMask(`mask.firstChild.style.cssText = ''`) },
+  { name: 'moves the mask', script: onMask(`mask.style.cssText = ''`) },
   { name: 'shows another private text', script: onMask(`document.body.append('Maria')`) },
   { name: 'opens a dialog over the mask', script: onMask(`document.querySelector('dialog').showModal()`) },
   {
@@ -172,6 +172,26 @@ for (const { name, script } of refused) {
     assert.equal(await isMasked(), false);
   });
 }
+
+test('a page does not learn from the mask which of its texts are private', async () => {
+  const far = (text: string) =>
+    `<div style="width: 50px; overflow: hidden"><b style="margin-left: 5000px">${text}</b></div>`;
+  await show(
+    `<b>Maria</b> ${far('Maria')}`,
+    `const text = document.querySelector('b');
+    const { x, y } = text.getBoundingClientRect();
+    const look = (mask) => [
+      mask?.textContent ?? '', mask?.childNodes.length ?? 0, mask?.shadowRoot ?? null,
+      document.elementFromPoint(x + 9, y + 9) === text, document.documentElement.scrollWidth,
+    ].join();
+    seen = [look()];
+    ${onMask('seen.push(look(mask));')}`,
+  );
+  await new PrivacyShutter(bridge, PLAN).capture();
+  const [before, masked] = (await bridge.evaluate('seen')) as string[];
+  assert.match(before!, /^,0,,true,/);
+  assert.equal(masked, before);
+});
 
 test('gives no picture of a page that came meanwhile', async () => {
   await show('');
@@ -255,9 +275,13 @@ test('keeps both pictures for an audit, and takes none without a mask', async (t
 test('a box tells what it covers where it has room for that', async () => {
   await show(`<input value="x"><input><p style="font: 16px monospace">Maria</p>
     <p style="font: 30px monospace; width: 5ch">maria lopez</p><select><option>maria lopez, Berlin</select>`);
+  await bridge.evaluate(`{
+    const { attachShadow } = Element.prototype;
+    Element.prototype.attachShadow = function () { return attachShadow.call(this, { mode: 'open' }); };
+  }`);
   await bridge.evaluate(applyPiiMaskInPage, { id: 'first', entries: PLAN });
   await bridge.evaluate(applyPiiMaskInPage, { id: 'second', entries: PLAN }); // in place of the first
-  const labels = `Array.from(document.querySelectorAll('#__zivra_privacy_shutter__ > div'), (it) => it.textContent)`;
+  const labels = `Array.from(document.getElementById('__zivra_privacy_shutter__').shadowRoot.children, (it) => it.textContent)`;
   const [input, select, small, ...large] = (await bridge.evaluate(labels)) as string[];
   assert.deepEqual([input, select, small], ['', '__PII_FIRST_NAME__', '']);
   assert.deepEqual(large, ['__PII_FIRST_NAME__', '__PII_FULL_NAME__', '']);
