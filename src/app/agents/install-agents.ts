@@ -24,6 +24,7 @@ import { PhoneChat, type PhoneChatDeps } from '../chat-tools/phone-chat/phone-ch
 import { sendFileTool } from '../chat-tools/send-file-tool.ts';
 import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
+import { withTextReads } from '../chat-tools/text-reads.ts';
 import { profileRecord } from '../personal/profile-record.ts';
 import type { Program } from '../start/program.ts';
 import { installScripts } from './install-scripts.ts';
@@ -90,7 +91,7 @@ export function installAgents(
   const fileTools = () =>
     new Map([
       [phoneFileTool.tool.name, phoneFileTool],
-      ...withAttachedReads(appTools(entries.cap, dispatcher, reads, testPages()), lateChat),
+      ...withAttachedReads(withTextReads(appTools(entries.cap, dispatcher, reads, testPages())), lateChat),
     ]);
   const tools = () =>
     new Map([

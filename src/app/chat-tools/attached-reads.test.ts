@@ -13,7 +13,7 @@ const cases = [
   { name: 'the bytes of an attached file', path: attached, rest: { encoding: 'base64' }, isAsked: true },
   { name: 'a few letters of an attached file', path: attached, rest: { length: 3 }, isAsked: true },
   { name: 'the middle of a word in it', path: attached, rest: { offset: 3 }, isAsked: true },
-  { name: 'the next piece of a long one', path: attached, rest: { offset: 65_536 }, isAsked: false },
+  { name: 'the next piece of a long one', path: attached, rest: { offset: 65_534 }, isAsked: false },
   { name: 'a change of an attached file', tool: 'fs_write', path: attached, isAsked: true },
 ];
 for (const { name, tool = 'fs_read', path, rest, chat = 'one', isAsked } of cases) {

@@ -6,6 +6,7 @@ import type { Late } from '../../shared/late.ts';
 import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
 import { parseWorkspaceKey } from '../../shared/workspace-contracts.ts';
 import { chatRunOf } from './phone-chat/chat-run.ts';
+import { MAX_CUT_BYTES } from './text-reads.ts';
 
 const READS = ['fs_stat', 'fs_search', 'fs_read'];
 
@@ -30,7 +31,9 @@ export function withAttachedReads(tools: Map<string, HostTool>, chat: Chat): Map
 
 /** As bytes, or in small pieces, the private values of a text would pass unseen. */
 function isWhole({ encoding, offset = 0, length }: { encoding?: string; offset?: number; length?: number }): boolean {
-  return encoding !== 'base64' && length === undefined && offset % FILE_CALL_LIMIT_BYTES === 0;
+  const pieces = Math.ceil(offset / FILE_CALL_LIMIT_BYTES);
+  const isNext = pieces * FILE_CALL_LIMIT_BYTES - offset <= pieces * MAX_CUT_BYTES;
+  return encoding !== 'base64' && length === undefined && isNext;
 }
 
 /** A text that was pasted can end like a message with attachments, and name any other file. */

@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { HostTool } from '../../capabilities/harness/index.ts';
+import type { ApprovalRequest } from '../../platform/interactions/index.ts';
+import type { ToolContext } from '../../platform/tool-base/index.ts';
+import { createTestDisk } from '../../platform/vfs/testing.ts';
+import { jsonResult } from './json-result.ts';
+import { withTextReads } from './text-reads.ts';
+
+const { disk } = createTestDisk();
+disk.mkdir('notes', { path: '/apps/notes', requestKey: 'folder' });
+const execute: HostTool['tool']['execute'] = async (_callId, args, _onUpdate, { interactions }) => {
+  await interactions?.approve({ args } as ApprovalRequest);
+  return jsonResult(disk.read(args));
+};
+const host = { actions: [], tool: { name: 'fs_read', label: '', description: '', parameters: {}, execute } };
+const { tool } = withTextReads(new Map([['fs_read', host]])).get('fs_read')!;
+let count = 0;
+
+function write(bytes: Buffer): string {
+  const path = `/apps/notes/${++count}`;
+  for (let offset = 0, expectedRevision: string | null = null; offset < bytes.length; offset += 60_000) {
+    const content = bytes.subarray(offset, offset + 60_000).toString('base64');
+    const place = { path, offset, truncate: false, expectedRevision };
+    const written: { entry: { revision: string } | null } = disk.write('notes', {
+      ...place,
+      content,
+      encoding: 'base64',
+      requestKey: `${path} ${offset}`,
+    });
+    expectedRevision = written.entry!.revision;
+  }
+  return path;
+}
+
+async function read(args: object, context: ToolContext = {}) {
+  const { content } = await tool.execute('call', args, () => {}, context, undefined, { abortSignal: undefined });
+  return JSON.parse((content[0] as { text: string }).text);
+}
+
+for (const text of ['ab頁を読みます。', 'aстраница ', 'Grüße 👋 ']) {
+  test(`a long text is read whole, piece by piece: ${text}`, async () => {
+    const whole = text.repeat(12_000);
+    const path = write(Buffer.from(whole));
+    let [content, offset] = ['', 0];
+    do {
+      const piece = await read({ path, offset });
+      content += piece.content;
+      offset = piece.nextOffset;
+    } while (offset);
+    assert.equal(content, whole);
+  });
+}
+
+test('a text in another encoding is a text, and none is given as bytes', async () => {
+  const text = 'Straße;Größe\r\n';
+  const utf16 = Buffer.from(`\ufeff${text}`, 'utf16le');
+  for (const bytes of [Buffer.from(text, 'latin1'), utf16, Buffer.from(utf16).swap16()]) {
+    const path = write(bytes);
+    const { content, encoding } = await read({ path });
+    assert.deepEqual([content, encoding], [text, 'utf8']);
+    await assert.rejects(read({ path, encoding: 'base64' }), { message: 'This is a text. Read it as utf8.' });
+  }
+});
+
+test('the user is asked about the call as the model made it', async () => {
+  const shown: unknown[] = [];
+  const approve = async ({ args }: ApprovalRequest) => {
+    shown.push(args);
+    return 'approved' as const;
+  };
+  const path = write(Buffer.from([0, 255]));
+  const calls = [{ path, encoding: 'base64' }, { path: write(Buffer.from('Hello')) }];
+  for (const args of calls) await read(args, { interactions: { ask: assert.fail, approve } });
+  assert.deepEqual(shown, calls);
+});
+
+test('other files are read as bytes', async () => {
+  const bytes = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 0xff]);
+  const path = write(bytes);
+  await assert.rejects(read({ path }), { message: 'The byte range is not valid UTF-8. Use base64.' });
+  assert.equal((await read({ path, encoding: 'base64' })).content, bytes.toString('base64'));
+});
