@@ -4,6 +4,7 @@ import { type ModelFailureKind, thrownFailureKind } from '../../../../shared/mod
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { withRecentPictures } from './recent-pictures.ts';
+import { withValidCalls } from './valid-calls.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
 export interface RequestListener {
@@ -38,7 +39,8 @@ export function guardedModels(
         onFailure(thrownFailureKind(error));
         throw error;
       });
-      const prompt = { ...context, systemPrompt, messages: withRecentPictures(messages as Message[]) };
+      const history = withValidCalls(withRecentPictures(messages as Message[]));
+      const prompt = { ...context, systemPrompt, messages: history };
       return watchedAnswer({
         model,
         options,

@@ -400,6 +400,34 @@ test('a chat in Japanese is shortened in time, also after it has read pages in E
   }
 });
 
+test('a call that no provider takes does not come back to one', async () => {
+  const calls = [
+    { name: 'multi_tool_use.parallel', args: {} },
+    { name: 'greet', args: ['you'] },
+    { name: 'greet', args: { name: { first: '\ud83d' } } },
+    { name: ''.padEnd(99, 'greet'), args: {} },
+  ];
+  const seen: unknown[] = [];
+  const reply = ({ messages }: { messages: readonly { role: string; content: unknown }[] }) => {
+    seen.push(...messages.flatMap(({ role, content }) => (role === 'assistant' ? (content as unknown[]) : [])));
+    return answer('Done');
+  };
+  model.answers(answer(...calls.map(({ name, args }) => toolCall(name, args as object))), reply);
+  const runtime = await runtimes.create(options({ tools: [greet] }));
+  assert.equal(status(await runtime.prompt('Greet')), 'completed');
+  await runtime.close();
+  const taken = seen.map((part) => {
+    const { name, arguments: args } = part as { name: string; arguments: object };
+    return [name, args];
+  });
+  assert.deepEqual(taken, [
+    ['multi_tool_use_parallel', {}],
+    ['greet', {}],
+    ['greet', { name: { first: '\ufffd' } }],
+    ['greet'.repeat(13).slice(0, 64), {}],
+  ]);
+});
+
 test('a request carries the pictures that are new or attached, and few enough for every provider', async () => {
   const picture = (data: string) => attestCheckedImage({ type: 'image', data, mimeType: 'image/png' });
   const requests: string[][] = [];

@@ -1,0 +1,28 @@
+import type { Message, ToolCall } from '@earendil-works/pi-ai';
+import { isPlainObject } from '../../../../shared/plain-object.ts';
+
+/**
+ * The history with calls that every provider takes. A model can make one that none does, such as of a tool that does not
+ * exist, and each later request would repeat it and be refused.
+ */
+export function withValidCalls(messages: readonly Message[]): Message[] {
+  return messages.map((message) => {
+    if (message.role === 'toolResult') return { ...message, toolName: validName(message.toolName) };
+    if (message.role !== 'assistant') return message;
+    const content = message.content.map((part) =>
+      part.type === 'toolCall'
+        ? { ...part, name: validName(part.name), arguments: validArguments(part.arguments) }
+        : part,
+    );
+    return { ...message, content };
+  });
+}
+
+function validName(name: string): string {
+  return name.replace(/[^\w-]/g, '_').slice(0, 64) || '_';
+}
+
+function validArguments(value: unknown): ToolCall['arguments'] {
+  if (!isPlainObject(value)) return {};
+  return JSON.parse(JSON.stringify(value), (_key, it) => (typeof it === 'string' ? it.toWellFormed() : it));
+}
