@@ -5,7 +5,8 @@ import { type CapEntries, calendarContracts, matchesSchema } from '../../../shar
 
 type Event = CapEntries['calendar.listEvents']['result']['events'][number];
 
-const MAX_RANGE_MS = 31 * 24 * 60 * 60 * 1000;
+/** October has an hour more where summer time ends in it. */
+const MAX_RANGE_MS = (31 * 24 + 1) * 60 * 60 * 1000;
 const DEFAULT_LIMIT = 100;
 
 export function install(ctx: ModuleContext, native: Pick<NativeSources, 'read'>): { close(): void } {

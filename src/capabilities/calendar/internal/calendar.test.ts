@@ -90,7 +90,8 @@ for (const { what, events } of [
 }
 
 test('a range is positive and at most 31 days', async () => {
-  for (const days of [0, -1, 31 + 1 / DAY]) {
+  assert.deepEqual((await listEvents([], 31 + 1 / 24)).events, []);
+  for (const days of [0, -1, 31 + 1 / 24 + 1 / DAY]) {
     await assert.rejects(listEvents([], days), { userMessage: 'Use a positive time range of at most 31 days.' });
   }
 });

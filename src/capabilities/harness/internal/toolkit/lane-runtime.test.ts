@@ -412,7 +412,10 @@ test('a call that no provider takes does not come back to one', async () => {
     seen.push(...messages.flatMap(({ role, content }) => (role === 'assistant' ? (content as unknown[]) : [])));
     return answer('Done');
   };
-  model.answers(answer(...calls.map(({ name, args }) => toolCall(name, args as object))), reply);
+  model.answers(
+    answer(...calls.map(({ name, args }) => toolCall(name, args as Parameters<typeof toolCall>[1]))),
+    reply,
+  );
   const runtime = await runtimes.create(options({ tools: [greet] }));
   assert.equal(status(await runtime.prompt('Greet')), 'completed');
   await runtime.close();
