@@ -130,7 +130,6 @@ for (const { name, happens, reason } of meanwhile) {
 }
 
 const refusals: [PlayedTargets['refusal'], string][] = [
-  ['rate_limited', 'capacity'],
   ['denied', 'denied'],
   ['unauthorized', 'denied'],
   ['unavailable', 'unavailable'],
@@ -146,6 +145,50 @@ test('a firing says why its target refused', async () => {
     await world.at(`2026-05-01T10:0${index + 1}:00Z`);
     assert.equal(world.firings(id).at(-1), `10:0${index + 1} ${reason}`);
   }
+});
+
+test('a firing that finds its app busy starts once there is room, within a quarter of an hour', async () => {
+  const world = createWorld('2026-05-01T10:00:00Z');
+  const { id, version } = await world.enabled('5,10,30,50 * * * *');
+  world.targets.refusal = 'rate_limited';
+  await world.at('2026-05-01T10:05:00Z');
+  await world.at('2026-05-01T10:10:00Z');
+  assert.deepEqual(world.firings(id), ['10:05 pending', '10:10 overlap']);
+  world.targets.refusal = null;
+  await world.at('2026-05-01T10:12:00Z');
+  await world.at('2026-05-01T10:12:01Z');
+  assert.deepEqual(world.firings(id), ['10:05 started', '10:10 overlap']);
+  assert.equal(world.targets.runs.size, 1);
+
+  world.targets.end();
+  world.targets.refusal = 'rate_limited';
+  assert.equal((await world.service.runNow(id, version, KEY)).reason, 'capacity'); // the owner is told at once
+  await world.at('2026-05-01T10:30:00Z');
+  await world.at('2026-05-01T10:45:00Z');
+  assert.equal(world.firings(id).at(-1), '10:30 pending');
+  world.targets.refusal = null;
+  await world.at('2026-05-01T10:47:00Z'); // as after a sleep of the computer
+  assert.equal(world.firings(id).at(-1), '10:30 capacity');
+
+  world.targets.refusal = 'rate_limited';
+  await world.at('2026-05-01T10:50:00Z');
+  await world.service.close();
+  world.targets.refusal = null;
+  world.service.start();
+  await world.service.close();
+  assert.equal(world.firings(id).at(-1), '10:50 interrupted');
+  assert.equal(world.targets.runs.size, 1);
+});
+
+test('a firing that waits for room ends when its schedule is turned off', async () => {
+  const world = createWorld('2026-05-01T10:00:00Z');
+  const { id, version } = await world.enabled('5 * * * *');
+  world.targets.refusal = 'rate_limited';
+  await world.at('2026-05-01T10:05:00Z');
+  await world.service.setEnabled(id, false, version);
+  world.targets.refusal = null;
+  await world.at('2026-05-01T10:05:01Z');
+  assert.deepEqual(world.firings(id), ['10:05 paused']);
 });
 
 test('no firing starts twice, whenever the program is killed', async () => {

@@ -9,6 +9,7 @@ import { localMinute, nextTime } from './time-rule.ts';
 
 const TICK_MS = 1_000;
 const MINUTE_MS = 60_000;
+const WAIT_LIMIT_MS = 16 * MINUTE_MS; // a script may run for 15 and is then cleaned up
 
 type SkipReason =
   | 'missed' // its minute had passed: the program was closed, the computer slept, or the app was unavailable
@@ -44,6 +45,12 @@ interface Admission {
   ended: Promise<void>;
 }
 
+/** A firing that found no room, as when its app runs another script. */
+interface Waiting {
+  row: ScheduleRow;
+  occurrence: OccurrenceRow;
+}
+
 interface Firing {
   at: number;
   localKey: string;
@@ -61,6 +68,8 @@ export class ScheduleClock {
   readonly #targets: SchedulerTargets;
   /** By schedule. */
   readonly #admissions = new Map<string, Admission>();
+  /** By schedule. Each tick tries them again, in this order. Their admissions stay meanwhile. */
+  readonly #waiting = new Map<string, Waiting>();
   /** Schedules of which the log says already that their times cannot be found. */
   readonly #unreadable = new Set<string>();
   #timer: NodeJS.Timeout | null = null;
@@ -89,6 +98,8 @@ export class ScheduleClock {
     this.#epoch++;
     clearInterval(this.#timer ?? undefined);
     this.#timer = null;
+    for (const id of this.#waiting.keys()) this.#admissions.delete(id); // left open: the next start finds them so
+    this.#waiting.clear();
     await Promise.allSettled([...this.#admissions.values()].map(({ ended }) => ended));
   }
 
@@ -100,7 +111,7 @@ export class ScheduleClock {
     if (isSetBack) this.#bringNearer(now);
     this.#tickedAt = now;
     const due = this.#store.due(now);
-    const work: Promise<void>[] = [];
+    const work = this.#retryWaiting();
     try {
       for (const row of due) {
         const admitted = this.#fire(row, now);
@@ -112,6 +123,12 @@ export class ScheduleClock {
     if (isRecovered || isSetBack || due.length > 0) this.#options.publish();
     await Promise.allSettled(work);
     await Promise.all(work);
+  }
+
+  #retryWaiting(): Promise<void>[] {
+    const waiting = [...this.#waiting.values()];
+    this.#waiting.clear();
+    return waiting.map(({ row, occurrence }) => this.#admit(row, occurrence, false));
   }
 
   /** While the clock was ahead, next times were moved on by it, and nothing would run until then. */
@@ -209,6 +226,7 @@ export class ScheduleClock {
 
   #admit(row: ScheduleRow, occurrence: OccurrenceRow, isManual: boolean): Promise<void> {
     const ended = this.#dispatch(row, occurrence, isManual).finally(() => {
+      if (this.#waiting.has(row.id)) return;
       this.#admissions.delete(row.id);
       this.#dropOldest(row.id);
       this.#options.publish();
@@ -229,6 +247,7 @@ export class ScheduleClock {
     const epoch = this.#epoch;
     const reason = () => this.#reasonAgainst(row, epoch, isManual);
     try {
+      if (this.#options.now() - occurrence.at > WAIT_LIMIT_MS) return this.#skip(occurrence, 'capacity');
       if (this.#isRunning(row)) return this.#skip(occurrence, 'overlap');
       const target = targetOf(row);
       await this.#targets.check(row.app_id, target);
@@ -240,8 +259,10 @@ export class ScheduleClock {
       this.#store.finish(occurrence.id, 'started', runId, null);
     } catch (error) {
       const run = this.#findRun(row, occurrence); // it may have been admitted all the same
-      if (run) this.#store.finish(occurrence.id, 'started', run.runId, null);
-      else this.#skip(occurrence, reason() ?? ((error instanceof EntryError && REASONS[error.code]) || 'failed'));
+      if (run) return this.#store.finish(occurrence.id, 'started', run.runId, null);
+      const refusal = reason() ?? ((error instanceof EntryError && REASONS[error.code]) || 'failed');
+      if (refusal === 'capacity' && !isManual) this.#waiting.set(row.id, { row, occurrence });
+      else this.#skip(occurrence, refusal);
     }
   }
 

@@ -2153,7 +2153,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "",
 "- Nobody may be there. Set every action that the script uses to `allow`, or the run waits for an answer until its time is over.",
 "- An app runs one script at a time. Make scripts short and safe to run twice: derive record ids from the data, not from the run.",
-"- Times that pass while the program is closed or the computer sleeps are not made up for. A time is also skipped while the schedule's last run is still going, or another script of the app is.",
+"- Times that pass while the program is closed or the computer sleeps are not made up for. A time is also skipped while the schedule's last run is still going. If another script of the app is running, it waits for that to end, for about a quarter of an hour at most.",
 "- A schedule whose app is disabled or changed does not run; `unavailableReason` says why.",
 "",
 "## Managing schedules from an app",
