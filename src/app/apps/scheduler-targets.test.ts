@@ -21,3 +21,11 @@ for (const { run, manage, isAdmitted } of cases) {
     assert.equal(targets.admission?.('news', 'maker'), isAdmitted);
   });
 }
+
+test('an app that manages its own schedules needs no access to run its own scripts', () => {
+  for (const manage of ['allow', 'off'] as const) {
+    const access = { check: (...[, , action]: string[]) => (action === 'schedules.manage' ? manage : 'off') };
+    const targets = schedulerTargets({ access } as unknown as SchedulerTargetsDeps);
+    assert.equal(targets.admission?.('news', 'news'), manage === 'allow');
+  }
+});

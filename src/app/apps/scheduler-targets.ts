@@ -14,9 +14,9 @@ export interface SchedulerTargetsDeps {
 export function schedulerTargets({ access, scripts, execution }: SchedulerTargetsDeps): SchedulerTargets {
   return {
     available: (appId) => access.available(appId),
-    // To be asked first does not suffice, since nobody may be there.
+    // To be asked first does not suffice, since nobody may be there. An app's own scripts are its own to start.
     admission: (appId, creatorAppId) =>
-      access.check(creatorAppId, `scripts:${appId}`, 'scripts.run') === 'allow' &&
+      (creatorAppId === appId || access.check(creatorAppId, `scripts:${appId}`, 'scripts.run') === 'allow') &&
       access.check(creatorAppId, `schedules:${appId}`, 'schedules.manage') === 'allow',
     models: (appId) => execution.models(appId),
     async check(appId, target) {
