@@ -5,7 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { PlayedPhone } from '../../platform/ingress/remote/internal/policy/testing-phone.ts';
+import { VirtualFileSystem } from '../../platform/vfs/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
+import { ATTACHMENTS_FOLDER } from '../../shared/chat/attachments.ts';
 import type { ImageCheckResult } from '../../shared/platform-contracts/image-check.ts';
 import { ChatUploads } from './chat-uploads.ts';
 import { fileHandlers } from './file-handlers.ts';
@@ -24,8 +26,10 @@ function open({
   minor = 10,
   file = ':memory:',
   check = async (): Promise<ImageCheckResult> => Promise.reject(new Error('no check')),
+  now = Date.now,
 } = {}) {
-  const { db, disk } = createTestDisk(file);
+  const { db } = createTestDisk(file);
+  const disk = new VirtualFileSystem(() => db, ATTACHMENTS_FOLDER, now);
   disk.mount('/references');
   const uploads = new ChatUploads({ files: disk, images: { check }, checkMs: 20 });
   const phone = new PlayedPhone(fileHandlers({ uploads } as RemoteHandlerSources), { minor });
@@ -57,6 +61,28 @@ test('a large file arrives in chunks, though the desktop starts anew and each ch
     expectedRevision = answer.revision;
     db.close();
   }
+});
+
+test('an upload that took minutes makes room on a full disk, as any other copy', async () => {
+  let now = 0;
+  const { db, disk, phone } = open({ now: () => now });
+  const bytes = randomBytes(5 * CHUNK);
+  const slow = small({}, bytes);
+  let path: string | null = null;
+  for (let offset = 0; offset < bytes.length; offset += CHUNK) {
+    const content = bytes.subarray(offset, offset + CHUNK).toString('base64');
+    const answer = await phone.change('chat.upload', { ...slow, content, offset });
+    slow.expectedRevision = answer.revision;
+    path = answer.path;
+    now += 60_000;
+  }
+  disk.write('user', { path: '/apps/rest', content: 'a', expectedRevision: null, requestKey: 'rest' });
+  db.prepare(
+    "UPDATE vfs_files SET body = zeroblob(?) WHERE node_id = (SELECT id FROM vfs_nodes WHERE name = 'rest')",
+  ).run(256 * 2 ** 20 - bytes.length);
+
+  assert.ok((await phone.change('chat.upload', small())).complete);
+  assert.equal(disk.stat(path!), null);
 });
 
 const refusals: { name: string; chunk: Chunk; message?: string }[] = [

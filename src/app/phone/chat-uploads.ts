@@ -53,10 +53,9 @@ export class ChatUploads {
     const path = `${folder}/${name}`;
     // The disk remembers each request, so a repeated chunk is written once.
     files.mkdir(caller, { path: folder, parents: true, requestKey: scopedRequestKey([key, 'directory']) });
-    const written = files.write(caller, {
-      ...{ path, content, encoding: 'base64', offset, truncate: false, expectedRevision },
-      requestKey: scopedRequestKey([key, String(offset)]),
-    });
+    const requestKey = scopedRequestKey([key, String(offset)]);
+    const piece = { path, content, encoding: 'base64', offset, truncate: false, expectedRevision, requestKey } as const;
+    const written = files.write(caller, piece, true);
     if (written.state !== 'ok') throw new EntryError('invalid_args', 'The upload changed. Choose the file again.');
     const { revision } = written.entry!;
     if (end < size) return { path: null, revision, complete: false };

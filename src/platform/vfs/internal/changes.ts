@@ -10,6 +10,7 @@ export interface FileWrite {
   expectedRevision: string | null;
   /** The directory whose unchanged copies make room on a full disk. */
   expendable: string[] | null;
+  isCopy: boolean;
 }
 
 export function writeFile(nodes: NodeTable, segments: string[], write: FileWrite): VfsMutationResult {
@@ -30,6 +31,7 @@ export function writeFile(nodes: NodeTable, segments: string[], write: FileWrite
   if (write.truncate) nodes.bodies.replace(id, write.bytes);
   else nodes.bodies.write(id, oldSize, write.offset, write.bytes);
   nodes.touch(id);
+  if (write.isCopy) nodes.renew(parentOf(nodes, segments).id);
   return done(nodes, segments);
 }
 

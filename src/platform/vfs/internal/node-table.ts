@@ -68,7 +68,8 @@ export class NodeTable {
 
   /**
    * The oldest directory in another one that holds only what was copied there. A file that was edited is small, since
-   * an edit is saved in one call, and what is added to a large one comes later than in the minute of its copy.
+   * an edit is saved in one call, and what is added to a large one comes later than in the minute of its copy. A copy that
+   * may take longer is renewed with each piece.
    */
   oldestCopy(parentId: string, exceptName = ''): Pick<Node, 'id'> | undefined {
     return keptStatement<[string, string], Pick<Node, 'id'>>(
@@ -124,6 +125,11 @@ export class NodeTable {
       'UPDATE vfs_nodes SET revision = ?, updated_at = ? WHERE id = ? RETURNING parent_id',
     );
     for (let at = id; at !== null; ) at = update.get(randomUUID(), this.#now, at)?.parent_id ?? null;
+  }
+
+  /** Lets a directory count as created with its last change. */
+  renew(id: string): void {
+    keptStatement(this.#db, 'UPDATE vfs_nodes SET created_at = updated_at WHERE id = ?').run(id);
   }
 
   move(id: string, parentId: string, name: string): void {

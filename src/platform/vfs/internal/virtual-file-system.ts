@@ -164,14 +164,15 @@ export class VirtualFileSystem {
     });
   }
 
-  write(caller: string, args: VfsWriteArgs): VfsMutationResult {
+  /** A piece of a copy, however late it comes, does not count as a change to the copy. */
+  write(caller: string, args: VfsWriteArgs, isCopy = false): VfsMutationResult {
     const { content, encoding = 'utf8', offset = 0, truncate = true, expectedRevision, requestKey: key } = args;
     const segments = pathParts(args.path);
     const bytes = decodeFileContent(content, encoding);
     if (!isIntegerIn(offset, 0, truncate ? 0 : MAX_FILE)) throw invalid('Invalid write offset.');
     const operation = ['write', joinPath(segments), expectedRevision, encoding, content, offset, truncate];
     return this.#change({ caller, key, operation }, (nodes) =>
-      writeFile(nodes, segments, { bytes, offset, truncate, expectedRevision, expendable: this.#expendable }),
+      writeFile(nodes, segments, { bytes, offset, truncate, expectedRevision, expendable: this.#expendable, isCopy }),
     );
   }
 
