@@ -86,7 +86,7 @@ test('an upload that took minutes makes room on a full disk, as any other copy',
 });
 
 const refusals: { name: string; chunk: Chunk; message?: string }[] = [
-  ...['..', 'a/b', 'a\\b', 'a\tb', '\u007f'].map((name) => ({
+  ...['..', 'a/b', 'a\\b', 'a\tb', '\u007f', '50%.pdf'].map((name) => ({
     name: `the name ${JSON.stringify(name)}`,
     chunk: small({ name }),
     message: 'Choose a file with a valid name.',

@@ -37,8 +37,9 @@ export class ChatUploads {
 
   async #chunk(phone: string, args: Args): Promise<Result> {
     const { uploadId, name, content, offset, size, sha256, expectedRevision } = args;
+    // The disk takes no `%`. Under another name than the phone's, the file would not count as attached.
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no file is called so
-    if (/^\.{0,2}$|[/\\\u0000-\u001f\u007f]/.test(name)) {
+    if (/^\.{0,2}$|[/\\%\u0000-\u001f\u007f]/.test(name)) {
       throw new EntryError('invalid_args', 'Choose a file with a valid name.');
     }
     const bytes = Buffer.from(content, 'base64');
