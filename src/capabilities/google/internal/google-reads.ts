@@ -1,4 +1,5 @@
 import { EntryError } from '../../../platform/registry/index.ts';
+import { cut } from '../../../shared/cut.ts';
 import type { CapEntries } from '../../../shared/sdk/index.ts';
 import { readDocument } from './google-document.ts';
 import {
@@ -24,6 +25,7 @@ export const ORIGINS = {
 };
 
 const DEFAULT_LIMIT = 20;
+const MAX_HEADER = 8_192;
 const MESSAGE_HEADERS = ['From', 'To', 'Cc', 'Subject', 'Date', 'Reply-To', 'Message-ID'];
 
 export interface GoogleRead<Name extends keyof CapEntries> {
@@ -72,7 +74,7 @@ export const getMessage: GoogleRead<'gmail.getMessage'> = {
       internalDate: optional(message.internalDate, (it) => matching(it, /^\d{1,20}$/)),
       headers: list(object(message.payload).headers, 200)
         .map(object)
-        .map(({ name, value }) => ({ name: text(name, 256), value: text(value, 8_192) })),
+        .map(({ name, value }) => ({ name: text(name, 256), value: headerValue(value) })),
     };
   },
 };
@@ -113,6 +115,12 @@ export const getDocument: GoogleRead<'docs.getDocument'> = {
     address(ORIGINS.docs, `/v1/documents/${encodeURIComponent(documentId)}`, [['includeTabsContent', 'true']]),
   result: (response, { documentId }) => readDocument(json(response), documentId),
 };
+
+/** With very many recipients it is too long, and cut. */
+function headerValue(value: unknown): string {
+  const whole = text(value, Number.POSITIVE_INFINITY);
+  return whole.length > MAX_HEADER ? `${cut(whole, MAX_HEADER - 1)}…` : whole;
+}
 
 /** A bracket too many would end the one around the query, and with it the rule before that. */
 function enclosable(query: string): string {

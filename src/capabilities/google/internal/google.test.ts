@@ -48,6 +48,15 @@ test('what Google leaves out is empty', () => {
   assert.equal(listFiles.result(answer({ incompleteSearch: true }), {}).complete, false);
 });
 
+test('a message to very many people is read, and shows that there are more', () => {
+  const to = (value: string) => {
+    const payload = { headers: [{ name: 'To', value }] };
+    return getMessage.result(answer({ id: 'm', threadId: 't', payload }), { messageId: 'm' }).headers[0]?.value;
+  };
+  const longest = 'x'.repeat(8_192);
+  assert.deepEqual([to(longest), to(`${longest}y`)], [longest, `${longest.slice(1)}…`]);
+});
+
 const file = { id: 'f', name: 'a', mimeType: 'b' };
 
 for (const { what, read, error } of [
