@@ -26,7 +26,7 @@ const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; re
     name: 'a second address under names of its own',
     answers: { Address: { city: 'Gary' } },
     more: [{ label: 'Summer', fieldType: 'address', value: { city: 'Rome', country: 'Italy' } }],
-    record: { Address: 'Gary', City: 'Gary', Summer: 'Rome, Italy', 'City 2': 'Rome', Country: 'Italy' },
+    record: { Address: 'Gary', City: 'Gary', Summer: 'Rome, Italy', 'City 2': 'Rome', 'Country 2': 'Italy' },
   },
   {
     name: 'the first school and employer',

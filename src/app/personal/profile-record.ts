@@ -1,12 +1,14 @@
-import { profileRepo } from '../../capabilities/profile/index.ts';
+import { addressSuffixes, profileRepo } from '../../capabilities/profile/index.ts';
 import type { Connection } from '../../platform/db/index.ts';
 import type { ProfileField } from '../../shared/sdk/index.ts';
 
 /** The user's profile as forms ask for it: of each name, a text, which is empty where the user gave none. */
 export function profileRecord(zivra: Connection): Record<string, string> {
   const texts = new Map<string, string>();
-  for (const [name, text] of (profileRepo.getProfile(zivra)?.fields ?? []).flatMap(textsOf)) {
-    let free = name; // a second address has a city, too
+  const fields = profileRepo.getProfile(zivra)?.fields ?? [];
+  const suffixes = addressSuffixes(fields);
+  for (const [name, text] of fields.flatMap((it) => textsOf(it, suffixes.get(it)))) {
+    let free = name; // two fields may have the same label
     for (let count = 2; text && texts.get(free); count++) free = `${name} ${count}`;
     texts.set(free, texts.get(free) || text);
   }
@@ -16,7 +18,7 @@ export function profileRecord(zivra: Connection): Record<string, string> {
   return Object.fromEntries(texts);
 }
 
-function textsOf({ label, fieldType, value }: ProfileField): [name: string, text: string][] {
+function textsOf({ label, fieldType, value }: ProfileField, suffix = ''): [name: string, text: string][] {
   switch (fieldType) {
     case 'boolean':
       return [[label, { true: 'Yes', false: 'No' }[String(value)] ?? '']];
@@ -31,10 +33,10 @@ function textsOf({ label, fieldType, value }: ProfileField): [name: string, text
       const parts = ['city', 'state', 'postalCode', 'country'].map((part) => partOf(value, part));
       const [city, state, postalCode, country] = parts as [string, string, string, string];
       return [
-        ['City', city],
-        ['State', state],
-        ['Country', country],
-        ['Postal Code', postalCode],
+        [`City${suffix}`, city],
+        [`State${suffix}`, state],
+        [`Country${suffix}`, country],
+        [`Postal Code${suffix}`, postalCode],
         [label, joined(', ', city, state, postalCode, country)],
       ];
     }

@@ -1,4 +1,5 @@
 export { PROFILE_CONNECTION, PROFILE_CONNECTOR } from './connector.ts';
+export { addressSuffixes } from './internal/address-suffixes.ts';
 export { install } from './internal/install.ts';
 export * as profileRepo from './internal/profile-repo.ts';
 export { deleteProfileData, exportProfileData } from './internal/whole-profile.ts';

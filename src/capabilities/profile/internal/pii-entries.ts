@@ -1,5 +1,6 @@
 import { piiToken } from '../../../shared/pii-token.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
+import { addressSuffixes } from './address-suffixes.ts';
 
 const PII_TYPE_BY_CATEGORY = {
   name: 'PERSON',
@@ -13,6 +14,8 @@ const PII_TYPE_BY_CATEGORY = {
   work_auth: 'WORK_AUTH',
   sensitive: 'SENSITIVE',
 } as const satisfies Record<NonNullable<ProfileField['piiType']>, string>;
+
+const ADDRESS_PARTS = { city: 'City', state: 'State', country: 'Country', postalCode: 'Postal Code' };
 
 export interface PiiEntry {
   /** The field's label, with the part of the field where it has several. */
@@ -28,12 +31,13 @@ type Part = Omit<PiiEntry, 'piiType'>;
 /** What has to be hidden of a profile. Placeholders are stored, so their forms can never change. */
 export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[] {
   const entries: PiiEntry[] = [];
+  const suffixes = addressSuffixes(fields);
   let firstName = '';
   let lastName = '';
   for (const field of fields) {
     const piiType = field.piiType && PII_TYPE_BY_CATEGORY[field.piiType];
     if (!piiType) continue;
-    for (const part of partsOf(field)) {
+    for (const part of partsOf(field, suffixes.get(field))) {
       if (part.original === '') continue;
       entries.push({ ...part, piiType });
       if (typeof field.value !== 'string') continue;
@@ -49,7 +53,7 @@ export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[
   return entries;
 }
 
-function partsOf({ label, fieldType, value }: ProfileField): Part[] {
+function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[] {
   switch (fieldType) {
     case 'text':
     case 'select':
@@ -64,16 +68,11 @@ function partsOf({ label, fieldType, value }: ProfileField): Part[] {
       ];
     }
     case 'address':
-      return [
-        { label: `${label} / City`, original: member(value, 'city'), replacement: piiToken('City') },
-        { label: `${label} / State`, original: member(value, 'state'), replacement: piiToken('State') },
-        { label: `${label} / Country`, original: member(value, 'country'), replacement: piiToken('Country') },
-        {
-          label: `${label} / Postal Code`,
-          original: member(value, 'postalCode'),
-          replacement: piiToken('Postal Code'),
-        },
-      ];
+      return Object.entries(ADDRESS_PARTS).map(([key, name]) => ({
+        label: `${label} / ${name}${suffix}`,
+        original: member(value, key),
+        replacement: piiToken(name + suffix),
+      }));
     case 'education':
       return numbered(label, value, 'school');
     case 'experience':

@@ -172,6 +172,16 @@ test('a phone with the zero of its area is hidden with and without the code of i
   for (const text of texts) assert.match(map.redact(`Call ${text} now`), /^Call __PII_PHONE(_NUMBER)?__ now$/);
 });
 
+test('what is written about either of two addresses comes back as it was', () => {
+  const [empty, home, summer] = [{ city: ' ' }, { city: 'Berlin' }, { city: 'Rome', country: 'Italy' }].map((value) =>
+    field('Address', 'location', value, 'address'),
+  );
+  const map = mapOf([empty!, home!, summer!]);
+  const text = 'From Berlin to Rome, Italy';
+  assert.equal(map.redact(text), 'From __PII_CITY__ to __PII_CITY_2__, __PII_COUNTRY_2__');
+  assert.equal(map.restore(map.redact(text)), text);
+});
+
 test('of fields with the same label all are hidden, and the last one is restored', () => {
   const map = mapOf([field('Email', 'email', 'old@example.com'), field('Email', 'email', 'new@example.com')]);
   assert.equal(map.redact('From old@example.com to new@example.com'), 'From __PII_EMAIL__ to __PII_EMAIL__');
