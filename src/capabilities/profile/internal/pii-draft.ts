@@ -2,6 +2,9 @@ import { PII_TOKENS } from '../../../shared/pii-token.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { digitsOf, MIN_PHONE_DIGITS, type PhoneSearch, type Stretch } from './pii-phone-search.ts';
 
+/** Scripts without capitals, such as Japanese, put no space between words, so their letters may stand beside a value. */
+const WORD_PART = /[\p{Lu}\p{Ll}\d]/u;
+
 export interface Span {
   start: number;
   /** The place after its last character. */
@@ -34,8 +37,8 @@ export class PiiDraft {
       for (; next < places.length && places[next]!.start < piece.end; next++) {
         const { start, end } = places[next]!;
         if (start < free || end > piece.end) continue;
-        if (start > piece.start && isLetterOrDigit(this.#text.charCodeAt(start - 1))) continue;
-        if (end < piece.end && isLetterOrDigit(this.#text.charCodeAt(end))) continue;
+        if (start > piece.start && WORD_PART.test(this.#text[start - 1]!)) continue;
+        if (end < piece.end && WORD_PART.test(this.#text[end]!)) continue;
         words.push({ start, end, token: replacement });
         free = end;
       }
@@ -135,9 +138,4 @@ export class PiiDraft {
     const after = end === piece.end ? end < this.#text.length : this.#text[end] === '_';
     return before || after;
   }
-}
-
-/** Of ASCII alone. */
-function isLetterOrDigit(unit: number): boolean {
-  return (unit >= 0x30 && unit <= 0x39) || (unit >= 0x41 && unit <= 0x5a) || (unit >= 0x61 && unit <= 0x7a);
 }

@@ -62,7 +62,8 @@ const cases = [
     text: 'Ann_Berlin_Ann',
     redacted: '__PII_FIRST_NAME_____PII_CITY_____PII_FIRST_NAME__',
   },
-  { name: 'letters of other scripts end a word', text: 'éAnn', redacted: 'é__PII_FIRST_NAME__' },
+  { name: 'whole words of any script', text: 'éAnn, странная Анна', redacted: 'éAnn, странная __PII_RUSSIAN__' },
+  { name: 'a value in a script without spaces', text: '私はAnnです', redacted: '私は__PII_FIRST_NAME__です' },
   { name: 'numbers are words, too', text: 'zip 94105, not 941050', redacted: 'zip __PII_POSTAL_CODE__, not 941050' },
   { name: 'no answer that anybody may give', text: 'false or true, yes or no', redacted: 'false or true, yes or no' },
   {
@@ -130,6 +131,7 @@ for (const { name, text, redacted } of cases) {
       field('Nickname', 'name', 'José'),
       field('Alias', 'name', 'Zoe\u0308'),
       field('Korean', 'name', '김'),
+      field('Russian', 'name', 'Анна'),
       field('Writer', 'name', "Jean-Luc O'Neill"),
       field('Region', 'location', 'IN'),
       field('Pen name', 'name', 'Li'),
@@ -266,7 +268,7 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   const ordered = entries.toSorted((a, b) => b.original.length - a.original.length);
   for (const [index, { original, replacement, piiType }] of ordered.entries()) {
     const shorter = ordered.slice(index + 1).filter((it) => it.piiType === 'PHONE');
-    const word = new RegExp(`(?<![a-z0-9])${RegExp.escape(original)}(?![a-z0-9])`, 'gi');
+    const word = new RegExp(`(?<![\\p{L}\\d])${RegExp.escape(original)}(?![\\p{L}\\d])`, 'giu');
     result = result.replace(word, () => {
       const marked = mark(replacement);
       if (original === '_') names.push(marked);
@@ -290,7 +292,7 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   });
   for (const { original, replacement } of ordered.filter((it) => it.original.includes(' '))) {
     const words = original.split(' ').map(RegExp.escape).join('\\s+');
-    result = result.replace(RegExp(`(?<![a-z0-9])${words}(?![a-z0-9])`, 'gi'), (it) => {
+    result = result.replace(RegExp(`(?<![\\p{L}\\d])${words}(?![\\p{L}\\d])`, 'giu'), (it) => {
       return /[^\S ]|\s\s/.test(it) ? mark(replacement) : it;
     });
   }

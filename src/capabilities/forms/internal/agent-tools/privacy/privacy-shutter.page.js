@@ -171,7 +171,8 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
     const escaped = (character) => character.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
     const unseen = `[${GAP}\u00ad\u0307]*`; // also where a word may break, and the dot that "İ" leaves in lower case
     const patterns = words.map((word) => Array.from(word.replaceAll('\u0307', ''), escaped).join(unseen));
-    return new RegExp(`(?<![a-z0-9])${patterns.join(`[\\s${GAP}]+`)}(?![a-z0-9])`, 'g');
+    const wordPart = '[\\p{Lu}\\p{Ll}\\d]';
+    return new RegExp(`(?<!${wordPart})${patterns.join(`[\\s${GAP}]+`)}(?!${wordPart})`, 'gu');
   }
 
   /** In lower case, with every character at its place: "İ" alone would become longer. */

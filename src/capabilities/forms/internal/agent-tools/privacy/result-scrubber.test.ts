@@ -21,6 +21,7 @@ const scrubber = new ResultScrubber([
   { attribute: 'Has a car', value: 'Yes' },
   { attribute: 'State', value: 'IN' },
   { attribute: 'Nickname', value: 'Li' },
+  { attribute: 'Alias', value: 'Анна' },
 ]);
 
 const texts: { name: string; text: string; scrubbed: string }[] = [
@@ -30,6 +31,11 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
     name: 'characters with a meaning in patterns',
     text: '"/home/maria/cv (1).pdf"',
     scrubbed: '"__PII_RESUME_PATH__"',
+  },
+  {
+    name: 'whole words of any script',
+    text: 'странная Анна, 私はMariaです',
+    scrubbed: 'странная __PII_ALIAS__, 私は__PII_FIRST_NAME__です',
   },
   { name: 'next to punctuation', text: '<MARIA+jobs@example.com>', scrubbed: '<__PII_EMAIL__>' },
   { name: 'words in a label', text: 'https://example.com/in/ml', scrubbed: '__PII_LINKED_IN_URL__' },
@@ -91,7 +97,7 @@ test('what a page shows comes back from its placeholders', () => {
 
 test('pictures hide the same values', () => {
   const entries = scrubber.maskEntries();
-  assert.deepEqual(entries.at(-1), { value: 'li', token: '__PII_NICKNAME__', spellings: ['LI', 'Li'] });
+  assert.deepEqual(entries.at(-2), { value: 'li', token: '__PII_NICKNAME__', spellings: ['LI', 'Li'] });
   assert.deepEqual(entries.slice(0, 3), [
     { value: 'maria', token: '__PII_FIRST_NAME__' },
     { value: 'maria lopez', token: '__PII_FULL_NAME__' },
