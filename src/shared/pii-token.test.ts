@@ -10,7 +10,9 @@ const cases = [
   { label: 'Straße', token: '__PII_STRASSE__' },
   { label: 'ﬁn', token: '__PII_FIN__' },
   { label: 'Café', token: '__PII_CAF__' },
-  { label: '氏名', token: '__PII___' },
+  { label: '氏名', token: '__PII_DETAIL_95319a89__' },
+  { label: 'Телефон 2', token: '__PII_DETAIL_a10d18ef__' },
+  { label: 'Телефон Number', token: '__PII_NUMBER_f3c39c26__' },
   { label: '', token: '__PII___' },
 ];
 

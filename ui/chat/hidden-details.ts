@@ -1,6 +1,6 @@
 import { PII_TOKENS, piiToken } from '../../src/shared/pii-token.ts';
 
-/** What stands for a private value in every text that the AI may see, also for one whose label has no Latin letters. */
+/** What stands for a private value in every text that the AI may see. Older ones have an empty name in some. */
 export const PII_PLACEHOLDER_PATTERN = new RegExp(`${PII_TOKENS.source}|${piiToken('')}`, 'g');
 
 /** The beginning of a placeholder, at the end of a text that is no whole one. */

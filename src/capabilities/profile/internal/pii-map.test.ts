@@ -184,6 +184,17 @@ test('what is written about either of two addresses comes back as it was', () =>
   assert.equal(map.restore(map.redact(text)), text);
 });
 
+test('values whose labels are in another script come back as they were, also in older texts', () => {
+  const phones = ['Телефон', 'Мобильный'].map((label, index) =>
+    field(label, 'phone', { countryCode: '+7', number: `912 345678${index}` }, 'phone'),
+  );
+  const map = mapOf([field('Отчество', 'name', 'Иванович'), field('Паспорт', 'sensitive', '4509 123456'), ...phones]);
+  const text = 'Иванович, 4509 123456, +7912 3456780, +7912 3456781';
+  assert.match(map.redact(text), /^(__PII_\w+?__(, |$)){4}$/);
+  assert.equal(map.restore(map.redact(text)), text);
+  assert.equal(map.restore('__PII___'), 'Иванович');
+});
+
 test('of fields with the same label all are hidden, and the last one is restored', () => {
   const map = mapOf([field('Email', 'email', 'old@example.com'), field('Email', 'email', 'new@example.com')]);
   assert.equal(map.redact('From old@example.com to new@example.com'), 'From __PII_EMAIL__ to __PII_EMAIL__');

@@ -1,6 +1,6 @@
 import type { Connection } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
-import { PII_PREFIX } from '../../../shared/pii-token.ts';
+import { olderPiiToken, PII_PREFIX, piiToken } from '../../../shared/pii-token.ts';
 import { withPlainCharacters } from '../../../shared/plain-characters.ts';
 import { identifiesNobody, spellingsOf } from '../../../shared/private-values.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
@@ -50,7 +50,10 @@ export class PiiMap {
     this.#phones = new PhoneSearch(this.#ordered.filter(isPhone));
     // Of entries with the same value or placeholder the first one counts.
     this.#byValue = new Map(sought.toReversed().map((it) => [it.original, it]));
-    this.#byToken = new Map(entries.toReversed().map((it) => [it.replacement, it]));
+    const renamed = entries.filter((it) => olderPiiToken(it.label) !== piiToken(it.label));
+    const older = renamed.map((it) => [olderPiiToken(it.label), it] as const);
+    const current = entries.map((it) => [it.replacement, it] as const);
+    this.#byToken = new Map([...current, ...older].toReversed());
 
     const types = Object.entries(Object.groupBy(entries, (it) => it.piiType));
     log.info(`PII map built: ${types.map(([type, { length }]) => `${length} ${type}`).join(', ') || '0 entries'}`);
