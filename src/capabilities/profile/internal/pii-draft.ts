@@ -2,8 +2,10 @@ import { PII_TOKENS } from '../../../shared/pii-token.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { digitsOf, MIN_PHONE_DIGITS, type PhoneSearch, type Stretch } from './pii-phone-search.ts';
 
-/** Scripts without capitals, such as Japanese, put no space between words, so their letters may stand beside a value. */
-const WORD_PART = /[\p{Lu}\p{Ll}\d]/u;
+/** Scripts without capitals, such as Japanese, put no space between words, so their letters may stand before a value. */
+const BEFORE_IN_WORD = /[\p{Lu}\p{Ll}\d]/u;
+/** Other letters may be the ending of a name, as in Russian. */
+const AFTER_IN_WORD = /[a-z\d]/i;
 
 export interface Span {
   start: number;
@@ -37,8 +39,8 @@ export class PiiDraft {
       for (; next < places.length && places[next]!.start < piece.end; next++) {
         const { start, end } = places[next]!;
         if (start < free || end > piece.end) continue;
-        if (start > piece.start && WORD_PART.test(this.#text[start - 1]!)) continue;
-        if (end < piece.end && WORD_PART.test(this.#text[end]!)) continue;
+        if (start > piece.start && BEFORE_IN_WORD.test(this.#text[start - 1]!)) continue;
+        if (end < piece.end && AFTER_IN_WORD.test(this.#text[end]!)) continue;
         words.push({ start, end, token: replacement });
         free = end;
       }

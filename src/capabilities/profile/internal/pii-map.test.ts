@@ -63,6 +63,7 @@ const cases = [
     redacted: '__PII_FIRST_NAME_____PII_CITY_____PII_FIRST_NAME__',
   },
   { name: 'whole words of any script', text: 'éAnn, странная Анна', redacted: 'éAnn, странная __PII_RUSSIAN__' },
+  { name: 'a name with an ending of its own script', text: 'для Аннам', redacted: 'для __PII_RUSSIAN__м' },
   { name: 'a value in a script without spaces', text: '私はAnnです', redacted: '私は__PII_FIRST_NAME__です' },
   { name: 'numbers are words, too', text: 'zip 94105, not 941050', redacted: 'zip __PII_POSTAL_CODE__, not 941050' },
   { name: 'no answer that anybody may give', text: 'false or true, yes or no', redacted: 'false or true, yes or no' },
@@ -279,7 +280,7 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   const ordered = entries.toSorted((a, b) => b.original.length - a.original.length);
   for (const [index, { original, replacement, piiType }] of ordered.entries()) {
     const shorter = ordered.slice(index + 1).filter((it) => it.piiType === 'PHONE');
-    const word = new RegExp(`(?<![\\p{L}\\d])${RegExp.escape(original)}(?![\\p{L}\\d])`, 'giu');
+    const word = new RegExp(`(?<![\\p{L}\\d])${RegExp.escape(original)}(?![a-z0-9])`, 'giu');
     result = result.replace(word, () => {
       const marked = mark(replacement);
       if (original === '_') names.push(marked);
@@ -303,7 +304,7 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   });
   for (const { original, replacement } of ordered.filter((it) => it.original.includes(' '))) {
     const words = original.split(' ').map(RegExp.escape).join('\\s+');
-    result = result.replace(RegExp(`(?<![\\p{L}\\d])${words}(?![\\p{L}\\d])`, 'giu'), (it) => {
+    result = result.replace(RegExp(`(?<![\\p{L}\\d])${words}(?![a-z0-9])`, 'giu'), (it) => {
       return /[^\S ]|\s\s/.test(it) ? mark(replacement) : it;
     });
   }

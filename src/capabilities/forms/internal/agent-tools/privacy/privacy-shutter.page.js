@@ -171,8 +171,7 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
     const escaped = (character) => character.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
     const unseen = `[${GAP}\u00ad\u0307]*`; // also where a word may break, and the dot that "İ" leaves in lower case
     const patterns = words.map((word) => Array.from(word.replaceAll('\u0307', ''), escaped).join(unseen));
-    const wordPart = '[\\p{Lu}\\p{Ll}\\d]';
-    return new RegExp(`(?<!${wordPart})${patterns.join(`[\\s${GAP}]+`)}(?!${wordPart})`, 'gu');
+    return new RegExp(`(?<![\\p{Lu}\\p{Ll}\\d])${patterns.join(`[\\s${GAP}]+`)}(?![a-z\\d])`, 'gu');
   }
 
   /** In lower case, with every character at its place: "İ" alone would become longer. */

@@ -32,8 +32,6 @@ const GAP = '\u200b';
 /** Characters that are not seen, and what a snapshot writes between the texts that markup or a line break parts. */
 const GAPS = /(?:[\u00ad\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]|" \[ref=e\d+\]\n *- StaticText ")+/g;
 
-const WORD_PART = '[\\p{Lu}\\p{Ll}\\d]';
-
 /** Anything that may be a number in some spelling. First in one piece, or what stands beside it would go with it. */
 const DIGIT_RUNS = [
   /(?<![a-z\d])[+(]?\d[\d\s()./\p{Dash}]*\d(?![a-z\d])/giu,
@@ -152,13 +150,13 @@ function gapsIn(text: string): string {
 }
 
 /**
- * The longest value first: a full name goes before the first name in it. Scripts without capitals, such as Japanese, put no
- * space between words, so their letters may stand beside a value.
+ * The longest value first: a full name goes before the first name in it. What may stand beside a value is as in the
+ * profile's own search.
  */
 function patternOf(values: string[]): RegExp {
   const patternFor = (value: string) => value.split(/\s+/).map(patternOfWord).join(`[\\s${GAP}]+`);
   const alternatives = values.toSorted((a, b) => b.length - a.length).map(patternFor);
-  return new RegExp(`(?<!${WORD_PART})(?:${alternatives.join('|')})(?!${WORD_PART})`, 'giu');
+  return new RegExp(`(?<![\\p{Lu}\\p{Ll}\\d])(?:${alternatives.join('|')})(?![a-z\\d])`, 'giu');
 }
 
 /** A line may break behind a sign such as "@", and the name of a link then has a space there. */
