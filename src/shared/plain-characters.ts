@@ -10,6 +10,15 @@ export function withPlainCharacters(text: string): string {
     .replace(/[\u00a0\u2000-\u200a\u202f\u3000]/g, ' ');
 }
 
+/**
+ * With each accent in its letter. The system would need minutes for a letter with very many of them, which a page could
+ * have; they stay as they are.
+ */
+export function withComposedLetters(text: string): string {
+  const parts = text.split(/(\p{M}{31,})/u); // every second one is such a run
+  return parts.map((part, index) => (index % 2 === 0 ? part.normalize() : part)).join('');
+}
+
 /** A name from outside as it can stand among our own words: on one line, and without marks that would turn those around. */
 export function onOneLine(name: string): string {
   return name

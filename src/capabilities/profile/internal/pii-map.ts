@@ -1,7 +1,7 @@
 import type { Connection } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { olderPiiToken, PII_PREFIX, piiToken } from '../../../shared/pii-token.ts';
-import { withPlainCharacters } from '../../../shared/plain-characters.ts';
+import { withComposedLetters, withPlainCharacters } from '../../../shared/plain-characters.ts';
 import { identifiesNobody, spellingsOf } from '../../../shared/private-values.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
@@ -61,7 +61,7 @@ export class PiiMap {
 
   redact(text: string): string {
     // Files from a Mac are named with accents that are characters of their own.
-    const { result, changed } = this.#redact(text.normalize());
+    const { result, changed } = this.#redact(withComposedLetters(text));
     if (text) log.debug(`redacted: entries=${changed.length}/${this.#entries.size}, length=${text.length}`);
     for (const { label, piiType } of changed) log.trace(`redacted: ${label} (${piiType})`);
     return changed.length > 0 ? result : text;

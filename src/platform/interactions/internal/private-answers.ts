@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { PII_PREFIX, PII_TOKENS } from '../../../shared/pii-token.ts';
-import { withPlainCharacters } from '../../../shared/plain-characters.ts';
+import { withComposedLetters, withPlainCharacters } from '../../../shared/plain-characters.ts';
 import { identifiesNobody } from '../../../shared/private-values.ts';
 import { type Connection, keptStatement } from '../../db/index.ts';
 
@@ -45,7 +45,7 @@ export class PrivateAnswers {
   redact(text: string): string {
     this.#refresh();
     if (this.#sought.length === 0) return text;
-    const draft = new Draft(text.normalize());
+    const draft = new Draft(withComposedLetters(text));
     const mixed = text.includes(PII_PREFIX) ? this.#mixedWithProfile() : [];
     for (const [index, { token, value }] of this.#sought.entries()) {
       if (mixed[index]) draft.replace(mixed[index], token);

@@ -1,5 +1,6 @@
 import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
 import { PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
+import { withComposedLetters } from '../../../../../shared/plain-characters.ts';
 import { identifiesNobody, spellingsOf } from '../../../../../shared/private-values.ts';
 import { CandidateProfile, type HiddenEntry, type ProfileRecord } from '../profile/candidate-profile.ts';
 
@@ -89,7 +90,7 @@ export class ResultScrubber {
   }
 
   #scrubText(original: string): string {
-    const text = original.normalize(); // an accent can be a character of its own
+    const text = withComposedLetters(original); // an accent can be a character of its own
     const gaps = text.match(GAPS) ?? [];
     let scrubbed = text.replace(GAPS, GAP).replace(this.#hidden!, (match) => {
       const characters = charactersOf(match);
