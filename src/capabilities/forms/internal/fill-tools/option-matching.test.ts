@@ -57,6 +57,10 @@ const PERSONAL: [value: string, options: string[], picked: string | null][] = [
     'I identify as one or more of the classes of protected veterans',
   ],
   ['1 year', ['Less than 1 year', '2 years'], null],
+  ['Asian', ['East Asian', 'South Asian', 'Southeast Asian', 'White'], null],
+  ['White', ['White British', 'White Irish'], null],
+  ['Asian', ['South Asian', 'Asian', 'White'], 'Asian'],
+  ['Asian', ['Asian (Not Hispanic or Latino)', 'White (Not Hispanic or Latino)'], 'Asian (Not Hispanic or Latino)'],
 ];
 for (const [value, options, picked] of PERSONAL) {
   test(`answers ${JSON.stringify(options)} for "${value}"`, () => {

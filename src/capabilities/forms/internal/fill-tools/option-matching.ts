@@ -26,7 +26,6 @@ const SAME_WORDS: readonly (readonly [RegExp, string])[] = [
 const FALSE_WORDS = ['false', 'no', 'unchecked', 'off', '0'];
 const TRUE_WORDS = ['true', 'yes', 'checked', 'on', '1'];
 
-const MAX_FIRST_WORD = 8;
 const SHORT_OPTION_MAX_LEN = 15;
 const NEEDLE_LENGTH_RATIO = 3;
 const MIN_NEEDLE_LENGTH = 3;
@@ -54,11 +53,11 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   const exact = options.find((text) => fold(text) === wanted);
   if (exact !== undefined) return found(exact, 'exact');
 
-  if (wanted.length <= MAX_FIRST_WORD && firstWord(wanted) === wanted) {
+  const isYes = yesOrNo(wanted);
+  if (isYes !== undefined || wanted.length < MIN_NEEDLE_LENGTH) {
     const sentence = shortest(options.filter((text) => firstWord(fold(text)) === wanted));
     if (sentence !== undefined) return found(sentence, 'word-prefix');
   }
-  const isYes = yesOrNo(wanted);
   if (isYes !== undefined) {
     const answer = answerTo(options, isYes);
     return found(answer, answer === undefined ? 'boolean literal with no deterministic option' : 'boolean-literal');
@@ -74,8 +73,10 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   if (country !== null) return found(country, 'country-name view');
   if (isProse(wanted, options)) return found(null, 'long free-text needle over short options');
 
-  const wider = wanted.length < MIN_NEEDLE_LENGTH ? [] : options.filter((text) => says(fold(text), wanted));
-  if (wider.length > 0) return found(shortest(wider), 'substring');
+  const isLong = wanted.length >= MIN_NEEDLE_LENGTH;
+  const [wider, ...rivals] = new Set(isLong ? options.filter((text) => says(fold(text), wanted)) : []);
+  if (rivals.length > 0) return found(null, 'several options that say more');
+  if (wider !== undefined) return found(wider, 'substring');
   const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && says(wanted, fold(text)));
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
   return found(null, `no match across ${options.length} options`);

@@ -14,7 +14,7 @@ const NAMES = new Map(
     const [letters, ...name] = state.trim().split(' ');
     return [letters!.toLowerCase(), name.join(' ').toLowerCase()];
   }),
-);
+).set('united states of america', 'united states');
 
 const STATE_NAMES = new Set(NAMES.values());
 
