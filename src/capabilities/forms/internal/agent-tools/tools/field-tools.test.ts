@@ -50,7 +50,7 @@ const calls: { tool: string; params: Record<string, string>; answer: object }[] 
   { tool: 'fill_field', params: { id: 'First name', attribute: 'firstName' }, answer: { ok: true } },
   {
     tool: 'fill_field',
-    params: { id: 'Middle name or initial', attribute: 'Middle Name' },
+    params: { id: 'Middle name or initial', attribute: 'Second Given Name' },
     answer: { ok: false, error: 'no value for attribute' },
   },
   {

@@ -7,10 +7,10 @@ import type { FillPlanItem, FillResult } from '../../fill-tools/fill-actions.ts'
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import { checkedBy } from '../../form-adapters/generic-actions.ts';
 import { createPrivateLogger } from '../../private-log.ts';
-import type { FieldIndex } from '../field-index.ts';
+import type { BuiltItem, FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
 import type { FillRun } from '../fill-run.ts';
-import { hasAttribute, isNamedIn, resolveProfileValue } from '../profile/candidate-profile.ts';
+import { hasAttribute, resolveProfileValue } from '../profile/candidate-profile.ts';
 import { NoParams, PAGE_PICTURE, PageTool } from './page-tool.ts';
 
 const SNAPSHOT_REF = /^(?:g:)?f\d+[:@]|^@?e\d+$/;
@@ -190,7 +190,7 @@ async function planFor(fill: FillRun, { id, label, attribute, value }: Mapping):
   await index.ensure();
   const target = index.target(handle);
   const name = { id: target?.id ?? handle, label: target?.label ?? handle };
-  const answer = value ?? attributeValue(fill, attribute!, target);
+  const answer = value ?? attributeValue(fill, attribute!, index.buildItem(handle, ''));
   if (answer === '') {
     log.debug(`fill: no value (attribute=${attribute ?? '<value>'}, field=${handle})`);
     const row = { ...name, state: 'skipped', skipReason: 'no_profile_data' } as const;
@@ -203,11 +203,11 @@ async function planFor(fill: FillRun, { id, label, attribute, value }: Mapping):
 }
 
 /** A text field would take the name of an attribute that the profile lacks for its value. */
-function attributeValue({ candidate }: FillRun, attribute: string, target: FieldTarget | undefined): string {
+function attributeValue({ candidate }: FillRun, attribute: string, field: BuiltItem): string {
   const record = candidate.enriched();
   const isLacking = !hasAttribute(attribute, record) && !identifiesNobody(attribute); // "Yes" is an answer
-  const isAskedFor = isLacking && target?.action === 'type' && isNamedIn(target.label, attribute);
-  return isAskedFor ? '' : resolveProfileValue(attribute, record);
+  const isText = 'item' in field && field.item.action === 'type';
+  return isLacking && isText ? '' : resolveProfileValue(attribute, record);
 }
 
 /** Only the run's own files may leave the computer, and their paths belong nowhere else. */
