@@ -18,8 +18,8 @@ interface FieldIndexOptions {
 }
 
 /**
- * The documents whose fields a model was told of, also in earlier runs, and those that got a file without that. The last is
- * the newest scan.
+ * The documents whose fields a model was told of, also in earlier runs, and those that got a file without that, with their
+ * sites. The last is the newest scan.
  */
 export type ScannedForms = Set<string>;
 
@@ -47,6 +47,7 @@ export class FieldIndex {
   #adapter: FormAdapter;
   /** The document that was scanned, or null before the first scan. */
   #document: string | null = null;
+  #site = '';
   #hasLeft = false;
 
   constructor({
@@ -72,7 +73,7 @@ export class FieldIndex {
     const found = await this.#read();
     const { scannedForms } = this.#options;
     scannedForms.delete(this.#document!);
-    if (found.fields.length > 0) scannedForms.add(this.#document!);
+    if (found.fields.length > 0) scannedForms.add(this.#site).add(this.#document!);
     return found;
   }
 
@@ -104,13 +105,19 @@ export class FieldIndex {
     const known = [...scannedForms];
     if (known.includes(this.#document!)) return;
     scannedForms.clear();
-    for (const it of [this.#document!, ...known]) scannedForms.add(it);
+    for (const it of [this.#site, this.#document!, ...known]) scannedForms.add(it);
   }
 
   /** Whether the tab shows a form that was scanned or got a file. */
   async isScanned(): Promise<boolean> {
     const { scannedForms } = this.#options;
     return scannedForms.size > 0 && scannedForms.has(await currentDocument(this.#options.bridge));
+  }
+
+  /** Whether the tab shows any page of a site with such a form. */
+  async isSiteScanned(): Promise<boolean> {
+    const { scannedForms } = this.#options;
+    return scannedForms.size > 0 && scannedForms.has(await currentSite(this.#options.bridge));
   }
 
   /** Fails once the tab shows another document, where the numbers of elements mean others. */
@@ -167,6 +174,7 @@ export class FieldIndex {
     const current = await currentDocument(this.#options.bridge);
     if (this.#document !== null && this.#document !== current) this.#forget(); // the scan may fail
     this.#document = current;
+    this.#site = await currentSite(this.#options.bridge);
     const { fields, targets, adapter, coverage } = await this.#scan();
     this.#hasLeft = false;
     this.#successors = new Map();
@@ -194,6 +202,12 @@ export class FieldIndex {
 export async function currentDocument(bridge: BrowserBridge): Promise<string> {
   const { frameTree } = await bridge.cdpSend('Page.getFrameTree');
   return frameTree.frame.loaderId;
+}
+
+/** Its domain, or for an address without one, such as that of a local server, the origin. */
+async function currentSite(bridge: BrowserBridge): Promise<string> {
+  const { frameTree } = await bridge.cdpSend('Page.getFrameTree');
+  return frameTree.frame.domainAndRegistry || frameTree.frame.securityOrigin;
 }
 
 function itemFor(target: FieldTarget, whole: string): BuiltItem {

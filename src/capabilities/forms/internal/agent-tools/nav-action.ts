@@ -6,15 +6,68 @@ import { fieldsOfButtonNode, placeInFormNode } from './nav-action.page.js';
 /** The control that leads on from a form. */
 interface NavAction {
   type: 'submit' | 'next';
+  /** Whether its name says that it sends a form, and not only its place. */
+  isNamed: boolean;
   backendId: number;
 }
 
-const SUBMIT_RE = /\b(?:submit|apply|send application|finish)\b/i;
-/** Also where it sends by a script, beside a button such as "Add another". An "Apply" there may be for a discount. */
-const SENDING_RE = /\b(?:submit|send application|finish)\b/i;
-const NEXT_RE = /\b(?:next|continue|review|save and continue)\b/i;
-/** A message. What is sent to the user instead, such as a code, belongs to filling the form. */
-const SEND_RE = /\bsend\b(?!.*\b(?:code|link)\b)/i;
+// Each line has the words of a language: English, German, French, Spanish, Portuguese, Italian, Dutch and Polish.
+/** Also where it sends by a script, beside a button such as "Add another". */
+const SUBMIT = anyWord(
+  'submit|finish|complete (?:my |your )?application',
+  'absenden|abschicken|einreichen|abschließen',
+  'soumettre|terminer',
+  'finalizar|terminar',
+  'submeter|concluir',
+  'concludi|termina',
+  'indienen|afronden',
+  'złóż|zakończ',
+);
+/** Beside the button that sends a form, it may be for a discount. */
+const APPLY = anyWord(
+  'apply',
+  'bewerben',
+  'postuler|je postule',
+  'postular|postularme|solicitar|inscribirme|aplicar',
+  'candidatar|candidate-se',
+  'candidati|candidarsi',
+  'solliciteren|solliciteer',
+  'aplikuj',
+);
+const NEXT = anyWord(
+  'next|continue|review',
+  'weiter|fortfahren|nächster schritt',
+  'suivante?|continuer|poursuivre',
+  'siguiente|continuar',
+  'próxim[ao]|seguinte|avançar',
+  'avanti|continua|prosegui',
+  'volgende|verder|doorgaan',
+  'dalej|następn[ya]|kontynuuj',
+);
+const SEND = anyWord(
+  'send',
+  'senden',
+  'envoyer',
+  'enviar|envía',
+  'envie',
+  'invia|inviare',
+  'verzenden|versturen|verstuur',
+  'wyślij|prześlij',
+);
+const APPLICATION = anyWord(
+  'application',
+  'bewerbung',
+  'candidature',
+  'solicitud',
+  'candidatura|inscrição',
+  'domanda',
+  'sollicitatie',
+  'aplikację|zgłoszenie|podanie',
+);
+/** It is sent to the user, which belongs to filling the form. */
+const CODE = anyWord('code|link', 'lien', 'código|enlace', 'codice', 'kod');
+/** Begins so in each of them. What applies it only searches. */
+const FILTER = /\bfilt/i;
 
 /** What makes a button lead on from a form. What comes first counts more. */
 const REASONS = ['submit', 'next', 'send', 'default'] as const;
@@ -34,10 +87,12 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
       const { backendNodeId: backendId } = await bridge.resolveSnapshotRef(ref);
       const place = await bridge.callOnRef(backendId, placeInFormNode);
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
-      if (!reason || (place === 'beside' && !SENDING_RE.test(label) && !SEND_RE.test(label))) return [];
+      if (!reason || (place === 'beside' && !isSending(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
-      const action: NavAction = { type: reason === 'next' ? 'next' : 'submit', backendId };
-      return [{ action, rank: [fields.count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];
+      const action = { type: reason === 'next' ? 'next' : 'submit', isNamed: reason === 'submit', backendId } as const;
+      // The last step may only show the answers, below a search with its one field.
+      const count = Math.max(fields.count, isSending(label) ? 1 : 0);
+      return [{ action, rank: [count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];
     }),
   );
   const [best] = found.flat().toSorted((a, b) => compare(b.rank, a.rank));
@@ -45,9 +100,23 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
 }
 
 function reasonIn(label: string): Reason | null {
-  if (SUBMIT_RE.test(label)) return 'submit';
-  if (NEXT_RE.test(label)) return 'next';
-  return SEND_RE.test(label) ? 'send' : null;
+  const isApplication = isMessage(label) && APPLICATION.test(label);
+  if (!FILTER.test(label) && (SUBMIT.test(label) || APPLY.test(label) || isApplication)) return 'submit';
+  if (NEXT.test(label)) return 'next';
+  return isMessage(label) ? 'send' : null;
+}
+
+function isSending(label: string): boolean {
+  return SUBMIT.test(label) || isMessage(label);
+}
+
+function isMessage(label: string): boolean {
+  return SEND.test(label) && !CODE.test(label);
+}
+
+/** `\b` would see the end of a word at every letter such as "ś". */
+function anyWord(...words: string[]): RegExp {
+  return new RegExp(`(?<![\\p{L}\\p{N}_])(?:${words.join('|')})(?![\\p{L}\\p{N}_])`, 'iu');
 }
 
 /** By the first place in which they differ. */
@@ -55,9 +124,14 @@ function compare(a: readonly number[], b: readonly number[]): number {
   return a.map((it, at) => it - b[at]!).find((difference) => difference !== 0) ?? 0;
 }
 
-/** The button that only `submit` may press: once a form was scanned, the user is asked before it is sent. */
+/**
+ * The button that only `submit` may press: once a form was scanned, the user is asked before it is sent. Its last step may
+ * be another page, where a button of any other name can be that of a search.
+ */
 export async function findGuardedButton({ bridge, index }: FillRun): Promise<number | null> {
-  if (!(await (await index()).isScanned())) return null;
+  const forms = await index();
+  const isScanned = await forms.isScanned();
+  if (!isScanned && !(await forms.isSiteScanned())) return null;
   const found = await findNavAction(bridge);
-  return found?.type === 'submit' ? found.backendId : null;
+  return found?.type === 'submit' && (isScanned || found.isNamed) ? found.backendId : null;
 }

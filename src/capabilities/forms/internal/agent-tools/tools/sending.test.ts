@@ -25,7 +25,7 @@ const folder = mkdtempSync(join(tmpdir(), 'zivra-sending-'));
 
 before(async () => {
   engine = await startTestPages((_request, response) => {
-    response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html><title>-</title>
+    response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(`<!doctype html><title>-</title>
       <script>const note = (step) => { document.title += ' ' + step; };</script>${body}`);
   });
   tab = { tabId: 'tab', bridge: await openTestBridge(engine.openPage()) };
@@ -111,6 +111,26 @@ for (const { name, content, pressed = content.includes('>Submit<') ? 'Submit' : 
   });
 }
 
+test('submit knows the button that sends a form by a script in several languages', async () => {
+  for (const [next, send] of [
+    ['Continue', 'Complete application'],
+    ['Weiter', 'Bewerbung absenden'],
+    ['Étape suivante', 'Envoyer ma candidature'],
+    ['Siguiente', 'Enviar solicitud'],
+    ['Avançar', 'Enviar inscrição'],
+    ['Avanti', 'Invia candidatura'],
+    ['Volgende', 'Sollicitatie versturen'],
+    ['Następny krok', 'Wyślij zgłoszenie'],
+  ] as const) {
+    await show(FIELDS + button('Info') + button(next) + button(send));
+    assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: true }, send);
+    assert.equal(await notes(), send);
+    await show(FIELDS + button('Info') + button(next));
+    assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: true }, next);
+    assert.equal(await notes(), next);
+  }
+});
+
 const application =
   search + form(FIELDS + button('Save', 'type="button"') + button('Submit application', 'aria-label="Apply now"'));
 test('only submit sends a form that was scanned, also in a later run', async () => {
@@ -170,6 +190,27 @@ test('only submit sends a form whose button has another name, and one that has a
   assert.equal(await notes(), '');
 });
 
+test('only submit sends the last step of a form that was scanned, also on a page without fields', async () => {
+  const run = startRun();
+  await show(form(FIELDS + button('Next')));
+  await answerOf(run, 'scan_form');
+  const review = search + form(`<input type="hidden" name="id"> ${button('Submit application')}`);
+  await show(review);
+  const target = 'Submit application';
+  const refused = { ok: false, error: REFUSAL };
+  assert.deepEqual(await answerOf(run, 'click', { target }), refused);
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Apply filter' }), { ok: true });
+  await answerOf(run, 'scan_form');
+  assert.deepEqual(await answerOf(run, 'click', { target }), refused);
+  assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+  assert.equal(await notes(), 'Apply filter sent Submit application sent');
+
+  await show(search);
+  assert.deepEqual(await answerOf(startRun(), 'click', { target: 'Apply filter' }), { ok: true });
+  await show(review, 'localhost');
+  assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true });
+});
+
 test('a form that the browser does not send, since an answer is missing, is not reported as sent', async () => {
   await show(form(`<label>Email <input type="email" required></label> ${button('Submit')}`));
   const error = 'not sent: the page wants another answer for ["Email"]';
@@ -182,7 +223,7 @@ test('a form that the browser does not send, since an answer is missing, is not 
 });
 
 test('what the page asks is reported, as nobody answers while it is hidden', async () => {
-  await show(`<button onclick="note(confirm('Really submit, Maria?'))">Submit</button>`);
+  await show(`<button onclick="note(confirm('Really submit, Maria?'))">Submit</button>`, 'localhost');
   const run = startRun({ 'First Name': 'Maria' });
   const dialogs = [{ type: 'confirm', message: 'Really submit, __PII_FIRST_NAME__?' }];
   for (const [name, params] of [
