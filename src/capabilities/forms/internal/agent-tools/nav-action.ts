@@ -6,7 +6,7 @@ import { fieldsOfButtonNode, placeInFormNode } from './nav-action.page.js';
 /** The control that leads on from a form. */
 interface NavAction {
   type: 'submit' | 'next';
-  /** Whether its name says that it sends a form, and not only its place. */
+  /** Whether its name says that it sends a form. An "Apply" may only lead to one. */
   isNamed: boolean;
   backendId: number;
 }
@@ -89,7 +89,8 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
       if (!reason || (place === 'beside' && !isSending(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
-      const action = { type: reason === 'next' ? 'next' : 'submit', isNamed: reason === 'submit', backendId } as const;
+      const isNamed = SUBMIT.test(label) || isApplication(label);
+      const action = { type: reason === 'next' ? 'next' : 'submit', isNamed, backendId } as const;
       // The last step may only show the answers, below a search with its one field.
       const count = Math.max(fields.count, isSending(label) ? 1 : 0);
       return [{ action, rank: [count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];
@@ -100,14 +101,17 @@ export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | 
 }
 
 function reasonIn(label: string): Reason | null {
-  const isApplication = isMessage(label) && APPLICATION.test(label);
-  if (!FILTER.test(label) && (SUBMIT.test(label) || APPLY.test(label) || isApplication)) return 'submit';
+  if (!FILTER.test(label) && (SUBMIT.test(label) || APPLY.test(label) || isApplication(label))) return 'submit';
   if (NEXT.test(label)) return 'next';
   return isMessage(label) ? 'send' : null;
 }
 
 function isSending(label: string): boolean {
   return SUBMIT.test(label) || isMessage(label);
+}
+
+function isApplication(label: string): boolean {
+  return isMessage(label) && APPLICATION.test(label);
 }
 
 function isMessage(label: string): boolean {

@@ -1,12 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  CandidateProfile,
-  isNamedIn,
-  isValueVisible,
-  type ProfileRecord,
-  resolveProfileValue,
-} from './candidate-profile.ts';
+import { CandidateProfile, isValueVisible, type ProfileRecord, resolveProfileValue } from './candidate-profile.ts';
 
 const enriched: { name: string; record: ProfileRecord; adds: ProfileRecord }[] = [
   { name: 'a full name', record: { firstName: ' Ada ', lastName: 'King' }, adds: { fullName: 'Ada King' } },
@@ -65,10 +59,17 @@ test('the model learns all names, but only the values that identify nobody', () 
 });
 
 test('a name in any spelling stands for its value, and everything else for itself', () => {
-  const record = { 'First Name': 'Ada', Address: { city: 'London' }, Skills: ['Maths', '', 7], '--': 'dashes' };
+  const record = {
+    'First Name': 'Ada',
+    Address: { city: 'London' },
+    Skills: ['Maths', '', 7],
+    '--': 'dashes',
+    Отчество: 'Ильич',
+  };
   const tokens = {
     'First Name': 'Ada',
     first_name: 'Ada',
+    отчество: 'Ильич',
     Skills: 'Maths, 7',
     Address: '',
     '-': '',
@@ -83,11 +84,4 @@ test('a name in any spelling stands for its value, and everything else for itsel
   })) {
     assert.equal(resolveProfileValue(token, record), value, token);
   }
-});
-
-test('a long label is searched in a moment', () => {
-  const start = performance.now();
-  assert.ok(isNamedIn(`${'a '.repeat(2_000)}middle name?`, 'middleName'));
-  assert.ok(!isNamedIn('a '.repeat(2_000), 'middleName'));
-  assert.ok(performance.now() - start < 2_000);
 });

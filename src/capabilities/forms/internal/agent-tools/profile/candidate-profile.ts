@@ -85,18 +85,7 @@ export function resolveProfileValue(token: string, record: Readonly<ProfileRecor
 }
 
 export function hasAttribute(attribute: string, record: Readonly<ProfileRecord>): boolean {
-  return findKey(attribute, record) !== undefined;
-}
-
-/** Whether a label asks for the attribute by its name, as "Middle name or initial" does for `middleName`. */
-export function isNamedIn(label: string, attribute: string): boolean {
-  const wanted = foldAttribute(attribute);
-  const words = label.split(/[^A-Za-z0-9]+/).map(foldAttribute);
-  return words.some((first, from) => {
-    let run = first;
-    for (let next = from + 1; run.length < wanted.length && next < words.length; next++) run += words[next];
-    return run !== '' && run === wanted;
-  });
+  return Object.hasOwn(record, attribute) || findKey(attribute, record) !== undefined;
 }
 
 function findKey(token: string, record: Readonly<ProfileRecord>): string | undefined {
@@ -105,7 +94,7 @@ function findKey(token: string, record: Readonly<ProfileRecord>): string | undef
 }
 
 function foldAttribute(attribute: string): string {
-  return attribute.toLowerCase().replace(/[^a-z0-9]/g, '');
+  return attribute.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 }
 
 function displayText(value: unknown): string {

@@ -205,8 +205,10 @@ test('only submit sends the last step of a form that was scanned, also on a page
   assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
   assert.equal(await notes(), 'Apply filter sent Submit application sent');
 
-  await show(search);
-  assert.deepEqual(await answerOf(startRun(), 'click', { target: 'Apply filter' }), { ok: true });
+  await show(search + form(button('Apply now'))); // the next job
+  for (const target of ['Apply filter', 'Apply now']) {
+    assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true });
+  }
   await show(review, 'localhost');
   assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true });
 });
