@@ -76,8 +76,11 @@ test('the user is asked about the call as the model made it', async () => {
 });
 
 test('other files are read as bytes', async () => {
-  const bytes = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 0xff]);
-  const path = write(bytes);
-  await assert.rejects(read({ path }), { message: 'The byte range is not valid UTF-8. Use base64.' });
-  assert.equal((await read({ path, encoding: 'base64' })).content, bytes.toString('base64'));
+  const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 0xff]);
+  const russian = Buffer.from([0xc8, 0xe2, 0xe0, 0xed, 0x2c]); // in windows-1251
+  for (const bytes of [picture, russian]) {
+    const path = write(bytes);
+    await assert.rejects(read({ path }), { message: 'The byte range is not valid UTF-8. Use base64.' });
+    assert.equal((await read({ path, encoding: 'base64' })).content, bytes.toString('base64'));
+  }
 });

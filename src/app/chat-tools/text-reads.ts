@@ -59,5 +59,7 @@ function textIn(bytes: Buffer, isBeginning: boolean, isEnd: boolean): { text: st
   const mark = isBeginning && bytes.length > 1 ? bytes.readUInt16BE() : 0;
   const encoding = mark === 0xfffe ? 'utf-16le' : mark === 0xfeff ? 'utf-16be' : 'windows-1252';
   const text = new TextDecoder(encoding).decode(bytes);
-  return /[^\P{Cc}\s]/u.test(text) ? null : { text, cut: 0 };
+  // Words of such letters alone are in one of the encodings of Russian, Chinese and others, which cannot be told apart.
+  const isOther = encoding === 'windows-1252' && /[\x80-\xff]{4}/.test(bytes.toString('latin1'));
+  return isOther || /[^\P{Cc}\s]/u.test(text) ? null : { text, cut: 0 };
 }

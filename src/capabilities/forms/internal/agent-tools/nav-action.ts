@@ -69,6 +69,9 @@ const CODE = anyWord('code|link', 'lien', 'código|enlace', 'codice', 'kod');
 /** Begins so in each of them. What applies it only searches. */
 const FILTER = /\bfilt/i;
 
+/** The user would be signed out. */
+const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
+
 /** What makes a button lead on from a form. What comes first counts more. */
 const REASONS = ['submit', 'next', 'send', 'default'] as const;
 type Reason = (typeof REASONS)[number];
@@ -80,7 +83,7 @@ type Reason = (typeof REASONS)[number];
 export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | null> {
   const buttons = parseInteractiveElements(await bridge.snapshot(true)).flatMap(({ line, normalized, refId }) => {
     const label = /^button\b/i.test(normalized) ? extractQuotedLabel(line) : null;
-    return label ? [{ label, ref: Number(refId.slice('@e'.length)) }] : [];
+    return label && !SIGN_OUT.test(label) ? [{ label, ref: Number(refId.slice('@e'.length)) }] : [];
   });
   const found = await Promise.all(
     buttons.map(async ({ label, ref }) => {

@@ -60,13 +60,13 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
   container.id = CONTAINER_ID;
   container.dataset.mask = id;
   container.popover = 'manual'; // an open dialog would lie over anything else
-  const { scrollWidth, scrollHeight, currentCSSZoom } = document.documentElement;
-  const [width, height] = [scrollWidth * currentCSSZoom, scrollHeight * currentCSSZoom];
+  const page = document.scrollingElement ?? { scrollWidth: innerWidth, scrollHeight: innerHeight, currentCSSZoom: 1 };
+  const [width, height] = [page.scrollWidth * page.currentCSSZoom, page.scrollHeight * page.currentCSSZoom];
   setStyle(container, [
     ...['position:absolute', 'left:0', 'top:0', `width:${width}px`, `height:${height}px`, 'margin:0'],
     `overflow:${scrollX < 0 ? 'visible' : 'clip'}`, // a page that reads from right to left lies on the other side
     ...['padding:0', 'border:0', 'background:transparent', 'pointer-events:none', 'z-index:2147483647'],
-    `zoom:${1 / currentCSSZoom}`, // so that its pixels are those of the viewport
+    `zoom:${1 / document.documentElement.currentCSSZoom}`, // so that its pixels are those of the viewport
   ]);
   // The page's own scripts must not learn which of its texts are covered: it could show many names and read the user's.
   const boxes = container.attachShadow({ mode: 'closed' });

@@ -119,6 +119,14 @@ const masked: { name: string; html: string; script?: string }[] = [
     script: 'scrollTo(0, 600);',
   },
   {
+    name: 'a long page without a doctype',
+    html: '',
+    script: `document.open();
+      document.write(${JSON.stringify(`${STYLE}<p style="position: absolute; top: 3000px"><b>Maria</b> <input value="x"> <i>open</i></p>`)});
+      document.close();
+      scrollTo(0, 3000);`,
+  },
+  {
     name: 'what moves',
     html: `<style>p { animation: move 0.3s infinite alternate } @keyframes move { to { translate: 400px 200px } }</style>
       <p><b>Maria</b> <input value="x"></p>`,

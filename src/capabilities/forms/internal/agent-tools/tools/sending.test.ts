@@ -122,7 +122,7 @@ test('submit knows the button that sends a form by a script in several languages
     ['Volgende', 'Sollicitatie versturen'],
     ['Następny krok', 'Wyślij zgłoszenie'],
   ] as const) {
-    await show(FIELDS + button('Info') + button(next) + button(send));
+    await show(button('Terminar sessão') + FIELDS + button('Info') + button(next) + button(send));
     assert.deepEqual(await answerOf(startRun(), 'submit'), { ok: true }, send);
     assert.equal(await notes(), send);
     await show(FIELDS + button('Info') + button(next));
