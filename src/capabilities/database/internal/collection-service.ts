@@ -2,7 +2,9 @@ import { setImmediate } from 'node:timers/promises';
 import type { AccessService } from '../../../platform/access/index.ts';
 import { matchesRecordSchema } from '../../../platform/app-host/index.ts';
 import { type Connection, keptStatement, quotedName, transaction } from '../../../platform/db/index.ts';
+import { createLogger } from '../../../platform/logging/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
+import { errorMessage } from '../../../shared/error-message.ts';
 import { parseList } from '../../../shared/parse-list.ts';
 import type { AppDefinition, CapEntries, RecordOutcome } from '../../../shared/sdk/index.ts';
 import { type CollectionRecord, CollectionTable, tablePrefix } from './collection-table.ts';
@@ -17,6 +19,8 @@ const MAX_LIST = 100;
 const MAX_FIND = 50;
 const MAX_QUERY_LENGTH = 200;
 const DEFAULT_LIMIT = 20;
+
+const log = createLogger('database');
 
 type PutInput = CapEntries['database.put']['args'];
 type DeleteInput = CapEntries['database.delete']['args'];
@@ -51,6 +55,9 @@ export class CollectionService {
     const tables = this.#tablesOf(definition);
     this.#install(tables);
     dropOldReceipts(this.#db(), definition.id, receiptCount(this.#db(), definition.id));
+    dropReceiptBodies(this.#db(), definition.id).catch((error) => {
+      log.warn('Old receipts not shortened:', errorMessage(error));
+    });
     for (const table of tables) this.#tables.set(table.connection, table);
     return {
       async stop() {},
@@ -210,7 +217,9 @@ export class CollectionService {
       ).get(...request);
       if (receipt) {
         if (receipt.fingerprint !== fingerprint) throw new EntryError('invalid_args');
-        return JSON.parse(receipt.result);
+        const first: RecordOutcome = JSON.parse(receipt.result);
+        if (first.state === 'written' && 'body' in input) first.record.body = input.body;
+        return first;
       }
       const count = receiptCount(db, appId);
       if (count >= MAX_RECEIPTS) throw new EntryError('rate_limited');
@@ -218,7 +227,7 @@ export class CollectionService {
       keptStatement(db, 'INSERT INTO app_record_receipts VALUES (?, ?, ?, ?, ?, ?)').run(
         ...request,
         fingerprint,
-        JSON.stringify(result),
+        receiptText(result),
       );
       dropOldReceipts(db, appId, count + 1);
       return result;
@@ -233,6 +242,12 @@ function ledgerRow(db: Connection, connection: string, id: string): LedgerRow | 
   ).get(connection, id);
 }
 
+/** Without the record's body, which a repeated request brings again: what the user deletes must not stay here. */
+function receiptText(result: RecordOutcome): string {
+  if (result.state !== 'written') return JSON.stringify(result);
+  return JSON.stringify({ ...result, record: { ...result.record, body: undefined } });
+}
+
 function receiptCount(db: Connection, appId: string): number {
   const sql = 'SELECT count(*) AS count FROM app_record_receipts WHERE app_id = ?';
   return keptStatement<[string], { count: number }>(db, sql).get(appId)!.count;
@@ -243,6 +258,24 @@ function dropOldReceipts(db: Connection, appId: string, count: number): void {
   if (count <= KEPT_RECEIPTS) return;
   const oldest = 'SELECT rowid FROM app_record_receipts WHERE app_id = ? ORDER BY rowid LIMIT ?';
   keptStatement(db, `DELETE FROM app_record_receipts WHERE rowid IN (${oldest})`).run(appId, count - KEPT_RECEIPTS);
+}
+
+/**
+ * Older versions kept the bodies too. They can be gigabytes, so they go some at a time while the program does other
+ * work, and the next start takes those that are left.
+ */
+async function dropReceiptBodies(db: Connection, appId: string): Promise<void> {
+  const ids = 'SELECT rowid FROM app_record_receipts WHERE app_id = ? AND rowid > ? ORDER BY rowid LIMIT 50';
+  const lastOfStep = db.prepare<[string, number], number | null>(`SELECT max(rowid) FROM (${ids})`).pluck();
+  const drop = db.prepare(`UPDATE app_record_receipts SET result = json_remove(result, '$.record.body')
+    WHERE app_id = ? AND rowid > ? AND rowid <= ? AND operation = 'put' AND instr(result, '"body":') > 0`);
+  for (let after = 0; ; ) {
+    await setImmediate();
+    const last = db.open ? lastOfStep.get(appId, after) : null;
+    if (!last) return;
+    drop.run(appId, after, last);
+    after = last;
+  }
 }
 
 function requireLimit(limit: number, most: number): void {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import Database from 'better-sqlite3-multiple-ciphers';
 import { createTestAccess } from '../../../platform/access/testing.ts';
 import { type Connection, clearAllTables } from '../../../platform/db/index.ts';
@@ -157,6 +158,23 @@ test('a repeated request gets its first result, and its key serves no other', ()
   assert.deepEqual(put('a', 0, { title: 'x' }, key), first);
   assert.throws(() => put('a', 0, { title: 'z' }, key), invalid);
   assert.deepEqual(remove('a', 2, key), { state: 'deleted', revision: 3 });
+});
+
+test('receipts hold no text of a record, also those of older versions', async () => {
+  const { db, service, put } = started();
+  const results = db.prepare('SELECT result FROM app_record_receipts').pluck();
+  const key = randomUUID();
+  const first = put('a', 0, { title: 'secret' }, key);
+  assert.doesNotMatch(String(results.all()), /secret/);
+
+  db.prepare('UPDATE app_record_receipts SET result = ?').run(JSON.stringify(first));
+  db.exec(`WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 120)
+    INSERT INTO app_record_receipts SELECT app_id, operation, connection_id, i, '', result FROM app_record_receipts, n`);
+  service.register(app('ab', { title: TEXT }));
+  for (let turn = 0; turn < 10; turn++) await setImmediate();
+  assert.equal(results.all().length, 121);
+  assert.doesNotMatch(String(results.all()), /secret/);
+  assert.deepEqual(put('a', 0, { title: 'secret' }, key), first);
 });
 
 test('pages follow one another in the order of the ids, for the app and the collection that began', () => {
