@@ -49,10 +49,11 @@ export class CollectionTable {
 
   /** Refuses a schema other than the one under which the collection was first installed. */
   validate(): void {
+    const stored = this.#storedDdl();
+    if (stored === this.ddl) return; // unlike the fingerprint, it is the same for any order of the required fields
     const fingerprint = this.#installedFingerprint();
     if (fingerprint !== undefined && fingerprint !== recordDigest(this.definition.schema)) throw invalidCollection();
-    const stored = this.#storedDdl();
-    if (stored !== undefined && stored !== this.ddl && !this.#isLeftOver()) throw invalidCollection();
+    if (stored !== undefined && !this.#isLeftOver()) throw invalidCollection();
   }
 
   /** Must run in a transaction. */

@@ -283,6 +283,12 @@ test('a schema never changes, until all data was deleted', () => {
   assert.equal(put('a', 0, { title: 'x'.repeat(21) }).state, 'written');
 });
 
+test('the order of the required fields is no part of a schema', () => {
+  const { service } = started({ a: TEXT, b: TEXT }, ['b', 'a']);
+  service.register(app('ab', { a: TEXT, b: TEXT }, ['a', 'b']));
+  assert.throws(() => service.validate(app('ab', { a: TEXT, b: TEXT }, ['a'])), refusedSchema);
+});
+
 test('a purge takes all of one app and nothing of an app with a similar id', () => {
   const { db, service, put, registration } = started();
   const names = ['ab-c', 'a-b', 'abc'];
