@@ -11,7 +11,7 @@ export default async function collect(input, { cap }) {
     ...day,
     expectedRevision: record ? record.revision : 0,
     requestKey: crypto.randomUUID(),
-    body: { title: newest.title.slice(0, 300), link: newest.link ?? '' },
+    body: { title: [...newest.title].slice(0, 300).join(''), link: newest.link ?? '' },
   });
   return { saved: outcome.state === 'written' };
 }

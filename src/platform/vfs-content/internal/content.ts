@@ -1636,7 +1636,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "    ...day,",
 "    expectedRevision: record ? record.revision : 0,",
 "    requestKey: crypto.randomUUID(),",
-"    body: { title: newest.title.slice(0, 300), link: newest.link ?? '' },",
+"    body: { title: [...newest.title].slice(0, 300).join(''), link: newest.link ?? '' },",
 "  });",
 "  return { saved: outcome.state === 'written' };",
 "}",
