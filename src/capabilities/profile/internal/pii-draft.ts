@@ -67,7 +67,9 @@ export class PiiDraft {
         const isPhone = digits.length >= MIN_PHONE_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
         const wholeStart = whole.get(run.end) ?? run.start;
         const isEnd = wholeStart >= piece.start && wholeStart < run.start;
-        if (isPhone && !isEnd && !this.#touchesUnderscore(run, piece)) phones.push({ ...run, token: replacement });
+        if (isPhone && !isEnd && !this.#touchesUnderscore(run, piece)) {
+          phones.push({ ...this.#withBracket(run, piece), token: replacement });
+        }
         if (stretch.end > piece.end) break; // it goes on after the placeholder
       }
     });
@@ -84,7 +86,7 @@ export class PiiDraft {
         const stretch = open[next]!;
         const part = { start: Math.max(stretch.start, piece.start), end: Math.min(stretch.end, piece.end) };
         for (const { start, end, entry } of search.amongNumbers(this.#text, part)) {
-          phones.push({ start, end, token: entry.replacement });
+          phones.push({ ...this.#withBracket({ start, end }, piece), token: entry.replacement });
           changed.add(entry);
         }
         if (stretch.end > piece.end) break; // it goes on after the placeholder
@@ -132,6 +134,12 @@ export class PiiDraft {
     while (start < end && !/[+\d]/.test(this.#text[start]!)) start++;
     while (start < end && !/\d/.test(this.#text[end - 1]!)) end--;
     return { start, end };
+  }
+
+  /** With the "(" before it that is closed in it, as in "(415) 555-0132". */
+  #withBracket({ start, end }: Span, piece: Span): Span {
+    const isClosed = /^[^()]*\)/.test(this.#text.slice(start, end));
+    return { start: isClosed && start > piece.start && this.#text[start - 1] === '(' ? start - 1 : start, end };
   }
 
   /** Digits at a "_" are part of a name or a key. A placeholder ends with one. */

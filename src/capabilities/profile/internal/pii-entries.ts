@@ -15,6 +15,9 @@ const PII_TYPE_BY_CATEGORY = {
   sensitive: 'SENSITIVE',
 } as const satisfies Record<NonNullable<ProfileField['piiType']>, string>;
 
+/** Italy and others, whose numbers keep their zero behind the code of the country. */
+const CODES_BEFORE_ZERO = /^(?:\+|00)?(?:39|225|229|242|378)$/;
+
 const ADDRESS_PARTS = { city: 'City', state: 'State', country: 'Country', postalCode: 'Postal Code' };
 
 export interface PiiEntry {
@@ -22,6 +25,8 @@ export interface PiiEntry {
   label: string;
   /** The value to hide: never empty, without white space around it. */
   original: string;
+  /** What comes back in its place, where that is not the value itself. */
+  restored?: string;
   replacement: string;
   piiType: (typeof PII_TYPE_BY_CATEGORY)[keyof typeof PII_TYPE_BY_CATEGORY];
 }
@@ -61,9 +66,10 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
     case 'date':
       return [{ label, original: trimmed(value), replacement: piiToken(label) }];
     case 'phone': {
+      const code = member(value, 'countryCode');
       const number = member(value, 'number');
       return [
-        { label, original: member(value, 'countryCode') + number, replacement: piiToken(label) },
+        { label, original: code + number, restored: dialled(code, number), replacement: piiToken(label) },
         { label: `${label} / Number`, original: number, replacement: piiToken(`${label} Number`) },
       ];
     }
@@ -80,6 +86,12 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
     default:
       return [];
   }
+}
+
+/** As it is dialled from abroad. */
+function dialled(code: string, number: string): string {
+  if (!code) return number;
+  return `${code} ${CODES_BEFORE_ZERO.test(code) ? number : number.replace(/^(?:\(0\)|(\(?)0)\s*/, '$1')}`.trim();
 }
 
 function numbered(label: string, records: unknown, key: 'school' | 'company'): Part[] {

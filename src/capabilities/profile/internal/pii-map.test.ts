@@ -40,14 +40,14 @@ test('each field gives the entries of its type', () => {
     [
       'First Name | Ann | __PII_FIRST_NAME__ | PERSON',
       'Last Name | Lee | __PII_LAST_NAME__ | PERSON',
-      'Phone | +1212 555 0142 | __PII_PHONE__ | PHONE',
+      'Phone | +1212 555 0142 | +1 212 555 0142 | __PII_PHONE__ | PHONE',
       'Phone / Number | 212 555 0142 | __PII_PHONE_NUMBER__ | PHONE',
       'Address / City | Berlin | __PII_CITY__ | ADDRESS',
       'Address / Postal Code | 94105 | __PII_POSTAL_CODE__ | ADDRESS',
       'Education / 2 | MIT | __PII_SCHOOL_2__ | SCHOOL',
       'Experience / 1 | Acme | __PII_EMPLOYER_1__ | EMPLOYER',
       'Requires Sponsorship | false | __PII_REQUIRES_SPONSORSHIP__ | WORK_AUTH',
-      'Phone 2 | +1 | __PII_PHONE_2__ | PHONE',
+      'Phone 2 | +1 | +1 | __PII_PHONE_2__ | PHONE',
       'Full Name | Ann Lee | __PII_FULL_NAME__ | PERSON',
     ],
   );
@@ -78,7 +78,7 @@ const cases = [
     redacted: '__PII_PHONE__ or __PII_PHONE__',
   },
   { name: 'a phone without its area code', text: 'Call 555-0142', redacted: 'Call __PII_PHONE__' },
-  { name: 'a phone in brackets', text: '(212) 555-0142', redacted: '(__PII_PHONE__' },
+  { name: 'a phone in brackets', text: '((212) 555-0142)', redacted: '(__PII_PHONE__)' },
   { name: 'a phone and a year', text: '212 555 0142 2024', redacted: '__PII_PHONE_NUMBER__ 2024' },
   { name: 'digits at an underscore', text: 'id_2125550142', redacted: 'id_2125550142' },
   { name: 'a whole value is that value', text: '212 555 0142\n', redacted: '__PII_PHONE_NUMBER__\n' },
@@ -108,7 +108,7 @@ const cases = [
     text: "Ann\nLee, JEAN–LUC\r\n  O’Neill, Jean-Luc O'Neill, Jean-Luc\tO'Neills",
     redacted: "__PII_FIRST_NAME__\n__PII_LAST_NAME__, __PII_WRITER__, __PII_WRITER__, Jean-Luc\tO'Neills",
   },
-  { name: 'a phone and a time', text: '(212) 555-0142 12:30', redacted: '(__PII_PHONE__ 12:30' },
+  { name: 'a phone and a time', text: '(212) 555-0142 12:30', redacted: '__PII_PHONE__ 12:30' },
   { name: 'a phone between numbers', text: '7 +1 (212) 555-0142 12', redacted: '7 __PII_PHONE__ 12' },
   { name: 'a phone behind a number', text: '2024 212.555.0142 9', redacted: '2024 __PII_PHONE__ 9' },
   {
@@ -169,6 +169,20 @@ for (const number of ['(415) 555-0132', '0171 / 555 12 34']) {
   });
 }
 
+const dialled = [
+  { code: '+44', number: '07700 900123', text: '+44 7700 900123' },
+  { code: '+49', number: '(0)171 5551234', text: '+49 171 5551234' },
+  { code: '+39', number: '06 1234567', text: '+39 06 1234567' },
+  { code: '+1', number: '415-555-0132', text: '(415) 555-0132', result: '+1 415-555-0132' },
+];
+for (const { code, number, text, result = text } of dialled) {
+  test(`the number ${text} comes back as one that can be dialled`, () => {
+    const map = mapOf([field('Phone', 'phone', { countryCode: code, number }, 'phone')]);
+    assert.equal(map.redact(`Call ${text} now`), 'Call __PII_PHONE__ now');
+    assert.equal(map.restore('Call __PII_PHONE__ now'), `Call ${result} now`);
+  });
+}
+
 test('a phone with the zero of its area is hidden with and without the code of its country', () => {
   const map = mapOf([field('Phone', 'phone', { countryCode: '+49', number: '0171 5551234' }, 'phone')]);
   const texts = ['0171/555 12 34', '+49 171 5551234', '+49 (0)171 555 12 34', '+491715551234'];
@@ -190,7 +204,7 @@ test('values whose labels are in another script come back as they were, also in 
     field(label, 'phone', { countryCode: '+7', number: `912 345678${index}` }, 'phone'),
   );
   const map = mapOf([field('Отчество', 'name', 'Иванович'), field('Паспорт', 'sensitive', '4509 123456'), ...phones]);
-  const text = 'Иванович, 4509 123456, +7912 3456780, +7912 3456781';
+  const text = 'Иванович, 4509 123456, +7 912 3456780, +7 912 3456781';
   assert.match(map.redact(text), /^(__PII_\w+?__(, |$)){4}$/);
   assert.equal(map.restore(map.redact(text)), text);
   assert.equal(map.restore('__PII___'), 'Иванович');
@@ -251,11 +265,11 @@ test('what is written as in the profile comes back as it was', () => {
   for (let round = 0; round < 300; round++) {
     const texts = VALUES.filter(() => random(2) === 0).map((value, index) => field(`Field ${index}`, 'name', value));
     const map = mapOf([...texts, phone, city]);
-    for (const alone of [...VALUES, '+1212 555 0142', '212 555 0142', ' 212 555 0142 ', 'Berlin']) {
+    for (const alone of [...VALUES, '+1 212 555 0142', '212 555 0142', ' 212 555 0142 ', 'Berlin']) {
       assert.equal(map.restore(map.redact(alone)), alone);
     }
     for (let count = 0; count < 20; count++) {
-      const text = randomText(random, [...VALUES, ...NOISE, '+1212 555 0142', 'Berlin'], ONE_SPACE);
+      const text = randomText(random, [...VALUES, ...NOISE, '+1 212 555 0142', 'Berlin'], ONE_SPACE);
       assert.equal(map.restore(map.redact(text)), text);
     }
   }

@@ -75,7 +75,7 @@ export class PiiMap {
       const end = text.indexOf('__', start + PII_PREFIX.length) + 2;
       const entry = this.#byToken.get(text.slice(start, end));
       if (entry) {
-        result += text.slice(copied, start) + entry.original;
+        result += text.slice(copied, start) + (entry.restored ?? entry.original);
         copied = end;
         found++;
       }
