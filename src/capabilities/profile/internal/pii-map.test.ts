@@ -67,6 +67,13 @@ const cases = [
   { name: 'a value in a script without spaces', text: '私はAnnです', redacted: '私は__PII_FIRST_NAME__です' },
   { name: 'numbers are words, too', text: 'zip 94105, not 941050', redacted: 'zip __PII_POSTAL_CODE__, not 941050' },
   { name: 'no answer that anybody may give', text: 'false or true, yes or no', redacted: 'false or true, yes or no' },
+  { name: 'no "other" and no single letter', text: 'I have a plan, any other?', redacted: 'I have a plan, any other?' },
+  { name: 'a single letter that is a name', text: '王女士', redacted: '__PII_CHINESE__女士' },
+  {
+    name: 'an answer only with its capital',
+    text: 'White, WHITE, a white shirt',
+    redacted: '__PII_RACE__, __PII_RACE__, a white shirt',
+  },
   {
     name: 'two letters only where they are no word',
     text: 'In Gary, IN, we live in; Li, LI, li',
@@ -137,6 +144,10 @@ for (const { name, text, redacted } of cases) {
       field('Region', 'location', 'IN'),
       field('Pen name', 'name', 'Li'),
       field('Veteran', 'demographic', 'No'),
+      field('Work Authorization', 'work_auth', 'Other'),
+      field('Middle Name', 'name', 'A'),
+      field('Chinese', 'name', '王'),
+      field('Race', 'demographic', 'White'),
     ];
     assert.equal(mapOf([...names, phone, city, isFalse, ...others]).redact(text), redacted);
   });
@@ -224,7 +235,7 @@ const VALUES = [
   'Lee Ann Lee',
   'New York',
   'York University',
-  'é',
+  'été',
   'ΟΔΟΣ',
   '5',
   '_',
@@ -253,7 +264,7 @@ test('a random text comes out as if each entry had read all of it', () => {
     });
     const map = mapOf(fields);
     for (let count = 0; count < 20; count++) {
-      const text = randomText(random, [...VALUES, ...PHONES, ...NOISE, 'ann lee', 'É', 'οδοσ']);
+      const text = randomText(random, [...VALUES, ...PHONES, ...NOISE, 'ann lee', 'ÉTÉ', 'οδοσ']);
       const shown = JSON.stringify({ text, values: fields.map((it) => [it.piiType, it.value]) });
       assert.equal(map.redact(text), redactPlainly(text, extractPiiFromFields(fields)), shown);
     }
