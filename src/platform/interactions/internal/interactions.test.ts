@@ -120,11 +120,13 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
   assert.equal(service.redact(`${text} Zoe`), `${redacted} ${last}`);
 });
 
-test('a private "Yes" comes back, and leaves that word to everybody', async () => {
-  const token = await answer('Yes');
-  assert.equal(service.redact('Yes, go on'), 'Yes, go on');
-  assert.equal(service.restore(token), 'Yes');
-});
+for (const word of ['Yes', '2', '12', 'A']) {
+  test(`a private "${word}" comes back, and leaves that word to everybody`, async () => {
+    const token = await answer(word);
+    assert.equal(service.redact(`${word}, go on`), `${word}, go on`);
+    assert.equal(service.restore(token), word);
+  });
+}
 
 const spellings = [
   { name: 'with blanks around it', typed: ' Rex ', text: 'Rex' },

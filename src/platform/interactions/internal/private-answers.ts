@@ -86,7 +86,8 @@ export class PrivateAnswers {
     const all = 'SELECT token, value FROM interaction_private_values ORDER BY rowid';
     this.#stored = this.#db.prepare<[], StoredAnswer>(all).all();
     this.#sought = this.#stored
-      .filter(({ value }) => !identifiesNobody(value)) // or nobody could say "Yes" to the assistant any more
+      // Or nobody could say "Yes" or "2" to the assistant any more.
+      .filter(({ value }) => !identifiesNobody(value) && !/^\d{1,2}$/.test(value.trim()))
       .map(({ token, value }) => ({ token, value: searchable(value.normalize()).trim() }))
       .toSorted((a, b) => b.value.length - a.value.length);
   }
