@@ -101,6 +101,11 @@ const cases = [
     redacted: '__PII_X____PII_FIRST_NAME____PII_Y__',
   },
   { name: 'letters that change in lower case', text: 'IZMIR izmir', redacted: '__PII_HOME__ __PII_HOME__' },
+  {
+    name: 'capitals without the accent or dot of the small letter',
+    text: 'AYDIN, ΠΑΠΑΔΆΚΗΣ, ΠΑΠΑΔΑΚΗΣ',
+    redacted: '__PII_TURKISH__, __PII_GREEK__, __PII_GREEK__',
+  },
   { name: 'an accent of its own', text: 'Jose\u0301.pdf', redacted: '__PII_NICKNAME__.pdf' },
   { name: 'no other accent', text: 'cafe\u0301', redacted: 'cafe\u0301' },
   { name: 'a value with such an accent', text: 'Zoë, Zoe\u0308', redacted: '__PII_ALIAS__, __PII_ALIAS__' },
@@ -147,6 +152,8 @@ for (const { name, text, redacted } of cases) {
       field('Work Authorization', 'work_auth', 'Other'),
       field('Middle Name', 'name', 'A'),
       field('Chinese', 'name', '王'),
+      field('Turkish', 'name', 'Aydın'),
+      field('Greek', 'name', 'Παπαδάκης'),
       field('Race', 'demographic', 'White'),
     ];
     assert.equal(mapOf([...names, phone, city, isFalse, ...others]).redact(text), redacted);

@@ -148,6 +148,8 @@ function lowerCaseUnits(): Uint16Array {
   for (let unit = 0; unit < units.length; unit++) units[unit] = unit;
   const text = Buffer.from(units.buffer).toString('utf16le');
   // İ alone becomes longer in lower case, and Σ becomes ς or σ by what follows it.
-  const lower = withPlainCharacters(text.replace('İ', 'i').toLowerCase().replace('ς', 'σ'));
+  const lower = withPlainCharacters(text.replace('İ', 'i').toLowerCase().replace('ς', 'σ'))
+    .replace('ı', 'i') // its capital is I
+    .replace(/[άέήίόύώϊϋΐΰ]/g, (vowel) => vowel.normalize('NFD')[0]!); // Greek capitals drop the accent
   return new Uint16Array(new Uint8Array(Buffer.from(lower, 'utf16le')).buffer);
 }
