@@ -2,9 +2,11 @@ import type { ProfileField } from '../../src/shared/sdk/index.ts';
 
 type PiiType = NonNullable<ProfileField['piiType']>;
 
+/** They are also parts of others, as in "Language", "Trace" and "Capacity". */
+const WHOLE_WORDS = ['age', 'race', 'city'];
+
 /** The first whose word is anywhere in the label. */
 const WORDS: [category: PiiType, words: string[], except?: string][] = [
-  ['demographic', ['ethnicity', 'lgbt']], // before "city"
   ['name', ['name'], 'company'],
   ['email', ['email']],
   ['phone', ['phone', 'mobile']],
@@ -13,13 +15,14 @@ const WORDS: [category: PiiType, words: string[], except?: string][] = [
   ['employer', ['employer', 'company']],
   ['url', ['linkedin', 'github', 'url']],
   ['work_auth', ['sponsorship', 'authorization', 'visa', 'work auth']],
-  ['demographic', ['gender', 'race', 'veteran', 'disability', 'birthday', 'birth', 'age']],
+  ['demographic', ['gender', 'race', 'ethnicity', 'lgbt', 'veteran', 'disability', 'birthday', 'birth', 'age']],
 ];
 
 /** What a field with this label most likely tells about the user. */
 export function guessPiiType(label: string): PiiType | null {
   const name = label.toLowerCase();
-  const fits = ([, words, except]: (typeof WORDS)[number]) =>
-    words.some((word) => name.includes(word)) && !(except && name.includes(except));
+  const parts = name.split(/[^a-z]+/);
+  const isIn = (word: string) => (WHOLE_WORDS.includes(word) ? parts : name).includes(word);
+  const fits = ([, words, except]: (typeof WORDS)[number]) => words.some(isIn) && !(except && name.includes(except));
   return WORDS.find(fits)?.[0] ?? null;
 }

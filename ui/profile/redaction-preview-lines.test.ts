@@ -46,7 +46,9 @@ test('a label suggests what its field tells about the user', () => {
     Username: 'name',
     Mobile: 'phone',
     'Home city': 'location',
-    Language: 'demographic',
+    Age: 'demographic',
+    Language: null,
+    'Storage capacity': null,
     'Shoe size': null,
   };
   for (const [label, category] of Object.entries(suggestions)) assert.equal(guessPiiType(label), category, label);
