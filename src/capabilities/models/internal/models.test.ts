@@ -153,10 +153,10 @@ function browse(url: string): Promise<number | undefined> {
 }
 
 /** The first model's answer to a run on the connection. */
-async function ask(connection: string) {
+async function ask(connection: string, signal?: AbortSignal) {
   const modelId = (await models.access.workloadModels()).find((it) => it.connection === connection)!.models[0]!.id;
   const { model, models: registry } = await models.access.resolve({ connection, modelId });
-  return registry.completeSimple(model, { messages: [{ role: 'user', content: 'Hello', timestamp: 0 }] });
+  return registry.completeSimple(model, { messages: [{ role: 'user', content: 'Hello', timestamp: 0 }] }, { signal });
 }
 
 const ids = () => access.connections('ai').map(({ id }) => id);
@@ -358,6 +358,26 @@ test('a disconnect does not wait for a refresh that hangs, and nothing of it is 
   assert.ok(performance.now() - start < 5_000); // the provider library gives up after 15 s
   await run;
   assert.deepEqual([ids(), files()], [[], []]);
+});
+
+test('a run that is stopped while its sign-in is refreshed does not lose the new one', async () => {
+  const store = createEncryptedCredentialStore(userData, secrets);
+  const expires = Date.now() + 9_999_999;
+  await store.modify('ai:xai:1', async () => ({ type: 'oauth', access: jwt, refresh: TOKEN, expires }));
+  access.addConnection({ id: 'ai:xai:1', ...grok });
+  const stop = new AbortController();
+  const requests: string[] = [];
+  answers = { '/v1/responses': refusal('no'), '/oauth2/token': { body: { ...tokens, refresh_token: 'the next one' } } };
+  onRequest = (path) => {
+    requests.push(path);
+    if (path === '/oauth2/token') stop.abort();
+  };
+  await ask('ai:xai:1', stop.signal);
+  const [group] = await models.access.workloadModels();
+  await models.access.resolve({ connection: 'ai:xai:1', modelId: group!.models[0]!.id });
+  assert.deepEqual(requests, ['/v1/responses', '/oauth2/token'], 'the refresh went on');
+  const credential = await store.read('ai:xai:1');
+  assert.equal(credential?.type === 'oauth' && credential.refresh, 'the next one');
 });
 
 for (const provider of ['anthropic', 'openai-codex']) {

@@ -1,4 +1,5 @@
 import type { Credential } from '@earendil-works/pi-ai';
+import { untilAborted } from '../../../platform/network/index.ts';
 import { type AiConnection, aiConnectionLabel } from '../../../shared/models/ai-connection.ts';
 import { ModelFailure, refreshFailureKind } from '../../../shared/models/model-failure.ts';
 import { type ConnectionModels, notConnected } from './connection-models.ts';
@@ -33,9 +34,10 @@ export class SignIns {
   async secret(connection: SignedIn, signal?: AbortSignal): Promise<string> {
     const { models, store, isConnected } = this.#deps;
     const { id, provider } = connection;
-    const ended = AbortSignal.any([models.signal(id), ...(signal ? [signal] : [])]);
+    // A stopped run ends only its own wait: the provider may have replaced the old sign-in already.
+    const auth = () => models.of(id).getAuth(provider, { signal: models.signal(id) });
     try {
-      if (!(await models.of(id).getAuth(provider, { signal: ended }))) throw notConnected();
+      if (!(await (signal ? untilAborted(signal, auth) : auth()))) throw notConnected();
     } catch (error) {
       if (!isSignInFailure(error)) throw error;
       if (!isConnected(id)) throw notConnected(); // after a deletion of all data, a mark would hit the next account
