@@ -61,7 +61,7 @@ export interface BrowserBridge {
   tagName(backendId: number): Promise<string>;
 
   click(backendId: number): Promise<void>;
-  /** The first visible button or link whose text contains this one. */
+  /** The visible button or link with this text, or else the only one that has it among its words. */
   clickByText(text: string): Promise<void>;
   clickByCss(css: string): Promise<void>;
   /** False when no visible option of an open dropdown has exactly this text. */

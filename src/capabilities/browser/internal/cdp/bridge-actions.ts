@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { ActivePage } from './active-page.ts';
-import { type CheckOutcome, RefUnreachableError, type ResolvedNode } from './bridge-types.ts';
+import { type CheckOutcome, ClickRefusedError, RefUnreachableError, type ResolvedNode } from './bridge-types.ts';
 import {
   buildClickComboboxOptionByTextExpr,
   buildDispatchClickComboboxOptionExpr,
@@ -20,6 +20,9 @@ import { centreInFrame, clickInFrame, findAtRest, frameOffset, type Point, toPag
 import { upload, uploadByCss } from './upload.ts';
 
 const SELECT_ALL_MOD = process.platform === 'darwin' ? 'Meta' : 'Control';
+
+/** `isOnly`: no other button or link shows the same text. */
+type TextTarget = Point & { isOnly: boolean };
 
 const log = createLogger('browser');
 
@@ -46,14 +49,16 @@ export class DebuggerBridgeActions {
     await this.click((await this.querySelectorObjectId(css)).backendNodeId);
   }
 
-  /** Clicks the first visible button or link whose text holds the needle. */
+  /** Clicks the visible button or link with this text, or else the only one that has it among its words. */
   async clickByText(needle: string): Promise<void> {
     const find = `(${VISIBLE_TEXT_TARGET_FN})(${JSON.stringify(needle)}, ${SCROLL_INTO_VIEW_CENTRE_FN})`;
-    const target = await findAtRest(this.#page, () => this.#page.evalActive(find) as Promise<Point | null>);
+    const target = await findAtRest(this.#page, () => this.#page.evalActive(find) as Promise<TextTarget | null>);
     if (!target) {
       log.error(`clickByText: no visible match (needle length=${needle.length})`);
       throw new Error(`clickByText: no match for '${needle}'`);
     }
+    if (!target.isOnly)
+      throw new ClickRefusedError(`clickByText: several buttons or links show '${needle}', so name one by its ref`);
     log.debug(`clickByText: clicking matched element (needle length=${needle.length})`);
     await clickInFrame(this.#page, target);
   }

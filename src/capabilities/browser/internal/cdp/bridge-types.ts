@@ -23,6 +23,11 @@ export class RefUnreachableError extends Error {
   }
 }
 
+/** The click was left out, since it could reach something else than what was asked for. */
+export class ClickRefusedError extends Error {
+  override name = 'ClickRefusedError';
+}
+
 /** What a page shows with `alert`, `confirm` or `prompt`. */
 export interface PageDialog {
   type: string;

@@ -23,19 +23,30 @@ export const SCROLL_INTO_VIEW_CENTRE_FN = String(function () {
   return target;
 });
 
-/** The middle of the first visible button or link whose text holds the needle. `show`: the function above, which brings it into view. */
+/**
+ * The middle of the visible button or link with this text, or else of the only one that has it among its words.
+ * `isOnly`: no other has the same text. `show`: the function above, which brings it into view.
+ */
 export const VISIBLE_TEXT_TARGET_FN = String((needle, show) => {
-  const wanted = String(needle).toLowerCase();
-  const match = [...document.querySelectorAll('button, a, [role="button"], [role="link"]')].find(
-    (element) =>
-      element.checkVisibility({ visibilityProperty: true }) &&
-      element.textContent.trim().toLowerCase().includes(wanted),
+  const wanted = needle.trim().toLowerCase();
+  const words = new RegExp(
+    `(?<![\\p{L}\\p{N}])${wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}(?![\\p{L}\\p{N}])`,
+    'u',
   );
-  if (!match) return null;
+  const visible = [...document.querySelectorAll('button, a, [role="button"], [role="link"]')].filter((element) =>
+    element.checkVisibility({ visibilityProperty: true }),
+  );
+  const find = (isMatch) =>
+    visible
+      .filter((element) => isMatch(element.textContent.trim().toLowerCase()))
+      .filter((element, index, all) => !element.contains(all[index + 1] ?? null)); // a link around a button
+  const same = find((text) => text === wanted);
+  const [match, ...others] = same.length > 0 ? same : find((text) => words.test(text));
+  if (!match || (same.length === 0 && others.length > 0)) return null;
   // The middle of a text that wraps may lie beside it.
   const lines = [...show.call(match).getClientRects()];
   const { left, top, width, height } = lines.reduce((longest, line) => (line.width > longest.width ? line : longest));
-  return { x: left + width / 2, y: top + height / 2 };
+  return { x: left + width / 2, y: top + height / 2, isOnly: others.length === 0 };
 });
 
 /** Not a function but an expression, like the next. */

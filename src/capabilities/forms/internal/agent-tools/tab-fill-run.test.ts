@@ -28,10 +28,11 @@ function startRun(current: () => Promise<DrivenTab>) {
 test('a tool call stays on the tab that it touched first', async () => {
   const second = createTab('second');
   const first = createTab('first', {
-    async resolveByName() {
+    async refreshAddressIndex() {
       current = second; // the user goes to another tab
-      throw new Error('no such name');
     },
+    resolveByNameAll: async () => [],
+    listVisibleComboboxOptions: async () => [],
     clickByText: async (text) => void first.done.push(`click ${text}`),
   });
   let current = first;

@@ -103,16 +103,64 @@ for (const { name, html, target } of bare) {
   });
 }
 
-for (const { name, target } of [
-  { name: 'what is not there', target: 'Apply now' },
-  { name: 'one of two icons with the same name', target: 'Remove' },
+const link = (text: string) => `<a href="#" onclick="log('link')">${text}</a>`;
+const near = [
+  {
+    name: 'radio button',
+    html: '<label><input type="radio" onclick="log(2)">No</label>',
+    target: 'No',
+    other: 'Not now',
+  },
+  { name: 'tab', html: '<div role="tab" onclick="log(2)">Order</div>', target: 'Order', other: 'Cancel my order' },
+  { name: 'option', html: '<li role="option" onclick="log(2)">US</li>', target: 'US', other: 'Contact us' },
+  {
+    name: 'option without a role',
+    html: '<li class="option" onclick="log(2)">US</li>',
+    target: 'US',
+    other: 'Join us',
+  },
+  {
+    name: 'link around a button',
+    html: '<a href="#"><button onclick="log(2)">Go</button></a>',
+    target: 'Go',
+    other: 'Go on',
+  },
+];
+for (const { name, html, target, other } of near) {
+  test(`a click leaves a link alone whose text has the same word as the ${name}`, async () => {
+    await add(link(other) + html);
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true });
+    assert.equal(await notes(), '2');
+  });
+}
+
+const unclear = (target: string) => `2 controls are named "${target}". Take a snapshot and pass a ref.`;
+const missing = (target: string) => `clickByText: no match for '${target}'; no visible dropdown option matched either`;
+for (const { name, html = '', target, error } of [
+  { name: 'what is not there', target: 'Apply now', error: missing },
+  { name: 'a part of a word', html: link('Technology'), target: 'No', error: missing },
+  {
+    name: 'one of two icons with the same name',
+    html: icon('Remove') + icon('Remove'),
+    target: 'Remove',
+    error: unclear,
+  },
+  {
+    name: 'one of two buttons with the same text',
+    html: link('Delete account') + '<button onclick="log(1)">Delete</button>'.repeat(2),
+    target: 'Delete',
+    error: unclear,
+  },
+  {
+    name: 'one of two buttons with the same text and other names',
+    html: ['home', 'work'].map((it) => `<button aria-label="Edit ${it}" onclick="log(1)">Edit</button>`).join(''),
+    target: 'Edit',
+    error: () => `clickByText: several buttons or links show 'Edit', so name one by its ref`,
+  },
 ]) {
   test(`a click on ${name} is refused`, async () => {
-    await add(icon('Remove') + icon('Remove'));
-    assert.deepEqual(await answerOf(run, 'click', { target }), {
-      ok: false,
-      error: `clickByText: no match for '${target}'; no visible dropdown option matched either`,
-    });
+    await add(html);
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: error(target) });
     assert.equal(await notes(), '');
   });
 }

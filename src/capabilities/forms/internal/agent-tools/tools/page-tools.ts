@@ -16,6 +16,8 @@ const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
 const OTHER_ROLES = ['slider', 'switch', 'menuitemcheckbox', 'menuitemradio', 'option', 'tab', 'treeitem'];
 const CONTROL_ROLES = [...CLICK_ROLES, ...SCROLL_ROLES, ...OTHER_ROLES];
+/** Options go by what is visible, as those of closed dropdowns have names too. */
+const NAMED_ROLES = CONTROL_ROLES.filter((role) => !CLICK_ROLES.includes(role) && role !== 'option');
 
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
@@ -93,7 +95,7 @@ export class ClickTool extends PageTool<typeof ClickParams> {
 
 async function clickRef({ bridge, refs }: FillRun, ref: string, target: string, guarded: number | null): Promise<void> {
   const id = await refs.find(bridge, ref);
-  const control = id !== null && (await readControl(bridge, id).catch(orGone));
+  const control = id !== null && (await readControl(bridge, id).catch(orFinal));
   // A click on a text or a group could press any button there.
   if (!control || !CONTROL_ROLES.includes(control.role)) {
     throw new Error(`No control has the ref ${ref} now. Take a new snapshot.`);
@@ -112,35 +114,64 @@ async function readControl(bridge: BrowserBridge, backendNodeId: number): Promis
 }
 
 async function clickAnything(bridge: BrowserBridge, target: string, guarded: number | null): Promise<void> {
-  const named = await bridge.resolveByName(target, CLICK_ROLES).catch(() => null);
-  if (named !== null && named === guarded) throw new Error(SENDS_FORM);
-  try {
-    if (named !== null) return await bridge.click(named);
-  } catch {
-    // Its text may still tell it from others.
-  }
-  const isRefused = guarded !== null && (await bridge.callOnRef(guarded, showsTextNode, target.trim().toLowerCase()));
-  if (isRefused) throw new Error(SENDS_FORM);
+  await bridge.refreshAddressIndex(); // the control may have just appeared
+  const buttons = await findNamed(bridge, target, CLICK_ROLES);
+  if (guarded !== null && buttons.includes(guarded)) throw new Error(SENDS_FORM);
+  if (buttons.length > 0) return clickOnlyOne(bridge, target, buttons);
+
+  const text = target.trim().toLowerCase();
+  const options = (await bridge.listVisibleComboboxOptions()).filter((it) => it.toLowerCase() === text);
+  const others = await findNamed(bridge, target, NAMED_ROLES);
+  // An open dropdown lies over the rest. Several options with one text are the rows of radio buttons.
+  const isOption = options.length === 1 || (options.length > 1 && others.length < 2);
+  if (others.length > 0 && !isOption) return clickOnlyOne(bridge, target, others);
+
+  if (guarded !== null && (await bridge.callOnRef(guarded, showsTextNode, text))) throw new Error(SENDS_FORM);
+  if (isOption && (await bridge.clickComboboxOptionByText(target).catch(orFinal))) return;
   try {
     await bridge.clickByText(target);
   } catch (error) {
-    if (await bridge.clickComboboxOptionByText(target).catch(orGone)) return;
-    if (await clickByNewName(bridge, target, guarded).catch(orGone)) return;
+    orFinal(error);
+    if (await bridge.clickComboboxOptionByText(target).catch(orFinal)) return;
     throw new Error(`${errorMessage(error)}; no visible dropdown option matched either`, { cause: error });
   }
 }
 
-/** No match, unless the page is gone: then there is nothing left to try. */
-function orGone(error: unknown): false {
-  if (isGone(error)) throw error;
-  return false;
+/** The controls with this very name. */
+async function findNamed(bridge: BrowserBridge, target: string, roles: readonly string[]): Promise<number[]> {
+  const ids = await bridge.resolveByNameAll(target, roles);
+  if (ids[0] === undefined) return [];
+  // Where no control has the name, these are all those of a group that has it.
+  const { name } = await readControl(bridge, ids[0]);
+  return normalizeName(name) === normalizeName(target) ? ids : [];
 }
 
-/** For what shows no text, such as an icon or a star of a rating, also if it has just appeared. */
-async function clickByNewName(bridge: BrowserBridge, target: string, guarded: number | null): Promise<boolean> {
-  await bridge.refreshAddressIndex();
-  const id = await bridge.resolveByName(target, CONTROL_ROLES);
-  return id !== guarded && clickControl(bridge, id);
+/** Of several with the same name, the one that also shows it. */
+async function clickOnlyOne(bridge: BrowserBridge, target: string, ids: number[]): Promise<void> {
+  const text = target.trim().toLowerCase();
+  const isShown = await Promise.all(ids.map((id) => ids.length === 1 || bridge.callOnRef(id, isButtonOfText, text)));
+  const [id, ...others] = ids.filter((_, index) => isShown[index]);
+  if (id === undefined || others.length > 0) {
+    throw new Error(`${ids.length} controls are named ${JSON.stringify(target)}. Take a snapshot and pass a ref.`);
+  }
+  if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${JSON.stringify(target)} change.`);
+}
+
+/** Not so for a link around a button with the same text. It runs in the page. */
+function isButtonOfText(this: PageNode, text: string): boolean {
+  const shows = (it: PageNode) => it.textContent.trim().toLowerCase() === text;
+  return shows(this) && ![...this.querySelectorAll('a, button')].some(shows);
+}
+
+interface PageNode {
+  textContent: string;
+  querySelectorAll(selector: string): Iterable<PageNode>;
+}
+
+/** No match, unless nothing else may be tried: the page is gone, or the click would reach something else. */
+function orFinal(error: unknown): false {
+  if (isGone(error) || (error instanceof Error && error.name === 'ClickRefusedError')) throw error;
+  return false;
 }
 
 /** False when it is a box that stays as it was. */
