@@ -60,6 +60,7 @@ export interface BrowserBridge {
   resolveNode(backendId: number): Promise<PageElement>;
   tagName(backendId: number): Promise<string>;
 
+  /** Throws a `ClickRefusedError` when something else would get the click. */
   click(backendId: number): Promise<void>;
   /** The visible button or link with this text, or else the only one that has it among its words. */
   clickByText(text: string): Promise<void>;

@@ -60,16 +60,26 @@ export const SOME_FRAMES_EXPR = `new Promise((resolve) => {
   setTimeout(resolve, 1000);
 })`;
 
-/** Waits until the pointer moves over the element, at most for so long. */
-export const POINTER_REACHED_FN = String(function (limitMs) {
+/**
+ * Waits until the pointer moves over the element, at most for so long. False when by then another site's frame lies over
+ * it, and no value when nothing tells why: a page that nobody sees may not hear of the pointer. `isWanted`: the element
+ * is what shall be clicked, and not only what lies there.
+ */
+export const POINTER_REACHED_FN = String(function (limitMs, isWanted) {
   const view = this.ownerDocument.defaultView;
   const { promise, resolve } = Promise.withResolvers();
   const hear = ({ clientX: x, clientY: y }) => {
     const { left, right, top, bottom } = this.getBoundingClientRect();
     if (x >= left && x <= right && y >= top && y <= bottom) resolve(true);
   };
+  const giveUp = () => {
+    const [line] = [...this.getClientRects()].sort((a, b) => b.width - a.width);
+    const cover = line && this.ownerDocument.elementFromPoint(line.left + line.width / 2, line.top + line.height / 2);
+    const isForeign = cover?.localName === 'iframe' && cover.contentDocument === null;
+    resolve(isForeign && !(isWanted && this.contains(cover)) ? false : undefined);
+  };
   view.addEventListener('mousemove', hear, true);
-  view.setTimeout(resolve, limitMs);
+  view.setTimeout(giveUp, limitMs);
   return promise.finally(() => view.removeEventListener('mousemove', hear, true));
 });
 

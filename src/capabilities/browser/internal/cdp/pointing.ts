@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../../../../platform/logging/index.ts';
 import type { ActivePage } from './active-page.ts';
+import { ClickRefusedError } from './bridge-types.ts';
 import { IS_ANIMATED_EXPR, POINTER_REACHED_FN, SOME_FRAMES_EXPR } from './page-functions.page.js';
 
 /** In CSS pixels. A point of the frame counts from the active session's frame, any other from the page's viewport. */
@@ -92,19 +93,21 @@ export async function clickInFrame(page: ActivePage, point: Point, objectId?: st
   const { x, y } = await toPage(page, point);
   const hasForeignFrames = page.sessions.oopifFrames().length > 0;
   const target = hasForeignFrames && (objectId ?? (await elementAt(page, point)));
-  if (target) await untilReached(page, target, { x, y });
+  if (target && !(await untilReached(page, target, { x, y }, objectId !== undefined))) {
+    throw new ClickRefusedError("another site's frame lies over this control");
+  }
   await page.input.mouseClick(x, y);
 }
 
 /**
  * The engine finds the frame of another site under the pointer by the picture that it drew last, which may be older
- * than a scroll. So the pointer moves until it arrives.
+ * than a scroll. So the pointer moves until it arrives. False when such a frame is sure to get the click.
  */
-async function untilReached(page: ActivePage, objectId: string, { x, y }: Point): Promise<void> {
+async function untilReached(page: ActivePage, objectId: string, { x, y }: Point, isWanted: boolean): Promise<boolean> {
   const reached = page.active('Runtime.callFunctionOn', {
     objectId,
     functionDeclaration: POINTER_REACHED_FN,
-    arguments: [{ value: REACH_LIMIT_MS }],
+    arguments: [{ value: REACH_LIMIT_MS }, { value: isWanted }],
     awaitPromise: true,
   });
   let isOver = false;
@@ -116,7 +119,7 @@ async function untilReached(page: ActivePage, objectId: string, { x, y }: Point)
     await page.input.mouseMove(x, y);
     await Promise.race([reached, sleep(20)]);
   }
-  await reached;
+  return (await reached).result.value !== false;
 }
 
 async function elementAt(page: ActivePage, { x, y }: Point): Promise<string | undefined> {

@@ -165,6 +165,23 @@ for (const { name, html = '', target, error } of [
   });
 }
 
+test("a click on a button under another site's frame is refused", async () => {
+  const src = engine.site.replace('127.0.0.1', 'consent.localhost');
+  await add(`${icon('Buy')}<button aria-label="Card" onclick="log('card')">Pay</button>`);
+  await evaluate(`new Promise((resolve) => {
+    const frame = Object.assign(document.createElement('iframe'), { src: '${src}', onload: resolve });
+    frame.style = 'position: fixed; inset: 0; width: 100%; height: 100%';
+    document.body.append(frame);
+  })`);
+  for (const target of ['Buy', 'Pay']) {
+    const error = "another site's frame lies over this control";
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error });
+  }
+  await evaluate(`document.querySelector('iframe').style.pointerEvents = 'none'`);
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Buy' }), { ok: true });
+  assert.equal(await notes(), 'Buy');
+});
+
 test('a click by ref presses that one of several alike, until the page has gone', async () => {
   await add(icon('Add') + icon('Add').replace(/log.*?\)/, "log('other')"));
   const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
