@@ -59,6 +59,10 @@ const PERSONAL: [value: string, options: string[], picked: string | null][] = [
   ['1 year', ['Less than 1 year', '2 years'], null],
   ['Asian', ['East Asian', 'South Asian', 'Southeast Asian', 'White'], null],
   ['White', ['White British', 'White Irish'], null],
+  ['White', ['White (Hispanic)', 'White (Not Hispanic)'], null],
+  ['Male', ['Male (he/him)', 'Transgender male'], 'Male (he/him)'],
+  ['Virginia', ['VA - Virginia', 'WV - West Virginia'], 'VA - Virginia'],
+  ['United States', ['United States (US) Minor Outlying Islands', 'United States (US)'], 'United States (US)'],
   ['Asian', ['South Asian', 'Asian', 'White'], 'Asian'],
   ['Asian', ['Asian (Not Hispanic or Latino)', 'White (Not Hispanic or Latino)'], 'Asian (Not Hispanic or Latino)'],
 ];

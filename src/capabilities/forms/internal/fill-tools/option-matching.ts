@@ -75,7 +75,10 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
 
   const isLong = wanted.length >= MIN_NEEDLE_LENGTH;
   const [wider, ...rivals] = new Set(isLong ? options.filter((text) => says(fold(text), wanted)) : []);
-  if (rivals.length > 0) return found(null, 'several options that say more');
+  if (rivals.length > 0) {
+    const [bare, ...others] = [wider!, ...rivals].filter((text) => withoutNotes(fold(text)) === wanted);
+    return found(others.length === 0 ? bare : null, 'several options that say more');
+  }
   if (wider !== undefined) return found(wider, 'substring');
   const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && says(wanted, fold(text)));
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
@@ -143,6 +146,14 @@ function isProse(wanted: string, options: readonly string[]): boolean {
 function fold(text: string): string {
   const plain = (it: string) => it.replace(/\s+/g, ' ').trim();
   return plain(SAME_WORDS.reduce((it, [words, same]) => it.replace(words, same), plain(text).toLowerCase()));
+}
+
+/** Without what stands in brackets, and without a code such as that in "VA - Virginia". */
+function withoutNotes(text: string): string {
+  return text
+    .replace(/\s*\([^)]*\)/g, '')
+    .replace(/^[a-z]{2,3} ?[-–:] ?| ?[-–:] ?[a-z]{2,3}$/g, '')
+    .trim();
 }
 
 function firstWord(text: string): string {

@@ -120,6 +120,12 @@ const near = [
     other: 'Join us',
   },
   {
+    name: 'option in two parts',
+    html: '<li role="option" onclick="log(2)"><div>Paris</div><div>France</div></li>',
+    target: 'Paris France',
+    other: 'France',
+  },
+  {
     name: 'link around a button',
     html: '<a href="#"><button onclick="log(2)">Go</button></a>',
     target: 'Go',

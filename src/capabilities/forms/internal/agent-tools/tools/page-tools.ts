@@ -133,6 +133,11 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: num
   } catch (error) {
     orFinal(error);
     if (await bridge.clickComboboxOptionByText(target).catch(orFinal)) return;
+    // Its text may be in several parts.
+    const named = await findNamed(bridge, target, ['option']);
+    const isSeen = await Promise.all(named.map((id) => bridge.callOnRef(id, isSeenNode)));
+    const seen = named.filter((_, index) => isSeen[index]);
+    if (seen.length > 0) return clickOnlyOne(bridge, target, seen);
     throw new Error(`${errorMessage(error)}; no visible dropdown option matched either`, { cause: error });
   }
 }
@@ -163,7 +168,13 @@ function isButtonOfText(this: PageNode, text: string): boolean {
   return shows(this) && ![...this.querySelectorAll('a, button')].some(shows);
 }
 
+/** Not so for an option of a closed dropdown. It runs in the page. */
+function isSeenNode(this: PageNode): boolean {
+  return this.checkVisibility({ visibilityProperty: true });
+}
+
 interface PageNode {
+  checkVisibility(options: object): boolean;
   textContent: string;
   querySelectorAll(selector: string): Iterable<PageNode>;
 }
