@@ -38,10 +38,15 @@ async function read(args: object, context: ToolContext = {}) {
   return JSON.parse((content[0] as { text: string }).text);
 }
 
-for (const text of ['ab頁を読みます。', 'aстраница ', 'Grüße 👋 ']) {
+for (const [text, encoding] of [
+  ['ab頁を読みます。', 'utf8'],
+  ['aстраница ', 'utf8'],
+  ['Grüße 👋 ', 'utf8'],
+  ['Avery Page ', 'utf16le'],
+] as const) {
   test(`a long text is read whole, piece by piece: ${text}`, async () => {
     const whole = text.repeat(12_000);
-    const path = write(Buffer.from(whole));
+    const path = write(Buffer.from(whole, encoding));
     let [content, offset] = ['', 0];
     do {
       const piece = await read({ path, offset });
@@ -69,7 +74,7 @@ test('the user is asked about the call as the model made it', async () => {
     shown.push(args);
     return 'approved' as const;
   };
-  const path = write(Buffer.from([0, 255]));
+  const path = write(Buffer.from([0xff, 0xd8, 0, 1, 2]));
   const calls = [{ path, encoding: 'base64' }, { path: write(Buffer.from('Hello')) }];
   for (const args of calls) await read(args, { interactions: { ask: assert.fail, approve } });
   assert.deepEqual(shown, calls);

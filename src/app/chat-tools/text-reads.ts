@@ -45,21 +45,29 @@ function asking({ interactions, ...context }: ToolContext, { encoding }: Read['a
 
 /** `cut`: the bytes of a character that goes on after this piece. */
 function textIn(bytes: Buffer, isBeginning: boolean, isEnd: boolean): { text: string; cut: number } | null {
-  const isRestOfCharacter = (byte: number) => (byte & 0xc0) === 0x80;
-  const start = isBeginning
-    ? 0
-    : Math.max(
-        0,
-        bytes.findIndex((byte) => !isRestOfCharacter(byte)),
-      );
+  const wide = utf16Of(bytes, isBeginning);
+  if (wide) return decoded(bytes, wide);
+  const first = bytes.findIndex((byte) => (byte & 0xc0) !== 0x80); // before it, the rest of a character
+  const start = isBeginning ? 0 : Math.max(0, first);
   for (let cut = 0; cut <= (isEnd ? 0 : MAX_CUT_BYTES); cut++) {
     const whole = bytes.subarray(start, bytes.length - cut);
     if (isUtf8(whole) && (whole.length > 0 || cut === 0)) return { text: whole.toString(), cut };
   }
-  const mark = isBeginning && bytes.length > 1 ? bytes.readUInt16BE() : 0;
-  const encoding = mark === 0xfffe ? 'utf-16le' : mark === 0xfeff ? 'utf-16be' : 'windows-1252';
-  const text = new TextDecoder(encoding).decode(bytes);
   // Words of such letters alone are in one of the encodings of Russian, Chinese and others, which cannot be told apart.
-  const isOther = encoding === 'windows-1252' && /[\x80-\xff]{4}/.test(bytes.toString('latin1'));
-  return isOther || /[^\P{Cc}\s]/u.test(text) ? null : { text, cut: 0 };
+  return /[\x80-\xff]{4}/.test(bytes.toString('latin1')) ? null : decoded(bytes, 'windows-1252');
+}
+
+/** The first piece has a mark. In those after it, every second byte of most texts is zero. */
+function utf16Of(bytes: Buffer, isBeginning: boolean): 'utf-16le' | 'utf-16be' | null {
+  const mark = isBeginning && bytes.length > 1 ? bytes.readUInt16BE() : 0;
+  const zeros = [0, 1].map((side) => bytes.filter((byte, at) => byte === 0 && at % 2 === side).length);
+  const [isHigh, isLow] = zeros.map((count) => count > bytes.length / 4);
+  if (mark === 0xfeff || (isHigh && !isLow)) return 'utf-16be';
+  return mark === 0xfffe || (isLow && !isHigh) ? 'utf-16le' : null;
+}
+
+/** Null for what no text has. */
+function decoded(bytes: Buffer, encoding: string): { text: string; cut: number } | null {
+  const text = new TextDecoder(encoding).decode(bytes);
+  return /[^\P{Cc}\s]/u.test(text) ? null : { text, cut: 0 };
 }

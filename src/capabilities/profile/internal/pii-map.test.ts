@@ -198,6 +198,7 @@ for (const { code, number, text, result = text } of dialled) {
     const map = mapOf([field('Phone', 'phone', { countryCode: code, number }, 'phone')]);
     assert.equal(map.redact(`Call ${text} now`), 'Call __PII_PHONE__ now');
     assert.equal(map.restore('Call __PII_PHONE__ now'), `Call ${result} now`);
+    assert.equal(map.restore('tel:__PII_PHONE__'), `tel:${result.replace(/[ -]/g, '')}`);
   });
 }
 

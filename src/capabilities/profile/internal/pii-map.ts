@@ -75,7 +75,9 @@ export class PiiMap {
       const end = text.indexOf('__', start + PII_PREFIX.length) + 2;
       const entry = this.#byToken.get(text.slice(start, end));
       if (entry) {
-        result += text.slice(copied, start) + (entry.restored ?? entry.original);
+        const { original, restored = original } = entry;
+        const isInLink = entry.restored !== undefined && /[:/=]/.test(text[start - 1] ?? ''); // such as that of a call
+        result += text.slice(copied, start) + (isInLink ? restored.replace(/[^+\d]/g, '') : restored);
         copied = end;
         found++;
       }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import { setFileWriter } from '../../../../../platform/logging/index.ts';
 import { matchesSchema } from '../../../../../shared/sdk/index.ts';
+import { until } from '../../../../../shell/chromium/testing/engine.ts';
 import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
 import type { Page } from '../../../../../shell/types.ts';
 import { openTestBridge } from '../../../../browser/testing.ts';
@@ -121,7 +122,7 @@ const near = [
   },
   {
     name: 'option in two parts',
-    html: '<li role="option" onclick="log(2)"><div>Paris</div><div>France</div></li>',
+    html: '<ul role="listbox"><li role="option" onclick="log(2)"><div>Paris</div><div>France</div></li></ul>',
     target: 'Paris France',
     other: 'France',
   },
@@ -179,11 +180,12 @@ test("a click on a button under another site's frame is refused", async () => {
     frame.style = 'position: fixed; inset: 0; width: 100%; height: 100%';
     document.body.append(frame);
   })`);
+  const click = (target: string) => answerOf(run, 'click', { target }) as Promise<{ ok: boolean }>;
+  await until(async () => !(await click('Buy')).ok); // before the frame is drawn, the button gets the click
   for (const target of ['Buy', 'Pay']) {
-    const error = "another site's frame lies over this control";
-    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error });
+    assert.deepEqual(await click(target), { ok: false, error: "another site's frame lies over this control" });
   }
-  await evaluate(`document.querySelector('iframe').style.pointerEvents = 'none'`);
+  await evaluate(`document.title = 'Apply'; document.querySelector('iframe').style.pointerEvents = 'none'`);
   assert.deepEqual(await answerOf(run, 'click', { target: 'Buy' }), { ok: true });
   assert.equal(await notes(), 'Buy');
 });
