@@ -18,6 +18,7 @@ const cases: [typed: string, address: string][] = [
   ['10.0.0.1/status', 'https://10.0.0.1/status'],
   ['http://example.com', 'http://example.com'],
   ['https://intranet', 'https://intranet'],
+  ['HTTP://EXAMPLE.COM/A', 'HTTP://EXAMPLE.COM/A'],
 ];
 
 for (const [typed, address] of cases) {

@@ -6,7 +6,7 @@ const log = UiLogger('nav-url');
 
 /** An address of the web as the user reads it. */
 export function withoutScheme(url: string): string {
-  return url.replace(/^https?:\/\//, '');
+  return url.replace(/^https?:\/\//i, '');
 }
 
 /**
@@ -42,5 +42,5 @@ function isSearchText(text: string): boolean {
 }
 
 function hasScheme(text: string): boolean {
-  return text.startsWith('http://') || text.startsWith('https://');
+  return /^https?:\/\//i.test(text);
 }

@@ -115,7 +115,7 @@ function leavePlainFiles(): void {
   for (const name of ['chat.db', 'zivra.db']) {
     const original = join(userData, name);
     const file = new Database(original);
-    file.exec("PRAGMA journal_mode = WAL; CREATE TABLE names (name); INSERT INTO names VALUES ('Grace'), ('Ada')");
+    file.exec("PRAGMA journal_mode = WAL; CREATE TABLE names (name); INSERT INTO names VALUES ('Grace'), ('Ada Lovelace')");
     file.exec("DELETE FROM names WHERE name = 'Grace'");
     for (const ending of ['', '-wal']) copyFileSync(original + ending, join(userData, 'data', name + ending));
     file.close();
@@ -163,9 +163,9 @@ for (const { name, steps, isDecided } of killed) {
     assert.equal(resolve(secrets), keyHex);
     assert.deepEqual(readdirSync(data), ['chat.db', 'zivra.db']);
     for (const file of readdirSync(data)) {
-      assert.equal(readFileSync(join(data, file)).includes('Ada'), false);
+      assert.equal(readFileSync(join(data, file)).includes('Ada Lovelace'), false);
       const connection = openConnection(join(data, file), keyHex);
-      assert.deepEqual(connection.prepare('SELECT rowid, name FROM names').all(), [{ rowid: 2, name: 'Ada' }]);
+      assert.deepEqual(connection.prepare('SELECT rowid, name FROM names').all(), [{ rowid: 2, name: 'Ada Lovelace' }]);
       connection.close();
     }
   });
@@ -184,7 +184,7 @@ test('plain files stay in use as long as one of them cannot be copied', () => {
   );
   for (const file of ['chat.db', 'zivra.db']) {
     const connection = openConnection(join(data, file), null);
-    assert.deepEqual(connection.prepare('SELECT name FROM names').all(), [{ name: 'Ada' }]);
+    assert.deepEqual(connection.prepare('SELECT name FROM names').all(), [{ name: 'Ada Lovelace' }]);
     connection.close();
   }
   assert.notEqual(resolve(), null);

@@ -109,6 +109,22 @@ test('a file that comes while the user looks elsewhere is saved once they are ba
   await until(isKept);
 });
 
+test('a file whose name is longer than the disk takes is saved under its beginning', async () => {
+  for (const count of [1, 2]) {
+    view.page.load(`${shell.site}/report-${'я'.repeat(150)}`).catch(() => {});
+    await until(() => kept().length === count);
+    await evaluate(view.page, '0');
+    await click();
+  }
+  assert.deepEqual(
+    kept().map((it) => [it.slice(-5), Buffer.byteLength(it) > 250]),
+    [
+      ['я.txt', true],
+      [').txt', true],
+    ].toSorted(),
+  );
+});
+
 test('a file that cannot be saved takes no space', async () => {
   saveIn(join(folder, 'user-dirs.dirs')); // no folder
   await assert.rejects(view.page.load(`${shell.site}/report`), { aborted: true });

@@ -7,6 +7,9 @@ import { showInFolder } from '../desktop/external.ts';
 import { type Questions, siteName } from './questions.ts';
 
 const NOTICE_MS = 10_000;
+/** What disks take. A title in Russian or Chinese is often longer. */
+const MAX_NAME_BYTES = 255;
+const MAX_EXTENSION = 20;
 
 export interface DownloadsParts {
   protocol: Protocol;
@@ -133,9 +136,11 @@ export class Downloads {
 /** Under this name, or a numbered one where a file has it already. Gives the path. */
 async function putInto(folder: string, name: string, file: string): Promise<string> {
   await mkdir(folder, { recursive: true });
-  const { name: stem, ext } = parse(name);
+  const { ext } = parse(name);
+  const extension = ext.length > MAX_EXTENSION ? '' : ext;
+  const stem = name.slice(0, name.length - extension.length);
   for (let number = 0; ; number++) {
-    const path = join(folder, number === 0 ? name : `${stem} (${number})${ext}`);
+    const path = join(folder, fittingName(stem, (number === 0 ? '' : ` (${number})`) + extension));
     try {
       // A second name for the file takes neither time nor space. On another disk it has to be copied.
       await link(file, path).catch((error) => {
@@ -147,6 +152,12 @@ async function putInto(folder: string, name: string, file: string): Promise<stri
       if (!isTaken(error)) throw error;
     }
   }
+}
+
+function fittingName(stem: string, end: string): string {
+  const characters = [...stem.slice(0, MAX_NAME_BYTES)];
+  while (characters.length > 1 && Buffer.byteLength(characters.join('') + end) > MAX_NAME_BYTES) characters.pop();
+  return characters.join('') + end;
 }
 
 /** An empty file keeps the name until the copy is whole: half a file must not look like all of it when the program ends. */
