@@ -129,7 +129,11 @@ test('a view of an app stays open behind other screens until the app changes', {
   changed.send('Page.crash').catch(() => {}); // it does not live to answer
   await window.waitFor(`!document.querySelector('[src*="zivra-app"]')`);
   const { x, y } = await placeOf('.app-view:not([hidden]) .app-view-place');
-  await display.input('mousemove', x, y, 'mousemove', x + 9, y);
+  // The page can hear of the pointer before main has heard of the crash.
+  while (!(await ui.evaluate(`document.querySelector('.app-view button') !== null`))) {
+    await display.input('mousemove', x, y, 'mousemove', x + 9, y);
+    await sleep(50);
+  }
   await ui.click('.app-view button', 'Try again');
   await seen(true);
 

@@ -24,12 +24,12 @@ export function useNativePlace(
     };
     const stopFollowing = followBox(element, tell);
     const stopCover = followCover(element, tell);
-    element.addEventListener('pointerenter', tell); // which it hears only if nothing lies there: the view may have ended
+    element.addEventListener('pointermove', tell); // which it hears only if nothing lies there: the view may have ended
     return () => {
       isStopped = true;
       stopFollowing();
       stopCover();
-      element.removeEventListener('pointerenter', tell);
+      element.removeEventListener('pointermove', tell);
       layOut(boxOf(element), false).catch(() => {}); // then it is closed
     };
   }, [place, layOut, active]);

@@ -7,6 +7,7 @@ import type { AdapterScanResult, FieldTarget, FormAdapter, PageFetch } from '../
 import { FORM_ADAPTERS } from '../form-adapters/registry.ts';
 import { fetchFor, scanPage } from '../form-adapters/scan-page.ts';
 import type { PageScan } from '../form-adapters/scan-thread.ts';
+import { hasWords } from '../form-adapters/widgets/index.ts';
 import { successorsOf } from './renewed-targets.ts';
 
 interface FieldIndexOptions {
@@ -233,7 +234,8 @@ function itemFor(target: FieldTarget, whole: string): BuiltItem {
 function onlyOptionFor(value: string, options: readonly string[]): string {
   const option = pickComboboxOption(options, value) ?? '';
   const others = options.filter((it) => it !== option);
-  return pickComboboxOption(others, value) === null ? option : '';
+  const isNamed = (it: string) => hasWords(value.toLowerCase(), it.trim().toLowerCase()); // "SQL" in "Python, SQL"
+  return pickComboboxOption(others, value) === null && !others.some(isNamed) ? option : '';
 }
 
 function elementsOf({ backendId, optionTargets }: FieldTarget): (number | undefined)[] {

@@ -35,6 +35,8 @@ const SHOWN: [onPage: string, text: string, isSame: boolean][] = [
   ['$120,000.00', '120000', true],
   ['K1A 0B1', 'k1a 0b1 ', true],
   ['-5000', '5000', false],
+  ['03/31/2026', '2026-03-31', true],
+  ['20/26/0331', '2026-03-31', false],
   ['ada', 'Ada', false],
   ['Ada', 'Ada Lovelace', false],
 ];
@@ -51,6 +53,8 @@ const NUMBERS: [text: string, shorter: string[]][] = [
   ['+4930123456', []], // its code has no end
   ['95814-1234', ['958141234']],
   ['5 years', []],
+  ['2026-03-31', []],
+  ['85000.50', []],
 ];
 
 for (const [text, shorter] of NUMBERS) {

@@ -3,6 +3,8 @@ const NUMBER = /^(?:[A-Z]{3}|[$€£])?\s*(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 /** What a telephone number or an amount may hold beside its digits. */
 const NUMBER_MARKS = /[\s()+\-/,$€£]|\.00$/g;
+const ISO_DATE = /^\d{4}-\d\d-\d\d$/;
+const DATE_OR_AMOUNT = /^(?:\d{4}([-.])\d\d?\1\d\d?|\d\d?([-.])\d\d?\2\d{4}|\d+\.\d\d?)$/;
 
 /** The one form that these take, for which a page shows the user a picker. */
 export const VALUE_FORMS: Readonly<Record<string, string>> = {
@@ -57,6 +59,7 @@ function isoDate(year: number, month: number, day: number): string {
  */
 export function isSameText(onPage: string, text: string): boolean {
   if ([plain(text), plain(text).toUpperCase()].includes(plain(onPage))) return true;
+  if (ISO_DATE.test(text.trim())) return numbersIn(onPage) === numbersIn(text); // a page may turn the date round
   const [shown, digits] = [onPage, text].map((it) => it.replace(NUMBER_MARKS, '')) as [string, string];
   const isNegative = [onPage, text].map((it) => it.trim().startsWith('-'));
   if (!/^\d{4,}$/.test(digits) || isNegative[0] !== isNegative[1]) return false;
@@ -64,10 +67,15 @@ export function isSameText(onPage: string, text: string): boolean {
   return shown === digits || (isWithoutCode && digits.endsWith(shown));
 }
 
+function numbersIn(date: string): string {
+  const numbers = date.match(/\d+/g)?.map(Number) ?? [];
+  return numbers.toSorted((a, b) => a - b).join();
+}
+
 /** A telephone number as fields take it that know the country, or have no room for more. */
 export function shorterNumbers(text: string): string[] {
   const national = text.replace(/^\+\d+ /, '');
-  if (!/^[\d\s().-]{7,}$/.test(national)) return [];
+  if (!/^[\d\s().-]{7,}$/.test(national) || DATE_OR_AMOUNT.test(text.trim())) return [];
   return [national, national.replace(/\D/g, '')].filter((it) => it !== text);
 }
 

@@ -61,6 +61,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       <input placeholder="Nickname"> <input name="yearsOfExperience" type="number"> <input>
       <label for="b">Start</label><input type="date" id="b" required>
       <label>When did your job search begin? <input></label> <label>Search jobs <input></label>
+      <label>Years of paid search experience <input required></label> <input type="search" placeholder="Search" required>
       <p id="c">Notes</p><div contenteditable aria-labelledby="c"></div>`,
     fields: [
       'text First name*',
@@ -70,6 +71,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       'number Years of experience',
       'text Start*',
       'text When did your job search begin?',
+      'text Years of paid search experience*',
       'textarea Notes',
     ],
   },

@@ -18,6 +18,8 @@ const FORM = `<!doctype html><title>Apply</title><form>
     <label><input type="radio" name="degree"> Yes, I have</label>
     <label><input type="radio" name="degree"> No, but soon</label>
     <label><input type="radio" name="degree"> No, I have none</label></fieldset>
+  <fieldset><legend>What do you know?</legend>
+    <label><input type="checkbox" name="skill"> Python</label> <label><input type="checkbox" name="skill"> SQL</label></fieldset>
   <label><input type="checkbox"> I agree</label></form>`;
 
 let engine: TestPages;
@@ -78,6 +80,11 @@ const calls: { tool: string; params: Record<string, string>; answer: object }[] 
     tool: 'fill_field',
     params: { id: 'Do you have a degree?', value: 'No' },
     answer: { ok: false, error: 'value matches none of the 3 options for this field' },
+  },
+  {
+    tool: 'fill_field',
+    params: { id: 'What do you know?', value: 'Python, SQL' },
+    answer: { ok: false, error: 'value matches none of the 2 options for this field' },
   },
   { tool: 'choose', params: { field_id: 'Do you need a visa?', option: 'no' }, answer: { ok: true } },
   {

@@ -24,13 +24,15 @@ export function isChrome(control: Control): boolean {
   const { role, signals, state } = control;
   const { landmark, inputType, nameAttr } = signals;
   if (landmark && FURNITURE_LANDMARKS.includes(landmark)) return true;
-  if (role === 'searchbox' || inputType === 'search') return true;
   const label = bestLabel(control);
-  if (role === 'text' || role === 'combobox') {
-    if (/^(?:q|query|search)$/i.test(nameAttr ?? '') || /\bsearch\b(?!.*\?$)/i.test(label)) return true; // no question
-  }
   if (state.hidden && label === '' && (role === 'text' || role === 'textarea')) return true;
-  if (state.required) return false; // nobody has to answer a banner
+  const isSearch = /^search\b/i.test(label) || /^(?:q|query|search)$/i.test(nameAttr ?? '');
+  if (state.required && !isSearch && label !== '') return false; // nobody has to answer a banner
+  if (role === 'searchbox' || inputType === 'search') return true;
+  if (role === 'text' || role === 'combobox') {
+    if (isSearch || /\bsearch\b(?!.*\?$)/i.test(label)) return true; // no question
+  }
+  if (state.required) return false;
   if (DROPDOWNS.includes(role) && LANGUAGE_SWITCH.test(label)) return true;
   return role !== 'button' && isChromeField({ label, isToggle: /^(?:checkbox|switch|radio)$/.test(role) });
 }
