@@ -130,7 +130,7 @@ test('a view of an app stays open behind other screens until the app changes', {
   await window.waitFor(`!document.querySelector('[src*="zivra-app"]')`);
   const { x, y } = await placeOf('.app-view:not([hidden]) .app-view-place');
   // The page can hear of the pointer before main has heard of the crash.
-  while (!(await ui.evaluate(`document.querySelector('.app-view button') !== null`))) {
+  while (!(await ui.evaluate(`document.querySelector('.app-view:not([hidden]) button') !== null`))) {
     await display.input('mousemove', x, y, 'mousemove', x + 9, y);
     await sleep(50);
   }
