@@ -115,7 +115,9 @@ function leavePlainFiles(): void {
   for (const name of ['chat.db', 'zivra.db']) {
     const original = join(userData, name);
     const file = new Database(original);
-    file.exec("PRAGMA journal_mode = WAL; CREATE TABLE names (name); INSERT INTO names VALUES ('Grace'), ('Ada Lovelace')");
+    file.exec(
+      "PRAGMA journal_mode = WAL; CREATE TABLE names (name); INSERT INTO names VALUES ('Grace'), ('Ada Lovelace')",
+    );
     file.exec("DELETE FROM names WHERE name = 'Grace'");
     for (const ending of ['', '-wal']) copyFileSync(original + ending, join(userData, 'data', name + ending));
     file.close();
