@@ -2,12 +2,11 @@ import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { shorterNumbers } from '../fill-tools/field-text.ts';
 import type { FillPlanItem } from '../fill-tools/fill-actions.ts';
-import { pickComboboxOption } from '../fill-tools/option-matching.ts';
+import { pickComboboxOption, says } from '../fill-tools/option-matching.ts';
 import type { AdapterScanResult, FieldTarget, FormAdapter, PageFetch } from '../form-adapters/form-adapter.ts';
 import { FORM_ADAPTERS } from '../form-adapters/registry.ts';
 import { fetchFor, scanPage } from '../form-adapters/scan-page.ts';
 import type { PageScan } from '../form-adapters/scan-thread.ts';
-import { hasWords } from '../form-adapters/widgets/index.ts';
 import { successorsOf } from './renewed-targets.ts';
 
 interface FieldIndexOptions {
@@ -224,17 +223,18 @@ function itemFor(target: FieldTarget, whole: string): BuiltItem {
   if (!optionTargets || !optionTextToId) {
     return { label, item: { ...item, ...(backendId !== undefined && { backendId }), ...(css && { css }) } };
   }
-  const answer = optionTextToId.has(normalizeName(value)) ? value : onlyOptionFor(value, target.options ?? []);
+  const answer = optionTextToId.has(normalizeName(value)) ? value : onlyOptionFor(value, target);
   const optionBackendId = optionTargets.get(optionTextToId.get(normalizeName(answer)) ?? '');
   if (optionBackendId !== undefined) return { label, item: { ...item, value: answer, optionBackendId } };
   return { label, error: `value matches none of the ${optionTargets.size} options for this field` };
 }
 
 /** Groups also answer in sentences, such as "Yes, I am". The model cannot choose for a value that it may not see. */
-function onlyOptionFor(value: string, options: readonly string[]): string {
+function onlyOptionFor(value: string, { options = [], role }: FieldTarget): string {
   const option = pickComboboxOption(options, value) ?? '';
   const others = options.filter((it) => it !== option);
-  const isNamed = (it: string) => hasWords(value.toLowerCase(), it.trim().toLowerCase()); // "SQL" in "Python, SQL"
+  // Such as "SQL" in "Python, SQL".
+  const isNamed = (it: string) => role === 'checkbox-group' && says(value.toLowerCase(), it.trim().toLowerCase());
   return pickComboboxOption(others, value) === null && !others.some(isNamed) ? option : '';
 }
 

@@ -60,6 +60,7 @@ const PERSONAL: [value: string, options: string[], picked: string | null][] = [
   ['Asian', ['East Asian', 'South Asian', 'Southeast Asian', 'White'], null],
   ['White', ['White British', 'White Irish'], null],
   ['White', ['White (Hispanic)', 'White (Not Hispanic)'], null],
+  ['High School', ['High School (not completed)', 'High School Diploma'], null],
   ['Male', ['Male (he/him)', 'Transgender male'], 'Male (he/him)'],
   ['Virginia', ['VA - Virginia', 'WV - West Virginia'], 'VA - Virginia'],
   ['United States', ['United States (US) Minor Outlying Islands', 'United States (US)'], 'United States (US)'],

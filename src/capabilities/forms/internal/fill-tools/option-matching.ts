@@ -123,7 +123,7 @@ function dialled(text: string): { country: string; code: string } | null {
 }
 
 /** Whether a text has these words, and not to deny them as "Not Hispanic or Latino" does. */
-function says(text: string, words: string): boolean {
+export function says(text: string, words: string): boolean {
   return hasWords(text, words) && !DENIES.test(text.slice(0, text.indexOf(words)));
 }
 
@@ -148,10 +148,10 @@ function fold(text: string): string {
   return plain(SAME_WORDS.reduce((it, [words, same]) => it.replace(words, same), plain(text).toLowerCase()));
 }
 
-/** Without what stands in brackets, and without a code such as that in "VA - Virginia". */
+/** Without a code such as that in "VA - Virginia" or "United States (US)", and without pronouns. */
 function withoutNotes(text: string): string {
   return text
-    .replace(/\s*\([^)]*\)/g, '')
+    .replace(/\s*\((?:[a-z]{2,3}|(?:he|she|they)\b[^)]*)\)/g, '')
     .replace(/^[a-z]{2,3} ?[-–:] ?| ?[-–:] ?[a-z]{2,3}$/g, '')
     .trim();
 }

@@ -18,6 +18,9 @@ const FORM = `<!doctype html><title>Apply</title><form>
     <label><input type="radio" name="degree"> Yes, I have</label>
     <label><input type="radio" name="degree"> No, but soon</label>
     <label><input type="radio" name="degree"> No, I have none</label></fieldset>
+  <fieldset><legend>Veteran</legend>
+    <label><input type="radio" name="veteran"> Protected veteran</label>
+    <label><input type="radio" name="veteran"> Not a protected veteran</label></fieldset>
   <fieldset><legend>What do you know?</legend>
     <label><input type="checkbox" name="skill"> Python</label> <label><input type="checkbox" name="skill"> SQL</label></fieldset>
   <label><input type="checkbox"> I agree</label></form>`;
@@ -81,6 +84,7 @@ const calls: { tool: string; params: Record<string, string>; answer: object }[] 
     params: { id: 'Do you have a degree?', value: 'No' },
     answer: { ok: false, error: 'value matches none of the 3 options for this field' },
   },
+  { tool: 'fill_field', params: { id: 'Veteran', value: 'I am not a protected veteran' }, answer: { ok: true } },
   {
     tool: 'fill_field',
     params: { id: 'What do you know?', value: 'Python, SQL' },

@@ -7,4 +7,4 @@ export { clearFilterIfPresent, readFilterValueNode } from './filter-input.ts';
 export { readPhone } from './phone-input.ts';
 export { isPlace, matchPlace, placeName, placeOfProfile, placeSearches } from './places.ts';
 export { focusSelectNode, isNativeNode, readNativeNode, setNativeNode } from './select.page.js';
-export { hasWords, poll, SELECT_ALL } from './select-common.ts';
+export { poll, SELECT_ALL } from './select-common.ts';
