@@ -30,7 +30,9 @@ export function catchLostFocus(panel: HTMLElement): () => void {
   const takeLost = () => {
     const { activeElement } = document;
     const isAround = activeElement === taker && taker !== panel && taker?.contains(panel); // it only heard of it first
-    const isLost = document.hasFocus() && (activeElement === document.body || isAround); // not in a web page beside this one
+    const isOff = panel.contains(activeElement) && activeElement!.matches(':disabled'); // a busy page lets go of it later
+    const hasNone = activeElement === document.body || isOff || isAround;
+    const isLost = document.hasFocus() && hasNone; // not in a web page beside this one
     if (!isLost || isBehindDialog(panel)) return;
     taker = panel;
     panel.focus({ preventScroll: true });
