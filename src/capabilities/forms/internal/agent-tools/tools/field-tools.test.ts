@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, before, beforeEach, test } from 'node:test';
 import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
 import { openTestBridge } from '../../../../browser/testing.ts';
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
@@ -35,6 +35,9 @@ before(async () => {
     response.writeHead(200, { 'content-type': 'text/html' }).end(FORM);
   });
   bridge = await openTestBridge(engine.openPage());
+});
+/** Some tests leave another page behind. */
+beforeEach(async () => {
   await bridge.navigate(engine.site);
   const profile = { 'First Name': 'Maria', Pronouns: 'she/her', Nickname: '' };
   run = startTestRun(bridge, profile);
