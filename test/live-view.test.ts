@@ -85,10 +85,10 @@ test('a phone sees the page of a chat, busy or at rest, and nothing is drawn onc
   await until(() => viewer.last?.phase === 'live');
   await viewer.connect();
   await until(() => viewer.run('ages.at(-1) < 5000'));
+  const busy = viewer.last?.tabs?.find(({ watched }) => watched);
   await ask(ui, id, [openPage('4711')]);
   await viewer.shows(4711); // it follows the agent
-  const tabId = viewer.last?.tabs?.find(({ watched }) => !watched)?.id;
-  await viewer.call('browser.watch.tab', { tabId });
+  await viewer.call('browser.watch.tab', { tabId: busy?.id });
   await until(() => viewer.run('ages.at(-1) < 5000'));
   await viewer.close();
 
