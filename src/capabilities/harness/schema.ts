@@ -83,4 +83,7 @@ CREATE TABLE IF NOT EXISTS app_harness_known_values (
   mark TEXT NOT NULL,
   PRIMARY KEY (session_id, mark)
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS app_harness_unread (
+  run_id TEXT PRIMARY KEY REFERENCES app_harness_runs(id) ON DELETE CASCADE
+) WITHOUT ROWID;
 `;

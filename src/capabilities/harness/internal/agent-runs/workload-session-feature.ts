@@ -27,6 +27,8 @@ export interface WorkloadRunRequest {
   profile: WorkloadProfile;
   /** Each text of a list is a message of its own. */
   message: string | readonly string[];
+  /** Messages of earlier runs that ended before an agent had them. They go before a message of one text. */
+  unread?: readonly string[] | undefined;
   /** Go with a message of one text. */
   images?: readonly ImagePart[] | undefined;
   /** `<connection>/<model id>` */
@@ -171,7 +173,9 @@ export class WorkloadSessionFeature {
   }
 }
 
-function promptFor({ message, images = [] }: WorkloadRunRequest): PromptInput {
+function promptFor({ unread = [], message, images = [] }: WorkloadRunRequest): PromptInput {
   if (typeof message !== 'string') return message.map((text) => messageFor(text));
-  return images.length > 0 ? messageFor(message, images) : message;
+  if (unread.length === 0 && images.length === 0) return message;
+  const late = unread.map((text) => messageFor(`You were stopped before you could read this message:\n\n${text}`));
+  return [...late, messageFor(message, images)];
 }

@@ -342,6 +342,36 @@ test('a run cancelled before it began never reaches the model', async () => {
   assert.equal(model.requests(), 0);
 });
 
+test('a message whose run ended before its turn reaches the model once, with the next one', async () => {
+  const folder = newFolder();
+  const options = { tools: [ASK_TOOL], runResources: () => [{ key: 'page' }] };
+  let sessionId: string;
+  {
+    await using opened = await openExecution(folder, model, options);
+    model.answers(asks());
+    const first = await opened.service.start(APP, start());
+    await until(opened, first.runId, (run) => run.pendingInteractions.length === 1);
+    const second = await opened.service.start(APP, start({ message: 'Write to Bob' }));
+    await until(opened, second.runId, ({ state }) => state === 'running'); // but its agent waits for the page
+    sessionId = second.sessionId;
+  }
+  await using opened = await openExecution(folder, model, options);
+  const texts: unknown[] = [];
+  for (const message of ['No, to Carol', 'Thanks']) {
+    model.answers(({ messages }) => {
+      texts.push(messages.filter(({ role }) => role === 'user').map(({ content }) => content));
+      return answer('Done');
+    });
+    const { runId } = await opened.service.continue(APP, { sessionId, ...input({ message }) });
+    await until(opened, runId, hasEnded);
+  }
+  const late = 'You were stopped before you could read this message:\n\nWrite to Bob';
+  assert.deepEqual(texts, [
+    [late, 'No, to Carol'],
+    [late, 'No, to Carol', 'Thanks'],
+  ]);
+});
+
 test('a script reaches only its own runs, and can wait for them', async () => {
   const changes: string[] = [];
   await using opened = await openExecution(newFolder(), model, {

@@ -122,11 +122,13 @@ export class AppRun {
   }
 
   #start(): Promise<StartedRun> {
-    const { options, redact } = this.#deps;
-    const { appId, profile, model, message, images, thinkingLevel, agentSessionId } = this.admitted;
+    const { options, store, redact } = this.#deps;
+    const { appId, appSessionId, appRunId, profile, model, message, images, thinkingLevel, agentSessionId } =
+      this.admitted;
     const request = {
       profile: workloadProfile(appId, profile, options.tools(), redact, options.sequentialTools?.(appId) === true),
       model,
+      unread: store.unread(appSessionId, appRunId),
       message,
       images,
       thinkingLevel,
@@ -156,7 +158,8 @@ export class AppRun {
   }
 
   #onEvent(envelope: RunEventEnvelope): void {
-    const { toolEvents, redact } = this.#deps;
+    const { toolEvents, store, redact } = this.#deps;
+    if (envelope.event.type === 'run_start') store.markRead(this.admitted.appSessionId);
     toolEvents.emit(this.admitted.appId, this.admitted.appRunId, envelope.event, redact);
     const text = eventText(envelope);
     if (!text || text === this.#text) return; // thinking and tool calls leave the text as it was

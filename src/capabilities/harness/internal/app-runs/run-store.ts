@@ -251,6 +251,23 @@ export class RunStore {
     for (const mark of marks) add.run(appSessionId, mark);
   }
 
+  /** The messages of the session's other runs that ended before an agent had them, the oldest first. */
+  unread(appSessionId: AppSessionId, appRunId: AppRunId): string[] {
+    return this.#db
+      .prepare<[AppSessionId, AppRunId], string>(`
+        SELECT message FROM app_harness_unread JOIN app_harness_runs AS run ON run.id = run_id
+        WHERE session_id = ? AND run.id <> ? ORDER BY run.rowid`)
+      .pluck()
+      .all(appSessionId, appRunId);
+  }
+
+  /** An agent has every message of the session. */
+  markRead(appSessionId: AppSessionId): void {
+    this.#db
+      .prepare('DELETE FROM app_harness_unread WHERE run_id IN (SELECT id FROM app_harness_runs WHERE session_id = ?)')
+      .run(appSessionId);
+  }
+
   /** One page of an app's sessions, the oldest first. */
   list(appId: string, cursor?: string, limit = 20): { sessions: SessionSnapshot[]; nextCursor: string | null } {
     if (!Number.isInteger(limit) || limit < 1 || limit > MAX_PAGE) throw new EntryError('invalid_args');
@@ -326,6 +343,7 @@ export class RunStore {
       .prepare(`INSERT INTO app_harness_runs (id, session_id, app_id, model, message, state, created_at, updated_at)
         VALUES (?, ?, ?, ?, ?, 'queued', ?, ?)`)
       .run(appRunId, appSessionId, appId, admission.model, admission.message, now, now);
+    this.#db.prepare('INSERT INTO app_harness_unread (run_id) VALUES (?)').run(appRunId);
     this.#db
       .prepare(`INSERT INTO app_harness_receipts
         (app_id, operation, request_key, fingerprint, session_id, run_id) VALUES (?, ?, ?, ?, ?, ?)`)
