@@ -7,10 +7,11 @@ export type ImageLookup = (message: string) => Promise<ImagePart[]>;
 
 /** The chat's runs as runs of its app. They have no caller: the chat is a host. */
 export function chatRuns(execution: AppExecutionService, imagesOf: ImageLookup = async () => []): ChatRunsPort {
-  const prepared = async <Turn extends { model: string; message: string }>(turn: Turn) => {
+  const prepared = async <Turn extends { model: string; message: string }>(turn: Turn, unread: string[] = []) => {
     // A run that cannot begin would keep the message from the AI for good. Refused, it stays with the user.
     await execution.checkModel(CHAT_APP_ID, turn.model);
-    const images = await imagesOf(turn.message);
+    const images: ImagePart[] = [];
+    for (const message of [...unread, turn.message]) images.push(...(await imagesOf(message)));
     return images.length > 0 ? { ...turn, images } : turn;
   };
   return {
@@ -24,7 +25,7 @@ export function chatRuns(execution: AppExecutionService, imagesOf: ImageLookup =
       return { default: connections[0]?.models[0]?.ref ?? null, connections };
     },
     start: async (turn) => execution.start(CHAT_APP_ID, { ...(await prepared(turn)), profile: CHAT_PROFILE }),
-    continue: async (turn) => execution.continue(CHAT_APP_ID, await prepared(turn)),
+    continue: async (turn) => execution.continue(CHAT_APP_ID, await prepared(turn, execution.unread(turn.sessionId))),
     input: (runId) => execution.input(CHAT_APP_ID, runId),
     run: (runId) => execution.history(CHAT_APP_ID, runId),
     cancel: (runId) => execution.cancel(CHAT_APP_ID, runId),

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { mock, test } from 'node:test';
 import { answer, scriptedModel } from '../../capabilities/harness/testing.ts';
 import type { ChatService } from '../../platform/chat/index.ts';
+import { attestCheckedImage } from '../../platform/tool-base/index.ts';
 import { ModelFailure } from '../../shared/models/model-failure.ts';
 import { CHAT_WITHOUT_TOOLS, openExecution } from '../agents/testing-execution.ts';
 import { installChat } from './install-chat.ts';
@@ -68,12 +69,33 @@ test('a message that cannot reach its model stays with the user, and goes when i
   }
 });
 
+test('a message that was stopped before the AI had it goes with the next one, and so does its picture', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'zivra-main-chat-'));
+  const model = scriptedModel();
+  const picture = attestCheckedImage({ type: 'image', data: 'QUJD', mimeType: 'image/png' });
+  const imagesOf = async (message: string) => (message === 'See Ada.png' ? [picture] : []);
+  try {
+    await using opened = await openExecution(userData, model);
+    const db = opened.databases.chat.get();
+    const chat = installChat({ execution: opened.service, db, imagesOf, definition: CHAT_WITHOUT_TOOLS });
+    model.answers(answer('Hi'), ({ messages }) => answer(JSON.stringify(messages.slice(-2))));
+    await answerInMain(chat);
+    await answerInMain(chat, 'See Ada.png', () => chat.cancel(chat.mainId()));
+    const seen = (await answerInMain(chat, 'Go on')).messages.at(-1)?.text;
+    assert.match(seen!, /See __PII_FIRST_NAME__\.png.*Go on.*QUJD/);
+    chat.close();
+  } finally {
+    rmSync(userData, { recursive: true });
+  }
+});
+
 /** Main once the answer to a new message has ended. */
-async function answerInMain(chat: ChatService) {
+async function answerInMain(chat: ChatService, text = 'Hello', onSent = () => {}) {
   const id = chat.mainId();
   const ended = Promise.withResolvers<void>();
   const look = () => chat.get(id).state !== 'running' && ended.resolve();
-  await chat.send({ conversationId: id, text: 'Hello', requestKey: randomUUID() });
+  await chat.send({ conversationId: id, text, requestKey: randomUUID() });
+  onSent();
   const stop = chat.onChange(look);
   look();
   await ended.promise;

@@ -206,6 +206,11 @@ export class AppExecutionService {
     return this.#store.input(appId, appRunId);
   }
 
+  /** The messages that the session's next run takes along, as the user wrote them. */
+  unread(appSessionId: AppSessionId): string[] {
+    return this.#store.unread(appSessionId).map((message) => this.#options.redactor.restore(message));
+  }
+
   appOf(appRunId: AppRunId): string | null {
     return this.#store.appOf(appRunId);
   }

@@ -123,12 +123,11 @@ export class AppRun {
 
   #start(): Promise<StartedRun> {
     const { options, store, redact } = this.#deps;
-    const { appId, appSessionId, appRunId, profile, model, message, images, thinkingLevel, agentSessionId } =
-      this.admitted;
+    const { appId, appSessionId, profile, model, message, images, thinkingLevel, agentSessionId } = this.admitted;
     const request = {
       profile: workloadProfile(appId, profile, options.tools(), redact, options.sequentialTools?.(appId) === true),
       model,
-      unread: store.unread(appSessionId, appRunId),
+      unread: store.unread(appSessionId),
       message,
       images,
       thinkingLevel,

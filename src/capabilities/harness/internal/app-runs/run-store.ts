@@ -251,14 +251,14 @@ export class RunStore {
     for (const mark of marks) add.run(appSessionId, mark);
   }
 
-  /** The messages of the session's other runs that ended before an agent had them, the oldest first. */
-  unread(appSessionId: AppSessionId, appRunId: AppRunId): string[] {
+  /** The messages of runs that ended before an agent had them, the oldest first. */
+  unread(appSessionId: AppSessionId): string[] {
     return this.#db
-      .prepare<[AppSessionId, AppRunId], string>(`
+      .prepare<[AppSessionId], string>(`
         SELECT message FROM app_harness_unread JOIN app_harness_runs AS run ON run.id = run_id
-        WHERE session_id = ? AND run.id <> ? ORDER BY run.rowid`)
+        WHERE session_id = ? AND NOT ${ACTIVE} ORDER BY run.rowid`)
       .pluck()
-      .all(appSessionId, appRunId);
+      .all(appSessionId);
   }
 
   /** An agent has every message of the session. */
