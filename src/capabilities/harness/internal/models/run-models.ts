@@ -4,6 +4,7 @@ import { type ModelFailureKind, thrownFailureKind } from '../../../../shared/mod
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { withRecentPictures } from './recent-pictures.ts';
+import { fittingSummaryRequest } from './summary-request.ts';
 import { withValidCalls } from './valid-calls.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
@@ -27,7 +28,10 @@ export function guardedModels(
   refuseWithoutAccess: () => void,
   { onRequest, onFailure }: RequestListener,
 ): Models {
-  const streamSimple: Models['streamSimple'] = (model, context, options) =>
+  const send = (
+    isSummary: boolean,
+    ...[model, context, options]: Parameters<Models['streamSimple']>
+  ): ReturnType<Models['streamSimple']> =>
     lazyStream(model, async () => {
       onRequest();
       const messages = await Promise.all(context.messages.map((message) => redactor.message(message)));
@@ -40,7 +44,8 @@ export function guardedModels(
         throw error;
       });
       const history = withValidCalls(withRecentPictures(messages as Message[]));
-      const prompt = { ...context, systemPrompt, messages: history };
+      const fitting = isSummary ? fittingSummaryRequest(history, model.contextWindow) : history;
+      const prompt = { ...context, systemPrompt, messages: fitting };
       return watchedAnswer({
         model,
         options,
@@ -50,8 +55,8 @@ export function guardedModels(
       });
     });
   const guarded: Partial<Models> = {
-    streamSimple,
-    completeSimple: (model, context, options) => streamSimple(model, context, options).result(),
+    streamSimple: (...request) => send(false, ...request),
+    completeSimple: (...request) => send(true, ...request).result(),
   };
   return new Proxy(models, {
     get(target, name) {

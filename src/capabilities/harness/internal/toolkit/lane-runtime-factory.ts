@@ -38,6 +38,9 @@ export interface RuntimeFactoryDeps {
 
 const log = createLogger('pi-session-runtime');
 
+/** Tokens. Some models are listed with more than their provider takes without being asked for it. */
+const SURE_WINDOW = 200_000;
+
 /** Builds the toolkit's harness of one run, with its tools behind access control and the user's data kept from the model. */
 export class PiSessionRuntimeFactory {
   readonly #deps: RuntimeFactoryDeps;
@@ -87,7 +90,7 @@ export class PiSessionRuntimeFactory {
     const tools = allowedTools(profile.tools, appId, access);
     const activeToolNames = profile.activeToolNames.filter((name) => tools.some((tool) => tool.name === name));
     const boundTools = bindTools(bindConnections(tools, appId, access), profile, redactor);
-    const { contextWindow } = model.model;
+    const contextWindow = Math.min(model.model.contextWindow, SURE_WINDOW);
     let failure: ModelFailureKind | undefined;
     const room = { tokens: 0 }; // for all that tools answer until the next request
     let perToken = 4; // characters, in the language of the history
