@@ -208,6 +208,32 @@ test('a phone with the zero of its area is hidden with and without the code of i
   for (const text of texts) assert.match(map.redact(`Call ${text} now`), /^Call __PII_PHONE(_NUMBER)?__ now$/);
 });
 
+const accents = [
+  { value: 'José Núñez', hidden: ['Jose Nunez', 'JOSE NUNEZ', 'jose\u0301 nunez', 'Jose\nNunez'], shown: ['Jose'] },
+  { value: 'Jose Nunez', hidden: ['José Núñez', 'Jose\u0301 Nun\u0303ez'], shown: [] },
+  { value: 'Zürich', hidden: ['Zurich', 'Zuerich', 'ZUERICH', 'Zu\u0308rich'], shown: ['Zuericher'] },
+  { value: 'Mueller', hidden: ['Müller', 'MÜLLER'], shown: ['Muller'] },
+  { value: 'Łódź', hidden: ['Lodz', 'LODZ'], shown: ['lodz'] },
+  { value: 'Фёдоров', hidden: ['Федоров'], shown: [] },
+  { value: 'Groß', hidden: ['Gross', 'groß'], shown: ['gross'] },
+  { value: 'Thế', hidden: ['Thế', 'thế'], shown: ['The', 'the'] },
+  { value: 'Lê', hidden: ['Lê'], shown: ['Le', 'LE'] },
+  { value: 'Michael', hidden: ['michael'], shown: ['Michal'] },
+];
+for (const { value, hidden, shown } of accents) {
+  test(`${value} is hidden with other accents, but no ordinary word is`, () => {
+    const map = mapOf([field('Own', 'name', value)]);
+    for (const text of hidden) assert.equal(map.redact(`a ${text}, b`), 'a __PII_OWN__, b');
+    for (const text of shown) assert.equal(map.redact(`a ${text}, b`), `a ${text}, b`);
+    assert.equal(map.restore('__PII_OWN__'), value);
+  });
+}
+
+test('values that differ only in an accent come back as they were', () => {
+  const map = mapOf([field('Legal', 'name', 'José'), field('Preferred', 'name', 'Jose')]);
+  assert.equal(map.redact('José or Jose'), '__PII_LEGAL__ or __PII_PREFERRED__');
+});
+
 test('what is written about either of two addresses comes back as it was', () => {
   const [empty, home, summer] = [{ city: ' ' }, { city: 'Berlin' }, { city: 'Rome', country: 'Italy' }].map((value) =>
     field('Address', 'location', value, 'address'),

@@ -1,14 +1,15 @@
 import type { Connection } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import { olderPiiToken, PII_PREFIX, piiToken } from '../../../shared/pii-token.ts';
-import { withComposedLetters, withPlainCharacters } from '../../../shared/plain-characters.ts';
-import { identifiesNobody, spellingsOf } from '../../../shared/private-values.ts';
+import { withComposedLetters } from '../../../shared/plain-characters.ts';
+import { identifiesNobody } from '../../../shared/private-values.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
 import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
 import { digitsOf, endingOf, PhoneSearch } from './pii-phone-search.ts';
+import { type Check, checksOf, type Spelling, waysToWrite } from './pii-spellings.ts';
 import { saveEntries } from './pii-store.ts';
-import { ValueSearch } from './pii-value-search.ts';
+import { plainLetters, ValueSearch } from './pii-value-search.ts';
 
 /** Other than one space between two words. */
 const OTHER_SPACES = /\S(?:[^\S ]|\s\s)/;
@@ -21,10 +22,10 @@ export class PiiMap {
 
   // Made from the entries for a fast way in both directions.
   /** With composed accents, the longest value first: a full name must go before the first name in it. */
-  #ordered: PiiEntry[] = [];
+  #ordered: Spelling[] = [];
   #values = new ValueSearch([]);
-  /** Of values that do not count in every spelling, by their place in the order. */
-  #spellings = new Map<number, string[]>();
+  /** By their place in the order. */
+  #checks = new Map<number, Check>();
   #hasSpaces = false;
   #phones = new PhoneSearch([]);
   #byValue = new Map<string, PiiEntry>();
@@ -38,14 +39,9 @@ export class PiiMap {
     const sought = hidden
       .filter((it) => !identifiesNobody(it.original)) // but their placeholders come back as they were
       .map((it) => ({ ...it, original: it.original.normalize() }));
-    this.#ordered = sought.toSorted((a, b) => b.original.length - a.original.length);
+    this.#ordered = sought.flatMap(waysToWrite).toSorted((a, b) => b.original.length - a.original.length);
     this.#values = new ValueSearch(this.#ordered.map((it) => it.original));
-    this.#spellings = new Map(
-      this.#ordered.flatMap((it, index) => {
-        const spellings = spellingsOf(it.original);
-        return spellings ? [[index, spellings]] : [];
-      }),
-    );
+    this.#checks = checksOf(this.#ordered);
     this.#hasSpaces = this.#ordered.some((it) => it.original.includes(' '));
     this.#phones = new PhoneSearch(this.#ordered.filter(isPhone));
     // Of entries with the same value or placeholder the first one counts.
@@ -126,8 +122,8 @@ export class PiiMap {
 
   #findValues(text: string): Map<number, number[]> {
     const places = this.#values.find(text);
-    for (const [index, spellings] of this.#spellings) {
-      const starts = places.get(index)?.filter((start) => spellings.some((it) => text.startsWith(it, start)));
+    for (const [index, counts] of this.#checks) {
+      const starts = places.get(index)?.filter((start) => counts(text, start));
       if (starts?.length) places.set(index, starts);
       else places.delete(index);
     }
@@ -141,10 +137,10 @@ export class PiiMap {
     let plain: string | undefined;
     return counts.flatMap(([index, count]) => {
       const entry = this.#ordered[index]!;
-      if (!entry.original.includes(' ') || count === known.get(index)?.length) return [];
-      plain ??= withPlainCharacters(text);
-      const words = withPlainCharacters(entry.original).split(/\s+/).map(RegExp.escape);
-      const anywhere = RegExp(`(?=(${words.join('\\s+')}))`, 'gi'); // also where two of them overlap
+      if (entry.letters === 'added' || !entry.original.includes(' ') || count === known.get(index)?.length) return [];
+      plain ??= plainLetters(text);
+      const words = plainLetters(entry.original).split(/\s+/).map(RegExp.escape);
+      const anywhere = RegExp(`(?=(${words.join('\\s+')}))`, 'g'); // also where two of them overlap
       const found = [...plain.matchAll(anywhere)].filter(([, it]) => OTHER_SPACES.test(it!));
       return { entry, spans: found.map(({ 1: it, index: start }) => ({ start, end: start + it!.length })) };
     });

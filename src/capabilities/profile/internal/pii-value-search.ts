@@ -12,11 +12,13 @@ const TABLE_SIZE = 2 ** 19;
  * letters that take two units keep their case.
  */
 const LOWER = lowerCaseUnits();
+/** The same without accents, which many pages and keyboards leave out. */
+const PLAIN = withoutAccents(LOWER);
 const BLANK = 0x20;
 const SPACES = Uint8Array.from(LOWER, (_, unit) => Number(/\s/.test(String.fromCharCode(unit))));
 
 /**
- * Finds all values in one pass over a text, in any case, and in the same time whatever the text holds (the algorithm of
+ * Finds all values in one pass over a text, in any case and with any accents, and in the same time whatever the text holds (the algorithm of
  * Aho and Corasick): for each state the table says to which state the next unit leads.
  */
 export class ValueSearch {
@@ -32,10 +34,10 @@ export class ValueSearch {
   readonly #ending = new Map<number, number[]>();
 
   constructor(values: readonly string[]) {
-    this.#values = values.map(lowerCase);
+    this.#values = values.map(plainUnits);
     const units = [...new Set(this.#values.flatMap((it) => [...it.subarray(0, HEAD.max)]))];
     const columns = new Map(units.map((unit, index) => [unit, index + 1]));
-    for (let unit = 0; unit < LOWER.length; unit++) this.#columns[unit] = columns.get(LOWER[unit]!) ?? 0;
+    for (let unit = 0; unit < LOWER.length; unit++) this.#columns[unit] = columns.get(PLAIN[unit]!) ?? 0;
     this.#width = units.length + 1;
 
     const room = Math.floor(TABLE_SIZE / this.#width / values.length);
@@ -131,25 +133,52 @@ export class ValueSearch {
   #goesOn(value: number, text: string, start: number): boolean {
     const units = this.#values[value]!;
     for (let index = this.#head; index < units.length; index++) {
-      if (LOWER[text.charCodeAt(start + index)] !== units[index]) return false;
+      if (PLAIN[text.charCodeAt(start + index)] !== units[index]) return false;
     }
     return true;
   }
 }
 
-function lowerCase(text: string): Uint16Array {
+/** Whether a value stands at a place of a text with its own accents, in any case. */
+export function hasSameLetters(value: string, text: string, start: number): boolean {
+  for (let index = 0; index < value.length; index++) {
+    if (LOWER[text.charCodeAt(start + index)] !== LOWER[value.charCodeAt(index)]) return false;
+  }
+  return true;
+}
+
+/** A text as the search reads it. All places in it stay the same. */
+export function plainLetters(text: string): string {
+  return textOf(plainUnits(text));
+}
+
+function plainUnits(text: string): Uint16Array {
   const units = new Uint16Array(text.length);
-  for (let index = 0; index < text.length; index++) units[index] = LOWER[text.charCodeAt(index)]!;
+  for (let index = 0; index < text.length; index++) units[index] = PLAIN[text.charCodeAt(index)]!;
   return units;
 }
 
 function lowerCaseUnits(): Uint16Array {
   const units = new Uint16Array(0x10000);
   for (let unit = 0; unit < units.length; unit++) units[unit] = unit;
-  const text = Buffer.from(units.buffer).toString('utf16le');
+  const text = textOf(units);
   // İ alone becomes longer in lower case, and Σ becomes ς or σ by what follows it.
   const lower = withPlainCharacters(text.replace('İ', 'i').toLowerCase().replace('ς', 'σ'))
     .replace('ı', 'i') // its capital is I
     .replace(/[άέήίόύώϊϋΐΰ]/g, (vowel) => vowel.normalize('NFD')[0]!); // Greek capitals drop the accent
-  return new Uint16Array(new Uint8Array(Buffer.from(lower, 'utf16le')).buffer);
+  return unitsOf(lower);
+}
+
+function withoutAccents(units: Uint16Array): Uint16Array {
+  const strokes: Record<string, string> = { ł: 'l', ø: 'o', đ: 'd', ð: 'd', ħ: 'h', ŧ: 't' }; // these are no accents
+  const plain = textOf(units).replace(/[\p{Script=Latin}ё]/gu, (it) => strokes[it] ?? it.normalize('NFD')[0]!);
+  return unitsOf(plain);
+}
+
+function textOf(units: Uint16Array): string {
+  return Buffer.from(units.buffer).toString('utf16le');
+}
+
+function unitsOf(text: string): Uint16Array {
+  return new Uint16Array(new Uint8Array(Buffer.from(text, 'utf16le')).buffer);
 }

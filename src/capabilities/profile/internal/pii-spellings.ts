@@ -1,0 +1,63 @@
+import { spellingsOf } from '../../../shared/private-values.ts';
+import type { PiiEntry } from './pii-entries.ts';
+import { hasSameLetters, plainLetters } from './pii-value-search.ts';
+
+/** An entry with its value in one spelling: its own, one without special letters, or one with more of them. */
+export interface Spelling extends PiiEntry {
+  letters: 'own' | 'replaced' | 'added';
+}
+
+/** Says whether what the search found at a place of a text stands for the value. */
+export type Check = (text: string, start: number) => boolean;
+
+const LIGATURES: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', þ: 'th' };
+const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' };
+const UMLAUT_OF: Record<string, string> = { ae: 'ä', oe: 'ö', ue: 'ü' };
+
+/** Up to this length many names are ordinary words without their accents, but seldom with a capital: "Groß", "Schön". */
+const SHORT = 5;
+/** The name "Thế" is one that often has a capital, too. */
+const ORDINARY = 'the';
+
+/** The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". */
+export function waysToWrite(entry: PiiEntry): Spelling[] {
+  const { original } = entry;
+  const own: Spelling = { ...entry, letters: 'own' };
+  if (spellingsOf(original)) return [own];
+  const parted = original.replace(/[ßæœþ]/giu, (it) => LIGATURES[it.toLowerCase()]!);
+  const replaced = new Set([parted, parted.replace(/[äöüøå]/giu, (it) => UMLAUTS[it.toLowerCase()]!)]);
+  const added = [original.replace(/[aou]e/gi, (it) => UMLAUT_OF[it.toLowerCase()]!), original.replace(/ss/gi, 'ß')];
+  const others: Spelling[] = [
+    ...Array.from(replaced, (it) => ({ ...entry, original: it, letters: 'replaced' as const })),
+    ...added.map((it) => ({ ...entry, original: it, letters: 'added' as const })),
+  ];
+  return [own, ...others.filter((it) => it.original !== original)];
+}
+
+/** By their place in the list, of those that do not count with any accents and in any case. */
+export function checksOf(spellings: readonly Spelling[]): Map<number, Check> {
+  const alike = Map.groupBy(spellings, (it) => plainLetters(it.original));
+  return new Map(
+    spellings.flatMap((spelling, index) => {
+      const check = checkOf(spelling, alike.get(plainLetters(spelling.original))!);
+      return check ? [[index, check]] : [];
+    }),
+  );
+}
+
+function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): Check | null {
+  const exact = spellingsOf(original);
+  if (exact) return (text, start) => exact.some((it) => text.startsWith(it, start));
+
+  const others = alike.filter((it) => it.letters === 'own' && !hasSameLetters(original, it.original, 0));
+  const isShort = original.length <= SHORT;
+  if (!isShort && letters !== 'added' && others.length === 0) return null;
+  const isOrdinary = plainLetters(original) === ORDINARY;
+  return (text, start) => {
+    const isSame = hasSameLetters(original, text, start);
+    if (isSame && letters === 'own') return true;
+    if (!isSame && letters === 'added') return false; // or "Michael" would also be "Michal"
+    if (isShort && (isOrdinary || !/\p{Lu}/u.test(text[start]!))) return false;
+    return !others.some((it) => hasSameLetters(it.original, text, start));
+  };
+}
