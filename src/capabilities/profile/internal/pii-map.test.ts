@@ -202,10 +202,27 @@ for (const { code, number, text, result = text } of dialled) {
   });
 }
 
-test('a phone with the zero of its area is hidden with and without the code of its country', () => {
-  const map = mapOf([field('Phone', 'phone', { countryCode: '+49', number: '0171 5551234' }, 'phone')]);
-  const texts = ['0171/555 12 34', '+49 171 5551234', '+49 (0)171 555 12 34', '+491715551234'];
-  for (const text of texts) assert.match(map.redact(`Call ${text} now`), /^Call __PII_PHONE(_NUMBER)?__ now$/);
+const written = [
+  '0171/555 12 34',
+  '01715551234',
+  '+49 171 5551234',
+  '+49 (0)171 555 12 34',
+  '+491715551234',
+  '0049 171 5551234',
+];
+const zeros = [{ countryCode: '+49', number: '0171 5551234' }, '0171 5551234', '+49 171 5551234', '+49 (0)171 5551234'];
+for (const value of zeros) {
+  test(`the phone ${JSON.stringify(value)} is hidden with and without its zero and the code of its country`, () => {
+    const map = mapOf([field('Phone', 'phone', value, typeof value === 'string' ? 'text' : 'phone')]);
+    for (const text of written) assert.match(map.redact(`Call ${text} now`), /^Call __PII_PHONE(_NUMBER)?__ now$/);
+  });
+}
+
+test('a number before a phone is not taken for its zero', () => {
+  const map = mapOf([field('Phone', 'phone', '+1 212 555 0142')]);
+  for (const text of ['0 212 555 0142', '12:00 212 555 0142']) {
+    assert.equal(map.redact(`At ${text}`), `At ${text.replace('212 555 0142', '__PII_PHONE__')}`);
+  }
 });
 
 const accents = [

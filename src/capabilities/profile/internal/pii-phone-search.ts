@@ -29,7 +29,7 @@ export class PhoneSearch {
   /** Where several fit, the first one counts. */
   constructor(entries: readonly PiiEntry[]) {
     for (const entry of entries) {
-      const digits = digitsOf(entry.original);
+      const digits = digitsOf(entry.original.replace('(0)', ''));
       if (digits.length < MIN_PHONE_DIGITS) continue;
       const phone = { digits: digits.replace(/^0+(?=\d{7})/, ''), entry };
       const ending = endingOf(digits);
@@ -111,8 +111,8 @@ export class PhoneSearch {
         phone = { start: groups[first]!.start, entry };
       }
       if (!phone) continue;
-      // With the code of its country, as in "+353 (0)".
-      const isInternational = free === 0 && /^\+\D*(?:\d\D*){0,4}$/.test(stretch.slice(0, phone.start));
+      // With the code of its country, as in "+353 (0)" or "00353".
+      const isInternational = free === 0 && /^(?:\+|00[1-9])\D*(?:\d\D*){0,4}$/.test(stretch.slice(0, phone.start));
       const from = start + (isInternational ? 0 : phone.start);
       const to = start + group.start + group.digits.length;
       if (text[from - 1] !== '_' && text[to] !== '_') found.push({ start: from, end: to, entry: phone.entry });
@@ -123,8 +123,10 @@ export class PhoneSearch {
 
   /** The phone that ends with these digits, or with which they end. The first group must still belong to it. */
   #match(digits: string, known: number): PiiEntry | undefined {
+    // A zero that begins a longer group may stand in place of the country's code.
+    const national = digits.length > known + 1 && digits.startsWith('0') ? digits.slice(1) : digits;
     return this.#phones.get(endingOf(digits))?.find((phone) => {
-      return known < phone.digits.length && (digits.endsWith(phone.digits) || phone.digits.endsWith(digits));
+      return known < phone.digits.length && (digits.endsWith(phone.digits) || phone.digits.endsWith(national));
     })?.entry;
   }
 }
