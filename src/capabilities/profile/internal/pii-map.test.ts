@@ -272,6 +272,14 @@ test('values whose labels are in another script come back as they were, also in 
   assert.equal(map.restore('__PII___'), 'Иванович');
 });
 
+test('values whose labels differ only in a sign come back as they were', () => {
+  const labels = ['E-mail', 'E mail', 'E mail 2', 'e_mail'];
+  const map = mapOf(labels.map((label, index) => field(label, 'email', `ann${index}@example.com`)));
+  const text = 'ann0@example.com, ann1@example.com, ann2@example.com, ann3@example.com';
+  assert.equal(map.redact(text), '__PII_E_MAIL__, __PII_E_MAIL_3__, __PII_E_MAIL_2__, __PII_E_MAIL_4__');
+  assert.equal(map.restore(map.redact(text)), text);
+});
+
 test('of fields with the same label all are hidden, and the last one is restored', () => {
   const map = mapOf([field('Email', 'email', 'old@example.com'), field('Email', 'email', 'new@example.com')]);
   assert.equal(map.redact('From old@example.com to new@example.com'), 'From __PII_EMAIL__ to __PII_EMAIL__');
