@@ -16,6 +16,19 @@ export function olderPiiToken(label: string): string {
   return `${PII_PREFIX}${latinSlug(label)}__`;
 }
 
+/** Labels such as "E-mail" and "E mail" have the same placeholder: the first one keeps it, the next gets a number. */
+export function distinctTokens(labelled: readonly (readonly [label: string, token: string])[]): string[] {
+  const labels = new Map(labelled.toReversed().map(([label, token]) => [token, label]));
+  return labelled.map(([label, wanted]) => {
+    let token = wanted;
+    for (let number = 2; (labels.get(token) ?? label) !== label; number++) {
+      token = wanted.replace(/__$/, `_${number}__`);
+    }
+    labels.set(token, label);
+    return token;
+  });
+}
+
 function labelToSlug(label: string): string {
   const slug = latinSlug(label);
   if (!OTHER_LETTER.test(label)) return slug;

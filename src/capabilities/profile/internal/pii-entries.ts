@@ -1,4 +1,4 @@
-import { piiToken } from '../../../shared/pii-token.ts';
+import { distinctTokens, piiToken } from '../../../shared/pii-token.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { addressSuffixes } from './address-suffixes.ts';
 
@@ -55,20 +55,8 @@ export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[
     const label = 'Full Name';
     entries.push({ label, original: `${firstName} ${lastName}`, replacement: piiToken(label), piiType: 'PERSON' });
   }
-  return withOwnPlaceholders(entries);
-}
-
-/** Labels such as "E-mail" and "E mail" give the same placeholder: the first one keeps it, the next gets a number. */
-function withOwnPlaceholders(entries: readonly PiiEntry[]): PiiEntry[] {
-  const labels = new Map(entries.toReversed().map((it) => [it.replacement, it.label]));
-  return entries.map((entry) => {
-    let { replacement } = entry;
-    for (let number = 2; (labels.get(replacement) ?? entry.label) !== entry.label; number++) {
-      replacement = entry.replacement.replace(/__$/, `_${number}__`);
-    }
-    labels.set(replacement, entry.label);
-    return { ...entry, replacement };
-  });
+  const tokens = distinctTokens(entries.map((it) => [it.label, it.replacement]));
+  return entries.map((entry, index) => ({ ...entry, replacement: tokens[index]! }));
 }
 
 function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[] {

@@ -82,9 +82,15 @@ for (const { name, text, scrubbed } of texts) {
 }
 
 test('what a page shows comes back from its placeholders', () => {
-  const profile = { 'LinkedIn URL': 'https://example.com/in/ml', 'Notice Period': '2 weeks', Offer: '$& more' };
-  const shown = 'See https://example.com/in/ml, 2 weeks, $& more, __PII_OTHER__';
-  const hidden = 'See __PII_LINKED_IN_URL__, __PII_NOTICE_PERIOD__, __PII_OFFER__, __PII_OTHER__';
+  const profile = {
+    'LinkedIn URL': 'https://example.com/in/ml',
+    'Notice Period': '2 weeks',
+    'Notice-Period': '3 months',
+    Offer: '$& more',
+  };
+  const shown = 'See https://example.com/in/ml, 2 weeks, 3 months, $& more, __PII_OTHER__';
+  const hidden =
+    'See __PII_LINKED_IN_URL__, __PII_NOTICE_PERIOD__, __PII_NOTICE_PERIOD_2__, __PII_OFFER__, __PII_OTHER__';
   const { content } = ResultScrubber.fromProfile(new CandidateProfile(profile)).scrub({
     content: [{ type: 'text', text: shown }],
   });

@@ -1,5 +1,5 @@
 import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
-import { PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
+import { distinctTokens, PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
 import { withComposedLetters } from '../../../../../shared/plain-characters.ts';
 import { identifiesNobody, spellingsOf } from '../../../../../shared/private-values.ts';
 import { CandidateProfile, type HiddenEntry, type ProfileRecord } from '../profile/candidate-profile.ts';
@@ -42,7 +42,7 @@ const DIGIT_RUNS = [
 /** Puts placeholders in the place of an applicant's hidden values in what tools read from pages. */
 export class ResultScrubber {
   static fromProfile(candidate: CandidateProfile): ResultScrubber {
-    return new ResultScrubber(candidate.hiddenEntries());
+    return new ResultScrubber(withTokens(candidate.hiddenEntries()));
   }
 
   readonly #tokenByValue = new Map<string, string>();
@@ -115,9 +115,13 @@ export class ResultScrubber {
 /** Puts the values back. What a page shows is hidden more strictly than elsewhere, so only this knows all placeholders. */
 export function restoreHidden(text: string, profile: () => Readonly<ProfileRecord>): string {
   if (!text.includes(PII_PREFIX)) return text;
-  return new CandidateProfile(profile())
-    .hiddenEntries()
-    .reduce((restored, { attribute, value }) => restored.replaceAll(tokenFor(attribute), () => value), text);
+  const hidden = withTokens(new CandidateProfile(profile()).hiddenEntries());
+  return hidden.reduce((restored, { token, value }) => restored.replaceAll(token, () => value), text);
+}
+
+function withTokens(entries: readonly HiddenEntry[]): HiddenAnswer[] {
+  const tokens = distinctTokens(entries.map(({ attribute }) => [attribute, tokenFor(attribute)]));
+  return entries.map(({ value }, index) => ({ value, token: tokens[index]! }));
 }
 
 /** Keys such as `fullName` get the placeholder of the label "Full Name". */
