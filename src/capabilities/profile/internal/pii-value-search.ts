@@ -18,8 +18,8 @@ const BLANK = 0x20;
 const SPACES = Uint8Array.from(LOWER, (_, unit) => Number(/\s/.test(String.fromCharCode(unit))));
 
 /**
- * Finds all values in one pass over a text, in any case and with any accents, and in the same time whatever the text holds (the algorithm of
- * Aho and Corasick): for each state the table says to which state the next unit leads.
+ * Finds all values in one pass over a text, in any case and with any accents, and in the same time whatever the text
+ * holds (the algorithm of Aho and Corasick): for each state the table says to which state the next unit leads.
  */
 export class ValueSearch {
   readonly #values: Uint16Array[];

@@ -45,7 +45,9 @@ export function tellIfDiskIsFull(failure: unknown): void {
 }
 
 export function isDiskFullError(error: unknown): boolean {
-  return error instanceof Error && 'code' in error && error.code === 'SQLITE_FULL';
+  // A used-up quota of the user is not told apart from other failures of a write.
+  const codes: unknown[] = ['SQLITE_FULL', 'SQLITE_IOERR_WRITE'];
+  return error instanceof Error && 'code' in error && codes.includes(error.code);
 }
 
 export function diskState(): DiskState {
