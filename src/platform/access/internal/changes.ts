@@ -6,7 +6,7 @@ import type { AccessRegistry } from './access-registry.ts';
 import { visibleTo } from './app-scope.ts';
 import type { Connections } from './connections.ts';
 import { levelsOf, levelsOn, stricter, usableActions } from './levels.ts';
-import type { AccessApp, AccessLevel } from './model.ts';
+import type { AccessApp, AccessLevel, ConnectorAction } from './model.ts';
 import { bumpPolicyVersion, insertReceipt, readLevels, readPolicyVersion, readReceipt, writeLevels } from './store.ts';
 
 const log = createLogger('access');
@@ -110,8 +110,14 @@ export function limitNewActions(
     const isOff = before.length > 0 && before.every(({ level }) => level === 'off');
     return levels
       .filter((it) => !before.includes(it))
-      .map((it) => ({ ...it, level: isOff ? ('off' as const) : stricter('ask', it.level) }))
+      .map((it) => ({ ...it, level: isOff ? 'off' : levelOfNew(registry.action(it.actionId)!.action, it.level) }))
       .filter(({ actionId, level }) => levelsOf(registry.action(actionId)!.action).includes(level));
   });
   writeLevels(db, rows);
+}
+
+/** A read that cannot ask is off, for it hands out at once all that the user has there. */
+function levelOfNew(action: ConnectorAction, level: AccessLevel): AccessLevel {
+  const canAsk = levelsOf(action).includes('ask');
+  return action.kind === 'read' && !canAsk ? 'off' : stricter('ask', level);
 }

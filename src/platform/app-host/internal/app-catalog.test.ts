@@ -184,9 +184,14 @@ test('an update runs in place of the old revision, with its schedules paused', a
 test('an update gets nothing by itself that the old revision did not ask for', async () => {
   const { catalog, access } = start();
   for (const id of ['web', 'profile', 'disk', 'mail']) {
-    const actions = ['read', 'find', 'save'].map((verb) => ({
+    const actions = ['read', 'find', 'save', 'use'].map((verb) => ({
       ...{ id: `${id}.${verb}`, label: verb, kind: 'read' as const, tools: [] },
       ...(verb === 'find' && { levels: ['off', 'allow'] as const }),
+      ...(verb === 'use' && {
+        kind: 'write' as const,
+        defaultLevel: 'allow' as const,
+        levels: ['off', 'allow'] as const,
+      }),
     }));
     const connector = { id, name: id, description: '', icon: '', group: 'data' as const, multiple: false, actions };
     access.register({ connectors: [connector] });
@@ -195,13 +200,13 @@ test('an update gets nothing by itself that the old revision did not ask for', a
   await catalog.installSnapshot(testPackage({ actions: ['web.save', 'profile.save', 'mail.save'] }));
   for (const id of ['profile', 'mail']) access.setLevel('notes', `${id}:me`, `${id}.save`, 'off');
   const ofProfile = ['profile.save', 'profile.read', 'profile.find'];
-  const actions = ['web.save', 'web.read', ...ofProfile, 'disk.read', 'disk.find', 'mail.find'];
+  const actions = ['web.save', 'web.read', ...ofProfile, 'disk.read', 'disk.find', 'disk.use', 'mail.find'];
   await catalog.installSnapshot(testPackage({ actions }));
   assert.deepEqual(
     actions.map((id) => `${id} ${access.check('notes', `${id.split('.')[0]}:me`, id)}`),
     [
       ...['web.save allow', 'web.read ask', 'profile.save off', 'profile.read off', 'profile.find off'],
-      ...['disk.read ask', 'disk.find allow', 'mail.find off'],
+      ...['disk.read ask', 'disk.find off', 'disk.use allow', 'mail.find off'],
     ],
   );
 });
