@@ -139,13 +139,15 @@ export class ModelAccess {
     const deleted = store.delete(connectionId);
     models.forget(connectionId); // else the deletion would wait for a refresh under way
     await deleted;
+    if (successor) {
+      // First, for a program that is killed in between must not leave anything on an account that is gone.
+      const refOn = (connection: string, { id }: Model<Api>) => formatModelRef({ connection, modelId: id });
+      this.#replacements.emit(new Map(offered.map((it) => [refOn(connectionId, it), refOn(successor.id, it)])));
+    }
     access.deleteConnection(connectionId, replacedBy);
     this.#signIns.forget(connectionId);
     this.#deleteLateWrite(connectionId);
     this.#changes.emit();
-    if (!successor) return;
-    const refOn = (connection: string, { id }: Model<Api>) => formatModelRef({ connection, modelId: id });
-    this.#replacements.emit(new Map(offered.map((it) => [refOn(connectionId, it), refOn(successor.id, it)])));
   }
 
   /** The account that the user has made the default comes first: new chats start there. */

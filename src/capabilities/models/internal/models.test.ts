@@ -424,7 +424,12 @@ test('keys and disconnects change the list, and no number is used twice', async 
   await Promise.all([save('anthropic', ' one '), save('anthropic', 'two')]);
   access.setDefault('ai:anthropic:2');
   const replaced = { connectionId: 'ai:anthropic:2', replacedBy: 'ai:anthropic:1' };
+  let isLeftFirst = false;
+  models.access.onReplace(() => {
+    isLeftFirst = ids().includes(replaced.connectionId);
+  });
   const { providers } = await call('models.disconnect', replaced);
+  assert.ok(isLeftFirst, 'an account goes once nothing is on it');
   assert.equal(access.connections('ai')[0]!.isDefault, true);
   assert.equal(providers.find(({ id }) => id === 'anthropic')?.connections, 1);
   await save('anthropic', 'three');
