@@ -5,7 +5,13 @@ import { failureText } from '../bridge/failure-text.ts';
 import { Button, classNames, Failure, inputClass } from '../kit/index.ts';
 import { loadProvidersQuietly } from './provider-store.ts';
 
-export function ApiKeyForm({ provider: { id, name }, onClose }: { provider: ProviderStatus; onClose(): void }) {
+interface ApiKeyFormProps {
+  provider: ProviderStatus;
+  /** A key that was saved has made the connection. */
+  onClose(connectionId?: string): void;
+}
+
+export function ApiKeyForm({ provider: { id, name }, onClose }: ApiKeyFormProps) {
   const [key, setKey] = useState('');
   const [error, setError] = useState<string | null>(null);
   const [isSaving, setIsSaving] = useState(false);
@@ -16,8 +22,8 @@ export function ApiKeyForm({ provider: { id, name }, onClose }: { provider: Prov
     if (!canSave) return;
     setIsSaving(true);
     try {
-      await callPlatform('models.saveApiKey', { provider: id, key });
-      onClose();
+      const { connectionId } = await callPlatform('models.saveApiKey', { provider: id, key });
+      onClose(connectionId);
     } catch (failure) {
       setError(failureText(failure, 'The key was not saved.'));
       setIsSaving(false);
@@ -41,7 +47,7 @@ export function ApiKeyForm({ provider: { id, name }, onClose }: { provider: Prov
       <Button variant="primary" size="sm" type="submit" disabled={!canSave}>
         Save
       </Button>
-      <Button size="sm" onClick={onClose}>
+      <Button size="sm" onClick={() => onClose()}>
         Cancel
       </Button>
       {error && <Failure>{error}</Failure>}

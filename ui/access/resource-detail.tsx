@@ -3,6 +3,7 @@ import { Navigate, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import type { AccessState } from '../../src/shared/access-state.ts';
 import { aiAccountLabel } from '../../src/shared/models/ai-connection.ts';
+import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
 import { Badge, Button, Spinner, useIsMounted } from '../kit/index.ts';
 import { ConnectorIcon } from './access-icons.tsx';
@@ -13,8 +14,11 @@ import { AccountsStore, startAccountSignIn } from './accounts-store.ts';
 import { AnotherAiAccount } from './another-ai-account.tsx';
 import { type ConnectionSource, useConnectionSource } from './connection-source.ts';
 import { connectionTitle, findResource, type Resource } from './connections.ts';
+import { ReconnectAiAccount } from './reconnect-ai-account.tsx';
 import { ResourceApps } from './resource-apps.tsx';
 import { findResourceSet, setKeyOfConnection } from './resource-groups.ts';
+
+type Action = 'default' | 'reconnect' | 'disconnect';
 
 export function ResourceDetail({ access }: { access: AccessState }) {
   const { connectionId = '' } = useParams();
@@ -28,11 +32,11 @@ function ResourceView({ access, resource }: { access: AccessState; resource: Res
   const { connector, connection } = resource;
   const source = useConnectionSource(resource);
   const navigate = useNavigate();
-  const [running, setRunning] = useState<'default' | 'disconnect' | null>(null);
+  const [running, setRunning] = useState<Action | null>(null);
   const [error, setError] = useState<string | null>(null);
   const isShown = useIsMounted();
 
-  async function run(action: 'default' | 'disconnect', call: () => Promise<unknown>) {
+  async function run(action: Action, call: () => Promise<unknown>) {
     setRunning(action);
     setError(null);
     try {
@@ -73,6 +77,14 @@ function ResourceView({ access, resource }: { access: AccessState; resource: Res
       <div className="page-actions" tabIndex={-1}>
         {source.account?.state === 'reconnect' && source.accountProvider?.canSignIn && (
           <ReconnectAccount providerId={source.accountProvider.id} />
+        )}
+        {connector.id === 'ai' && source.problem && (
+          <ReconnectAiAccount
+            connection={connection}
+            onConnected={(replacedBy) =>
+              run('reconnect', () => callPlatform('models.disconnect', { connectionId: connection.id, replacedBy }))
+            }
+          />
         )}
         {ending ? (
           <div>

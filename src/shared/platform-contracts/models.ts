@@ -44,7 +44,10 @@ export const modelsContracts = {
   'models.loginAnswer': mutate(closed({ sessionId: IdText, promptId: IdText, value: text(0, 4_096) }), closed({})),
   'models.loginCancel': mutate(closed({ sessionId: IdText }), closed({})),
   'models.loginMessages': subscribe(closed({}), describedObject<{ kind: 'none' } | LoginMessage>()),
-  'models.saveApiKey': mutate(closed({ provider: IdText, key: text(1, 4_096) }), ProviderList),
+  'models.saveApiKey': mutate(
+    closed({ provider: IdText, key: text(1, 4_096) }),
+    describedObject<{ providers: ProviderStatus[]; connectionId: string }>(),
+  ),
   /** The account that replaces it takes over what the user has set for it. */
   'models.disconnect': mutate(closed({ connectionId: IdText, replacedBy: Type.Optional(IdText) }), ProviderList),
 };

@@ -52,8 +52,8 @@ export function modelsPlatformEntries({ access, logins, hub, dataDir, revealData
       run({ provider, key }) {
         refuseUnknown(provider);
         return told(async () => {
-          await access.saveApiKey(provider, key);
-          return providers();
+          const connectionId = await access.saveApiKey(provider, key);
+          return { ...(await providers()), connectionId };
         });
       },
     }),

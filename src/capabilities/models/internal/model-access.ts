@@ -116,8 +116,8 @@ export class ModelAccess {
     });
   }
 
-  /** The key is not tried: a wrong one shows with the first run that uses it. */
-  async saveApiKey(providerId: string, text: string): Promise<void> {
+  /** Returns the id of the new connection. The key is not tried: a wrong one shows with the first run that uses it. */
+  async saveApiKey(providerId: string, text: string): Promise<string> {
     if (!authKinds(providerId).includes('api_key')) {
       throw new Error(`${providerName(providerId)} does not take an API key`);
     }
@@ -125,7 +125,7 @@ export class ModelAccess {
     if (!key) throw new Error('Enter an API key');
     // No provider gives out others, and a request that cannot be sent fails with a text that quotes the key.
     if (!/^[!-~]+$/.test(key)) throw new Error('An API key has no line breaks, spaces or accents. Copy it again.');
-    await this.#connect(providerId, 'api_key', async (connectionId) => {
+    return this.#connect(providerId, 'api_key', async (connectionId) => {
       await this.#deps.store.modify(connectionId, async () => ({ type: 'api_key', key }));
       return { account: null, plan: null };
     });

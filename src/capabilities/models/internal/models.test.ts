@@ -341,7 +341,7 @@ test('a refused key marks the account, and nobody reads it in the failure', asyn
   assert.match(answer.errorMessage!, /401.*Incorrect API key provided: …, session …/);
   assert.ok(answer.errorMessage!.length <= 1_000);
   assert.doesNotMatch(JSON.stringify(answer), new RegExp(`${key}|${TOKEN}`));
-  assert.match((await status('openai')).errorReason!, /^OpenAI API · API key 1 was refused\./);
+  assert.equal((await status('openai')).errorReason, 'OpenAI API · API key 1 was refused. Reconnect it in Access.');
 });
 
 test('a disconnect does not wait for a refresh that hangs, and nothing of it is written', async () => {
@@ -432,7 +432,7 @@ test('keys and disconnects change the list, and no number is used twice', async 
   assert.ok(isLeftFirst, 'an account goes once nothing is on it');
   assert.equal(access.connections('ai')[0]!.isDefault, true);
   assert.equal(providers.find(({ id }) => id === 'anthropic')?.connections, 1);
-  await save('anthropic', 'three');
+  assert.equal((await save('anthropic', 'three')).connectionId, 'ai:anthropic:3');
   assert.deepEqual(ids(), ['ai:anthropic:1', 'ai:anthropic:3']);
   const { models: registry } = await models.access.resolve({
     connection: 'ai:anthropic:1',

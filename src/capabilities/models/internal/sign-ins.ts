@@ -101,5 +101,5 @@ function expiredText(connection: AiConnection): string {
 }
 
 function refusedKeyText(connection: AiConnection): string {
-  return `${aiConnectionLabel(connection)} was refused. Disconnect it in Access, then connect again.`;
+  return `${aiConnectionLabel(connection)} was refused. Reconnect it in Access.`;
 }
