@@ -56,11 +56,13 @@ export class RunOutcomes {
 /** Schedules and their runs go with their app. */
 export const isGone = (error: unknown) => error instanceof RegistryError && error.code === 'not_found';
 
-/** A few at a time. */
+/** A few at a time. It fails only when none of them is under way any more. */
 export async function forEachOfMany<Item>(items: Item[], work: (item: Item) => Promise<void>): Promise<void> {
   const queue = items.values();
   const worker = async () => {
     for (const item of queue) await work(item);
   };
-  await Promise.all(Array.from({ length: CALLS_AT_ONCE }, worker));
+  const workers = Array.from({ length: CALLS_AT_ONCE }, worker);
+  await Promise.allSettled(workers);
+  await Promise.all(workers);
 }

@@ -16,9 +16,13 @@ function playScheduler(schedules: number, firingsOfEach: number) {
     pasts.set(`s${index}`, []);
     for (let turn = 0; turn < firingsOfEach; turn++) fire(`s${index}`, (turn + 1) * schedules - index);
   }
+  const refused = new Set<string>();
   type Args = { id: string; runId?: string; before?: number; limit?: number };
-  const call = async (name: string, { id, runId, before = Number.POSITIVE_INFINITY, limit = 0 }: Args) => {
-    await setImmediate();
+  const call = async (name: string, args: Args) => {
+    const { id, runId, before = Number.POSITIVE_INFINITY, limit = 0 } = args;
+    if (refused.delete(id)) throw new RegistryError('unavailable');
+    if (before === Number.POSITIVE_INFINITY && 'before' in args) throw new RegistryError('invalid_args');
+    if (id !== 's0') await setImmediate(); // answers come in any order
     asked.push(runId ?? id);
     if (name === 'scheduleAdmin.getRun') {
       if (runId === 'run s0@4') throw new RegistryError('not_found');
@@ -30,7 +34,7 @@ function playScheduler(schedules: number, firingsOfEach: number) {
   const list = () =>
     [...pasts].map(([id, [last]]) => ({ id, lastState: 'completed', lastRunId: last!.runId }) as ScheduleView);
   const calls = { call } as unknown as ScheduleCalls;
-  return { history: new ScheduleHistory(calls, new RunOutcomes(calls)), list, fire, asked };
+  return { history: new ScheduleHistory(calls, new RunOutcomes(calls)), list, fire, asked, refused };
 }
 
 async function settled({ store }: ScheduleHistory) {
@@ -72,4 +76,13 @@ test('a run that is no longer stored leaves its own line without an outcome', as
     [6, 5, 4, 3, 2, 1].map((at) => [at, at === 4 ? undefined : 'completed']),
   );
   assert.equal(error, null);
+});
+
+test('a change that is heard while a call is refused has everything read again', async () => {
+  const { history, list, refused } = playScheduler(2, 3);
+  refused.add('s0');
+  history.follow(list());
+  history.follow(list());
+  const { lines, error } = await settled(history);
+  assert.deepEqual([lines.length, error], [6, null]);
 });

@@ -86,8 +86,9 @@ export class ScheduleHistory {
     this.#isReading = true;
     this.store.setState({ isLoading: true });
     let error: string | null = null;
-    while (this.#isDue && !error) {
+    while (this.#isDue) {
       this.#isDue = false;
+      error = null;
       await this.#read().catch((failure) => {
         error = failureText(failure, 'History could not load.');
       });
