@@ -53,8 +53,17 @@ test("a refusal is told in the service's words, where it has any", () => {
 });
 
 test('a refused agent may also lack its AI account, a refused script may not', () => {
-  const schedule = { creatorAppId: null, appName: 'News' };
+  const schedule = { appId: 'news', creatorAppId: null, appName: 'News' };
   const agent = { kind: 'harness', profile: 'main', model: 'ai:xai:1/grok' } as const;
   assert.match(deniedText({ ...schedule, target: agent }), /Access settings\. .*AI account .*“Edit schedule”\.$/);
   assert.doesNotMatch(deniedText({ ...schedule, target: { kind: 'script', script: 'main' } }), /AI account/);
+});
+
+test('a refused schedule of another app names the right to run scripts, one of its own does not', () => {
+  const schedule = { appId: 'news', appName: 'News', target: { kind: 'script', script: 'main' } } as const;
+  assert.match(
+    deniedText({ ...schedule, creatorAppId: 'chat' }),
+    /“Run scripts” and for “Manage schedules” of News\.$/,
+  );
+  assert.match(deniedText({ ...schedule, creatorAppId: 'news' }), /needs Allow for “Manage schedules” of News\.$/);
 });

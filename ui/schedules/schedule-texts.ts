@@ -95,14 +95,16 @@ export function occurrenceStatus(occurrenceState: string, runState: string | nul
 
 /** Why access control refused to start what was due. */
 export function deniedText({
+  appId,
   creatorAppId,
   appName,
   target,
-}: Pick<ScheduleView, 'creatorAppId' | 'appName' | 'target'>): string {
+}: Pick<ScheduleView, 'appId' | 'creatorAppId' | 'appName' | 'target'>): string {
+  const levels = creatorAppId === appId ? '“Manage schedules”' : '“Run scripts” and for “Manage schedules”';
   const access =
     creatorAppId === null
       ? `${appName} may not use what this schedule starts. Check its Access settings.`
-      : `The app that made this schedule may not start it. It needs Allow for “Run scripts” and for “Manage schedules” of ${appName}.`;
+      : `The app that made this schedule may not start it. It needs Allow for ${levels} of ${appName}.`;
   if (target.kind === 'script') return access;
   return `${access} If its AI account is no longer connected, choose another model under “Edit schedule”.`;
 }
