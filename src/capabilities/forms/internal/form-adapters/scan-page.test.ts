@@ -88,6 +88,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
         <label><input type="checkbox" name="v"> Press</label> <label><input type="checkbox" name="u"> Other</label>
       <label>Skills <select multiple><option>Go<option>Rust</select></label>
       <label><input type="checkbox" name="z" required> I agree to the cookie policy</label>
+      <label><input type="checkbox" name="t"> I agree to the terms, privacy and cookie policy</label>
       <label><input type="checkbox" name="c"> Allow cookies</label>`,
     fields: [
       'select Country*: Chad | Peru',
@@ -97,6 +98,7 @@ const cases: { name: string; html: string; fields: string[] }[] = [
       'checkbox-group How did you hear of us?: Friend | Web | Fair | Press | Other',
       'select Skills (by hand): Go | Rust',
       'checkbox I agree to the cookie policy*',
+      'checkbox I agree to the terms, privacy and cookie policy',
     ],
   },
   {

@@ -7,6 +7,8 @@ const LANGUAGE_SWITCH = /^(?:(?:select|change|choose)\s+)?language$|^select your
 
 const COOKIE_CATEGORY =
   /^(?:essential|strictly necessary|performance|targeting|functional|functionality|advertising|analytics|social media)(?: cookies?)?$/;
+/** What a form has its user agree to. The boxes of a banner name kinds of cookies. */
+const AGREEMENT = /\b(?:terms|conditions|privacy|policy|policies)\b/;
 const FURNITURE_LABELS = [
   // Templates that were never filled in.
   /^(?:checkbox label|switch label|radio label|toggle|label|select\.{3}|select an option)$/,
@@ -44,6 +46,7 @@ function isChromeField({ label, isToggle }: { label: string; isToggle: boolean }
     .trim()
     .toLowerCase()
     .replace(/\s+/g, ' ');
-  if (text.includes('cookie') || (isToggle && COOKIE_CATEGORY.test(text))) return true;
+  if (text.includes('cookie') && !(isToggle && AGREEMENT.test(text))) return true;
+  if (isToggle && COOKIE_CATEGORY.test(text)) return true;
   return FURNITURE_LABELS.some((pattern) => pattern.test(text));
 }
