@@ -32,6 +32,7 @@ const ANSWERS: [label: string, value: string, name: string, kept?: string][] = [
   ['Phone', '+1 (415) 555-0132', 'phone', '(415) 555-0132'],
   ['Expected pay', '$120,000', 'pay', '120000'],
   ['Start date', 'March 15, 2027', 'start', '2027-03-15'],
+  ['Day of birth', '1990-03-31', 'birth', '31/03/1990'],
   ['Code that takes only keys', 'A-1', 'code'],
   ['Cover note', 'Dear all,\r\nI count.\r\nAda', 'note', 'Dear all,\nI count.\nAda'],
   ['Motivation', 'I like engines.\nAnd numbers.', 'motivation'],
@@ -50,7 +51,7 @@ for (const { name, mode } of [
 ]) {
   test(name, async () => {
     await using form = await openForm(mode);
-    const toggles = ANSWERS.slice(8); // once more: a click could take their answers back
+    const toggles = ANSWERS.slice(9); // once more: a click could take their answers back
     for (const answers of [ANSWERS, toggles]) {
       const wanted = answers.map(([label]) => ({ label, ok: true }));
       assert.deepEqual(await form.fill(answers), wanted);

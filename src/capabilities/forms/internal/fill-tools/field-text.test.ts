@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { isSameText, shorterNumbers, textFor } from './field-text.ts';
 
-const VALUES: [kind: string, value: string, text: string][] = [
+const VALUES: [kind: string, value: string, text: string, prompt?: string][] = [
   ['text', '1 Main St\nPortland', '1 Main St Portland'],
   ['textarea', 'Dear all,\r\nhello', 'Dear all,\nhello'],
   ['email', ' ada@example.com ', 'ada@example.com'],
@@ -18,11 +18,16 @@ const VALUES: [kind: string, value: string, text: string][] = [
   ['time', '9:30 PM', '21:30'],
   ['time', '12 a.m.', '00:00'],
   ['time', '25 pm', '25 pm'],
+  ['text', '2027-03-31', '03 / 31 / 2027', 'MM / DD / YYYY'],
+  ['tel', '31 March 2027', '31.03.2027', 'z. B. TT.MM.JJJJ'],
+  ['text', '2027-03-31', '31/03/2027', 'JJ/MM/AAAA'],
+  ['text', '03/04/2027', '03/04/2027', 'DD/MM/YYYY'],
+  ['text', '2027-03-31', '2027-03-31', 'MM/YYYY'],
 ];
 
-for (const [kind, value, text] of VALUES) {
+for (const [kind, value, text, prompt] of VALUES) {
   test(`a field for ${kind} gets ${JSON.stringify(text)} for ${JSON.stringify(value)}`, () => {
-    assert.equal(textFor(kind, value), text);
+    assert.equal(textFor(kind, value, prompt), text);
   });
 }
 
@@ -37,6 +42,8 @@ const SHOWN: [onPage: string, text: string, isSame: boolean][] = [
   ['-5000', '5000', false],
   ['03/31/2026', '2026-03-31', true],
   ['20/26/0331', '2026-03-31', false],
+  ['3/31/2026', '03/31/2026', true],
+  ['31/03/2026', '03/31/2026', false],
   ['ada', 'Ada', false],
   ['Ada', 'Ada Lovelace', false],
 ];

@@ -4,6 +4,9 @@ const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', '
 /** What a telephone number or an amount may hold beside its digits. */
 const NUMBER_MARKS = /[\s()+\-/,$€£]|\.00$/g;
 const ISO_DATE = /^\d{4}-\d\d-\d\d$/;
+const WRITTEN_DATE = /^\d\d ?[/.-] ?\d\d ?[/.-] ?\d{4}$/;
+/** Such as "DD/MM/YYYY", also in German, French and Spanish. */
+const DATE_PROMPT = /\b(?:(?:[dtj]{2} ?[/.-] ?mm|mm ?[/.-] ?dd) ?[/.-] ?[yja]{4}|yyyy ?[/.-] ?mm ?[/.-] ?dd)\b/i;
 const DATE_OR_AMOUNT = /^(?:\d{4}([-.])\d\d?\1\d\d?|\d\d?([-.])\d\d?\2\d{4}|\d+\.\d\d?)$/;
 
 /** The one form that these take, for which a page shows the user a picker. */
@@ -16,8 +19,11 @@ export const VALUE_FORMS: Readonly<Record<string, string>> = {
   color: '#1565c0',
 };
 
-/** The value as a field holds it whose kind has a form of its own: the type of an input, "textarea" or "editable". */
-export function textFor(kind: string, value: string): string {
+/**
+ * The value as a field holds it whose kind has a form of its own: the type of an input, "textarea" or "editable". The
+ * prompt is what the page says about it.
+ */
+export function textFor(kind: string, value: string, prompt = ''): string {
   const text = value.replace(/\r\n?/g, '\n');
   if (kind === 'textarea' || kind === 'editable') return text;
   const line = text.replace(/\s*\n\s*/g, ' ');
@@ -25,7 +31,19 @@ export function textFor(kind: string, value: string): string {
   if (kind === 'number') return NUMBER.exec(line.trim())?.[1]?.replaceAll(',', '') ?? line;
   if (kind === 'datetime-local') return line.trim().replace(' ', 'T');
   if (kind === 'date') return isoDateOf(line.trim()) ?? line;
-  return kind === 'time' ? (timeOf(line.trim()) ?? line) : line;
+  if (kind === 'time') return timeOf(line.trim()) ?? line;
+  return dateAsPrompted(prompt, line.trim()) ?? line;
+}
+
+/** Some fields put the marks between the digits themselves, and would take a year for a day and a month. */
+function dateAsPrompted(prompt: string, text: string): string | undefined {
+  const [year, month, day] = (ISO_DATE.test(text) ? text : isoDateOf(text))?.split('-') ?? [];
+  const [form] = DATE_PROMPT.exec(prompt) ?? [];
+  if (!year || !month || !day) return undefined;
+  return form
+    ?.replace(/[yja]{4}/i, year)
+    .replace(/mm/i, month)
+    .replace(/[dtj]{2}/i, day);
 }
 
 /** Of "9:30 PM". */
@@ -59,7 +77,9 @@ function isoDate(year: number, month: number, day: number): string {
  */
 export function isSameText(onPage: string, text: string): boolean {
   if ([plain(text), plain(text).toUpperCase()].includes(plain(onPage))) return true;
-  if (ISO_DATE.test(text.trim())) return numbersIn(onPage) === numbersIn(text); // a page may turn the date round
+  const [shownNumbers, numbers] = [numbersIn(onPage), numbersIn(text)];
+  if (ISO_DATE.test(text.trim())) return sorted(shownNumbers) === sorted(numbers); // a page may turn the date round
+  if (WRITTEN_DATE.test(text.trim()) && String(shownNumbers) === String(numbers)) return true;
   const [shown, digits] = [onPage, text].map((it) => it.replace(NUMBER_MARKS, '')) as [string, string];
   const isNegative = [onPage, text].map((it) => it.trim().startsWith('-'));
   if (!/^\d{4,}$/.test(digits) || isNegative[0] !== isNegative[1]) return false;
@@ -67,10 +87,8 @@ export function isSameText(onPage: string, text: string): boolean {
   return shown === digits || (isWithoutCode && digits.endsWith(shown));
 }
 
-function numbersIn(date: string): string {
-  const numbers = date.match(/\d+/g)?.map(Number) ?? [];
-  return numbers.toSorted((a, b) => a - b).join();
-}
+const numbersIn = (date: string) => date.match(/\d+/g)?.map(Number) ?? [];
+const sorted = (numbers: number[]) => String(numbers.toSorted((a, b) => a - b));
 
 /** A telephone number as fields take it that know the country, or have no room for more. */
 export function shorterNumbers(text: string): string[] {

@@ -89,10 +89,10 @@ export function unhighlightFieldNode() {
   }
 }
 
-/** What kind of field it is, for values that some kinds write in a way of their own. */
+/** What kind of field it is and what it shows while it is empty, for values that some write in a way of their own. */
 export function readKindNode() {
-  if (this.isContentEditable) return 'editable';
-  return this.tagName === 'INPUT' ? this.type : this.localName;
+  if (this.isContentEditable) return { kind: 'editable' };
+  return { kind: this.tagName === 'INPUT' ? this.type : this.localName, prompt: this.placeholder };
 }
 
 /** No value once the page has replaced the field. */

@@ -43,8 +43,8 @@ export async function typeInto(
   const settle = () => sleep(SETTLE_MS, undefined, { signal });
   const find = async () => {
     const id = ref ?? (await bridge.resolveByName(field, TYPE_ROLES));
-    const kind = String(await bridge.callOnRef(id, readKindNode));
-    return { id, text: textFor(kind, value), form: VALUE_FORMS[kind] };
+    const { kind = '', prompt = '' } = ((await bridge.callOnRef(id, readKindNode)) ?? {}) as FieldKind;
+    return { id, text: textFor(kind, value, `${prompt} ${field}`), form: VALUE_FORMS[kind] };
   };
   const set = async ({ id, text }: Found) => {
     let kept: string | null = null;
@@ -104,6 +104,12 @@ export async function requireSeen(
 }
 
 const STALE = 'field rejected the requested value or id is stale; re-scan the form';
+
+/** Empty for a field that is gone. */
+interface FieldKind {
+  kind?: string;
+  prompt?: string;
+}
 
 /** The field, and the value as it should hold it. */
 interface Found {
