@@ -112,7 +112,10 @@ export const listFiles: GoogleRead<'drive.listFiles'> = {
 
 export const getDocument: GoogleRead<'docs.getDocument'> = {
   url: ({ documentId }) =>
-    address(ORIGINS.docs, `/v1/documents/${encodeURIComponent(documentId)}`, [['includeTabsContent', 'true']]),
+    address(ORIGINS.docs, `/v1/documents/${encodeURIComponent(documentId)}`, [
+      ['includeTabsContent', 'true'],
+      ['prettyPrint', 'false'], // with all its spaces, a report of some pages would be too long to be read
+    ]),
   result: (response, { documentId }) => readDocument(json(response), documentId),
 };
 

@@ -27,7 +27,7 @@ test('each read asks for no more than it shows', () => {
     'https://gmail.googleapis.com/gmail/v1/users/me/messages/m-1?format=metadata&metadataHeaders=From&metadataHeaders=To&metadataHeaders=Cc&metadataHeaders=Subject&metadataHeaders=Date&metadataHeaders=Reply-To&metadataHeaders=Message-ID&fields=id,threadId,labelIds,snippet,internalDate,payload(headers)',
     'https://www.googleapis.com/drive/v3/files?pageSize=20&q=trashed = false&corpora=user&spaces=drive&fields=nextPageToken,incompleteSearch,files(id,name,mimeType,modifiedTime,webViewLink)',
     "https://www.googleapis.com/drive/v3/files?pageSize=20&q=trashed = false and (name = 'a')&corpora=user&spaces=drive&fields=nextPageToken,incompleteSearch,files(id,name,mimeType,modifiedTime,webViewLink)",
-    'https://docs.googleapis.com/v1/documents/d_1?includeTabsContent=true',
+    'https://docs.googleapis.com/v1/documents/d_1?includeTabsContent=true&prettyPrint=false',
   ]);
 });
 

@@ -1402,6 +1402,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "- Messages come with headers, labels and a snippet, never with their body or attachments. Files come with their metadata, documents with the plain text of each tab.",
 "- `truncated` says that a document holds more text than was returned.",
 "- A document that comes to more than 1 MiB with all its formatting fails as `unavailable`, also on a retry. Ask the user to copy the part that matters into a document of its own.",
+"- At most eight reads of all Google accounts run at once, and the next ones fail as `unavailable`. Read the messages of a list a few at a time.",
 "- Every entry takes `connection` to choose the account; see [resources.md](resources.md).",
 "",
 "Errors: `denied` when the service refuses the read (the consent or the right to the item is missing), `not_found` when there is no such item, `unavailable` for every other failure, such as an account that must be connected again. All entries are reads, so a retry is safe.",
