@@ -59,7 +59,11 @@ beforeEach(() => {
       },
     },
     dispatcher: { call },
-    remoteAccess: { fileTargets: () => remote, onChange: (listener) => phonesChanged.listen(listener) },
+    remoteAccess: {
+      fileTargets: () => remote,
+      isRemoved: () => false,
+      onChange: (listener) => phonesChanged.listen(listener),
+    },
     redact: (text) => text.replaceAll('Ada', '__PII_FIRST_NAME__'),
   });
   write('hello');

@@ -53,7 +53,7 @@ interface SenderDeps {
   files: Pick<VirtualFileSystem, 'snapshotFile'>;
   access: Pick<AccessService, 'available' | 'check' | 'policyVersion'>;
   dispatcher: Pick<DesktopDispatcher, 'call'>;
-  remoteAccess: Pick<RemoteAccessSlot, 'fileTargets' | 'onChange'>;
+  remoteAccess: Pick<RemoteAccessSlot, 'fileTargets' | 'isRemoved' | 'onChange'>;
   redact(text: string): string;
 }
 
@@ -67,8 +67,9 @@ export class ChatFileSender {
 
   constructor(deps: SenderDeps) {
     this.#deps = deps;
-    this.#requests = new ChatFileRequests(deps.db);
-    this.transfers = new ChatFileTransfers(deps.db);
+    const isRemoved = (phone: string) => deps.remoteAccess.isRemoved(phone);
+    this.#requests = new ChatFileRequests(deps.db, isRemoved);
+    this.transfers = new ChatFileTransfers(deps.db, isRemoved);
   }
 
   /** Fails only before the request is stored. From then on, whatever goes wrong is in the view. */

@@ -23,7 +23,7 @@ test('a phone sees the files that a chat sent to it, gets them and tells so', as
   await using desktop = await openExecution(root, model);
   const db = desktop.databases.chat.get();
   const chat = installChat({ execution: desktop.service, db, definition: CHAT_WITHOUT_TOOLS });
-  const files = new ChatFileTransfers(db);
+  const files = new ChatFileTransfers(db, () => false);
   const handlers = fileHandlers({ chat, files } as RemoteHandlerSources);
   const phone = new PlayedPhone(handlers, { fingerprint: PHONE });
   const other = new PlayedPhone(handlers, { fingerprint: 'b'.repeat(64) });

@@ -5,7 +5,7 @@ import { Listeners } from '../../../shared/listeners.ts';
 import { matchesSchema } from '../../../shared/sdk/index.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
-import { answerOf, makeRoom } from './file-store.ts';
+import { answerOf, type IsRemovedPhone, makeRoom } from './file-store.ts';
 
 const MAX_OF_CONVERSATION = 32;
 const MAX_REQUESTS = 4_096;
@@ -30,11 +30,13 @@ export interface FileRequest {
 /** The files that answers want to send to a phone. Those that failed stay, so that the owner can try again. */
 export class ChatFileRequests {
   readonly #db: Connection;
+  readonly #isRemoved: IsRemovedPhone;
   readonly #now: () => number;
   readonly #changed = new Listeners();
 
-  constructor(db: Connection, now: () => number = Date.now) {
+  constructor(db: Connection, isRemoved: IsRemovedPhone, now: () => number = Date.now) {
     this.#db = db;
+    this.#isRemoved = isRemoved;
     this.#now = now;
   }
 
@@ -113,7 +115,7 @@ export class ChatFileRequests {
   }
 
   #makeRoom(conversationId: string | null): void {
-    if (!makeRoom(this.#db, conversationId, this.#now() - FAILED_KEPT_MS)) {
+    if (!makeRoom(this.#db, this.#isRemoved, conversationId, this.#now() - FAILED_KEPT_MS)) {
       throw new EntryError('rate_limited', 'The saved file request limit was reached.');
     }
   }

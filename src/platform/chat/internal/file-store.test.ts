@@ -21,6 +21,7 @@ let db: Database.Database;
 let store: ChatStore;
 let requests: ChatFileRequests;
 let transfers: ChatFileTransfers;
+let removed: string[];
 let now: number;
 let changes: number;
 
@@ -31,10 +32,12 @@ beforeEach(() => {
     store.createConversation({ id, title: id, sessionId: id, model: 'm', time: 1 });
     store.addTurn({ conversationId: id, text: 'Send it', requestKey: `turn-${id}`, runId: `run-${id}`, time: 1 });
   }
+  removed = [];
   now = 1;
   changes = 0;
-  requests = new ChatFileRequests(db, () => now);
-  transfers = new ChatFileTransfers(db, () => now);
+  const isRemoved = (phone: string) => removed.includes(phone);
+  requests = new ChatFileRequests(db, isRemoved, () => now);
+  transfers = new ChatFileTransfers(db, isRemoved, () => now);
   requests.onChange(() => changes++);
   transfers.onChange(() => changes++);
 });
@@ -124,6 +127,15 @@ test('with 32 requests in a chat the oldest that is over makes room, and what wa
   assert.deepEqual([callsLeft().slice(0, 2), callsLeft().at(-1)], [['waiting', '3'], 'newer']);
   assert.throws(() => ask('newest'), fullRequests);
   assert.equal(callsLeft().length, 32);
+});
+
+test('files that wait for a removed phone make room, the oldest first', () => {
+  for (let call = 0; call < 32; call++) queue(`${call}`);
+  removed = [OTHER];
+  assert.throws(() => ask('new'), fullRequests);
+  removed = [PHONE];
+  ask('new');
+  assert.deepEqual([callsLeft()[0], filesLeft()[0], callsLeft().length], ['1', '1', 32]);
 });
 
 test('with 4,096 requests in all, one of any chat makes room', () => {

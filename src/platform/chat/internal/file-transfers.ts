@@ -11,7 +11,7 @@ import {
 import { closed, LowerUuid, Sha256 } from '../../../shared/sdk/schemas.ts';
 import { type Connection, transaction } from '../../db/index.ts';
 import { EntryError } from '../../registry/index.ts';
-import { answerOf, makeRoom } from './file-store.ts';
+import { answerOf, type IsRemovedPhone, makeRoom } from './file-store.ts';
 
 export interface FileSnapshot {
   runId: string;
@@ -60,11 +60,13 @@ const COLUMNS = `id, conversation_id, message_id, call_id, target_fingerprint, s
 /** Files as they were when they were sent, each until its phone has it. */
 export class ChatFileTransfers {
   readonly #db: Connection;
+  readonly #isRemoved: IsRemovedPhone;
   readonly #now: () => number;
   readonly #changed = new Listeners();
 
-  constructor(db: Connection, now: () => number = Date.now) {
+  constructor(db: Connection, isRemoved: IsRemovedPhone, now: () => number = Date.now) {
     this.#db = db;
+    this.#isRemoved = isRemoved;
     this.#now = now;
   }
 
@@ -186,7 +188,7 @@ export class ChatFileTransfers {
   }
 
   #makeRoom(conversationId: string | null): void {
-    if (!makeRoom(this.#db, conversationId)) {
+    if (!makeRoom(this.#db, this.#isRemoved, conversationId)) {
       throw new EntryError('rate_limited', 'The saved file transfer limit was reached.');
     }
   }

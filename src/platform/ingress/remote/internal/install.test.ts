@@ -80,11 +80,12 @@ test('a phone that is removed is no longer paired when others hear of it', async
   const phone = 'f'.repeat(64);
   const row = [phone, 'a', 'p', 'key', '[]', 'active', 1, 'now'];
   db.prepare(`INSERT INTO remote_paired_phones VALUES ('production', ${row.map(() => '?')}, NULL)`).run(...row);
+  assert.ok(!slot.isRemoved(phone));
   const { close } = await start();
   t.after(close);
-  assert.ok(slot.isPaired(phone));
+  assert.ok(slot.isPaired(phone) && !slot.isRemoved(phone));
   const heard: boolean[] = [];
-  slot.onChange(() => heard.push(slot.isPaired(phone)));
+  slot.onChange(() => heard.push(slot.isPaired(phone) || !slot.isRemoved(phone)));
   const entry = ctx.entries.platform.get('remote.removePhone');
   assert.ok(entry?.kind === 'mutate');
   await entry.run({ id: phone }, UI, '');

@@ -90,6 +90,7 @@ export async function install(
     status: () => service.status(),
     ready: () => service.ready(),
     isPaired: (fingerprint) => service.isPaired(fingerprint),
+    isRemoved: (fingerprint) => service.isRemoved(fingerprint),
     resetAllData: () => service.resetAll(),
     turnCredentials: () => service.turnCredentials(),
     onChange: (listener) => changes.listen(() => listener()),

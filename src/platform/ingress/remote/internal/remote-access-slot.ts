@@ -8,6 +8,7 @@ export interface InstalledRemoteAccess {
   status(): RemoteAccessStatus;
   ready(): boolean;
   isPaired(fingerprint: string): boolean;
+  isRemoved(fingerprint: string): boolean;
   /** Throws when a secret survives; then nothing else may be deleted. */
   resetAllData(): void;
   onChange(listener: () => void): () => void;
@@ -44,6 +45,11 @@ export class RemoteAccessSlot {
 
   isPaired(fingerprint: string): boolean {
     return this.#installed?.isPaired(fingerprint) ?? false;
+  }
+
+  /** Unlike a phone that is not paired, one that is removed is so for certain: false while that cannot be told. */
+  isRemoved(fingerprint: string): boolean {
+    return this.#installed?.isRemoved(fingerprint) ?? false;
   }
 
   fileTargets(): FileTargets {

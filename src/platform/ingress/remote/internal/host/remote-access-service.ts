@@ -176,6 +176,10 @@ export class RemoteAccessService {
     return this.#policy.peerActive(fingerprint);
   }
 
+  isRemoved(fingerprint: string): boolean {
+    return this.#stored.read((db) => !peerBinding(db, this.#deps.environment, fingerprint), false);
+  }
+
   startIfReady(): void {
     this.#startOrExplain();
     this.#publish();
