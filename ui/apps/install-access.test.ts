@@ -50,6 +50,7 @@ const cases: {
   { name: 'a new app asks wherever it can', levels: { web: 'allow', ai: 'off' }, edits: ['web ask', 'ai allow'] },
   { name: 'what is as wanted stays', levels: { web: 'ask', ai: 'allow' }, edits: [] },
   { name: 'what is turned off is off', levels: { web: 'allow' }, choices: { web: false }, edits: ['web off'] },
+  { name: 'what has no account yet can be turned off', levels: {}, choices: { ai: false }, edits: ['ai off'] },
   { name: 'its own data is no question', levels: { database: 'owner' }, choices: { database: false }, edits: [] },
   { name: 'an installed app keeps its levels', levels: { web: 'allow', ai: 'off' }, wasInstalled: true, edits: [] },
   {

@@ -32,10 +32,13 @@ export function accessEdits(
   wasInstalled: boolean,
 ): AccessEdit[] {
   const app = access.apps.find(({ id }) => id === requested.id);
-  return requestedConnectors(access, requested).flatMap((connector) => {
+  return requestedConnectors(access, requested).flatMap((connector): AccessEdit[] => {
     const choice = choices[connector.id];
     if (wasInstalled && choice === undefined) return [];
     const rows = app?.connectors.find(({ connectorId }) => connectorId === connector.id)?.rows ?? [];
+    if (rows.length === 0 && choice === false && connector.group !== 'app-data') {
+      return [{ appId: requested.id, connectionId: connector.id, level: 'off' }]; // holds for the first account
+    }
     return rows
       .filter(({ owner }) => !owner)
       .flatMap(({ connectionId, actions }) =>

@@ -18,6 +18,12 @@ CREATE TABLE IF NOT EXISTS access (
   level TEXT NOT NULL CHECK (level IN ('off', 'ask', 'allow')),
   PRIMARY KEY (app_id, connection_id, action_id)
 );
+CREATE TABLE IF NOT EXISTS access_turned_off (
+  app_id TEXT NOT NULL,
+  connector_id TEXT NOT NULL,
+  action_id TEXT NOT NULL,
+  PRIMARY KEY (app_id, action_id)
+);
 CREATE TABLE IF NOT EXISTS managed_user_connections (
   connection_id TEXT PRIMARY KEY REFERENCES connections(id) ON DELETE CASCADE
 );

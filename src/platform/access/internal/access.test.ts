@@ -199,9 +199,30 @@ test('a resource that is away for a while keeps what the user decided', () => {
   assert.equal(access.connections('mail').length, 0);
   const again = access.registerUserConnection(account);
   assert.equal(access.check('chat', 'mail:1', 'mail.read'), 'off');
+  access.setConnectionLevel('chat', 'mail:1', 'ask');
   again.unregister();
   access.registerUserConnection(account);
   assert.equal(access.check('chat', 'mail:1', 'mail.read'), 'allow');
+});
+
+test('a new account starts off for the apps that are off on all others, also on the last one that was there', () => {
+  access.register({ apps: [app('a', ['mail'], { actions: ['mail.read'] })] });
+  const add = (id: string) => {
+    access.addConnection(connection(id));
+    return ['a', 'chat'].map((appId) => access.check(appId, id, 'mail.read'));
+  };
+  access.setConnectionLevel('a', 'mail', 'off'); // there is no account yet
+  assert.deepEqual(add('mail:1'), ['off', 'allow']);
+  access.deleteConnection('mail:1');
+  assert.deepEqual(add('mail:2'), ['off', 'allow']);
+  assert.deepEqual(add('mail:3'), ['off', 'allow']);
+  access.setConnectionLevel('a', 'mail:2', 'allow');
+  assert.deepEqual(add('mail:4'), ['allow', 'allow']);
+  for (const id of ['mail:2', 'mail:4']) access.deleteConnection(id);
+  assert.deepEqual(add('mail:5'), ['off', 'allow']);
+  access.purgeApp('a');
+  access.deleteConnection('mail:3');
+  assert.deepEqual(add('mail:6'), ['allow', 'allow']);
 });
 
 test('a withdrawal that failed can be tried again', () => {

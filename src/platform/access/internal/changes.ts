@@ -5,9 +5,17 @@ import { EntryError } from '../../registry/index.ts';
 import type { AccessRegistry } from './access-registry.ts';
 import { visibleTo } from './app-scope.ts';
 import type { Connections } from './connections.ts';
-import { levelsOf, levelsOn, stricter, usableActions } from './levels.ts';
+import { declared, levelsOf, levelsOn, stricter, usableActions } from './levels.ts';
 import type { AccessApp, AccessLevel, ConnectorAction } from './model.ts';
-import { bumpPolicyVersion, insertReceipt, readLevels, readPolicyVersion, readReceipt, writeLevels } from './store.ts';
+import {
+  bumpPolicyVersion,
+  insertReceipt,
+  readLevels,
+  readPolicyVersion,
+  readReceipt,
+  turnOff,
+  writeLevels,
+} from './store.ts';
 
 const log = createLogger('access');
 
@@ -15,6 +23,7 @@ export const STALE_VERSION = 'Access changed. Review it and try again.';
 
 export interface LevelChange {
   appId: string;
+  /** Or the id of a connector that has none yet: what is turned off there is off on the first one. */
   connectionId: string;
   /** Every action of the connection that the app uses, when absent. */
   actionId?: string;
@@ -62,6 +71,13 @@ export function writeChange(
 ): void {
   const app = registry.app(appId);
   if (!app) throw new Error(`Unknown app '${appId}'`);
+  const unconnected = level === 'off' && registry.connector(connectionId);
+  if (unconnected) {
+    const actionIds = unconnected.actions.map((it) => it.id).filter((id) => declared(app, id));
+    turnOff(db, appId, unconnected.id, actionIds);
+    log.info(`access set (app=${appId}, connector=${unconnected.id}, level=off)`);
+    return;
+  }
   const connection = connections.get(connectionId);
   const connector = registry.connector(connection.connectorId)!;
   if (connection.owner === appId) throw new Error('Owner access cannot change');

@@ -1,6 +1,6 @@
 import { addMissingColumn, type Connection, keptStatement, transaction } from '../../db/index.ts';
 import type { StoredLevels } from './levels.ts';
-import type { AccessConnection, AccessLevel } from './model.ts';
+import { type AccessConnection, type AccessLevel, USER } from './model.ts';
 
 /** Brings a file forward that was made before connections had account columns and marks. */
 export function ensureConnectionColumns(db: Connection): void {
@@ -62,26 +62,65 @@ export function upsertConnections(db: Connection, connections: readonly AccessCo
   });
 }
 
+/** What an app may do on none of the connector's connections, it may not do on the new one either. */
 export function insertConnection(db: Connection, it: AccessConnection): void {
-  db.prepare(`INSERT INTO connections
-    (id, connector_id, name, owner, ref, is_default, created_at, account, plan, auth_kind)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
-    it.id,
-    it.connectorId,
-    it.name,
-    it.owner,
-    it.ref,
-    Number(it.isDefault),
-    new Date().toISOString(),
-    it.account ?? null,
-    it.plan ?? null,
-    it.authKind ?? null,
-  );
+  transaction(db, () => {
+    noteTurnedOff(db, it.connectorId);
+    db.prepare(`INSERT INTO connections
+      (id, connector_id, name, owner, ref, is_default, created_at, account, plan, auth_kind)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
+      it.id,
+      it.connectorId,
+      it.name,
+      it.owner,
+      it.ref,
+      Number(it.isDefault),
+      new Date().toISOString(),
+      it.account ?? null,
+      it.plan ?? null,
+      it.authKind ?? null,
+    );
+    db.prepare(`INSERT INTO access (app_id, connection_id, action_id, level)
+      SELECT app_id, ?, action_id, 'off' FROM access_turned_off WHERE connector_id = ?`).run(it.id, it.connectorId);
+  });
 }
 
 /** Its mark and every app's levels on it go with the row. */
 export function deleteConnection(db: Connection, id: string): void {
-  db.prepare('DELETE FROM connections WHERE id = ?').run(id);
+  transaction(db, () => {
+    const connection = readConnection(db, id);
+    if (connection) noteTurnedOff(db, connection.connectorId);
+    db.prepare('DELETE FROM connections WHERE id = ?').run(id);
+  });
+}
+
+/** Notes what is off on every connection of the user. Once there is none, the last note holds. */
+function noteTurnedOff(db: Connection, connectorId: string): void {
+  const count = db
+    .prepare<[string], number>("SELECT count(*) FROM connections WHERE connector_id = ? AND owner = 'user'")
+    .pluck()
+    .get(connectorId);
+  if (!count) return;
+  db.prepare('DELETE FROM access_turned_off WHERE connector_id = ?').run(connectorId);
+  db.prepare(`INSERT INTO access_turned_off (app_id, connector_id, action_id)
+    SELECT app_id, connector_id, action_id FROM access JOIN connections ON id = connection_id
+    WHERE connector_id = ? AND owner = 'user' AND level = 'off'
+    GROUP BY app_id, action_id HAVING count(*) = ?`).run(connectorId, count);
+}
+
+/** Also on the connections that are away, and on the first one if there is none yet. */
+export function turnOff(db: Connection, appId: string, connectorId: string, actionIds: readonly string[]): void {
+  const connections = listConnections(db, connectorId).filter(({ owner }) => owner === USER);
+  const note = db.prepare('INSERT OR IGNORE INTO access_turned_off (app_id, connector_id, action_id) VALUES (?, ?, ?)');
+  transaction(db, () => {
+    for (const actionId of actionIds) {
+      writeLevels(
+        db,
+        connections.map(({ id }) => ({ appId, connectionId: id, actionId, level: 'off' })),
+      );
+      note.run(appId, connectorId, actionId);
+    }
+  });
 }
 
 /**
@@ -158,6 +197,7 @@ export function hasAppAccess(db: Connection, appId: string): boolean {
 export function deleteAppAccess(db: Connection, appId: string): void {
   transaction(db, () => {
     db.prepare('DELETE FROM access WHERE app_id = ?').run(appId);
+    db.prepare('DELETE FROM access_turned_off WHERE app_id = ?').run(appId);
     db.prepare("DELETE FROM connections WHERE owner = ? AND owner <> 'user'").run(appId);
   });
 }
@@ -166,7 +206,7 @@ export function resetAccess(db: Connection, kept: readonly AccessConnection[]): 
   const keptIds = new Set(kept.map((it) => it.id));
   const restore = db.prepare('UPDATE connections SET name = ?, is_default = ? WHERE id = ?');
   transaction(db, () => {
-    db.exec('DELETE FROM access');
+    db.exec('DELETE FROM access; DELETE FROM access_turned_off');
     for (const { id } of listConnections(db)) if (!keptIds.has(id)) deleteConnection(db, id);
     for (const { id, name, isDefault } of kept) restore.run(name, Number(isDefault), id);
   });
