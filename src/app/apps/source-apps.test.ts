@@ -83,7 +83,9 @@ test('an app has source reviewed, installed and updated at exactly one revision'
   assert.deepEqual(await call('apps.load', source), { ok: true, result: APP });
   assert.deepEqual(await call('apps.update', update), { ok: true, result: APP });
   const { snapshot } = readSource('/apps/hello');
-  const installed = [[snapshot], ['r'], ['hello', snapshot, 'r'], ['r']]; // and no review of it is left
+  const loadedBy = 'notes';
+  const updated = ['hello', snapshot, { expectedRevision: 'r', loadedBy }];
+  const installed = [[snapshot, { loadedBy }], ['r'], updated, ['r']]; // and no review of it is left
   assert.deepEqual(taken, [[snapshot, '/apps/hello', revision, 'notes'], ...installed]);
 
   assert.deepEqual(await call('apps.load', { ...source, expectedRevision: 'old' }), {

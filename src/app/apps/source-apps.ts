@@ -7,6 +7,7 @@ import {
   type SourceRead,
   sourcePackage,
 } from '../../platform/app-host/index.ts';
+import { CHAT_APP_ID } from '../../platform/chat/index.ts';
 import type { ModuleContext } from '../../platform/context/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import { seedVfsContent } from '../../platform/vfs-content/index.ts';
@@ -29,9 +30,12 @@ export function installSourceApps(ctx: ModuleContext, access: AccessService, ins
   };
   const { service, seed: seedMounts } = installFilesystem(ctx, access, {
     preview: (files, path, revision, creator) => apps().sources.review(sourcePackage(files), path, revision, creator),
-    load: async (files) => settled(await apps().catalog.installSnapshot(sourcePackage(files))),
-    update: async (appId, files, expectedInstalledRevision) =>
-      settled(await apps().catalog.updateSnapshot(appId, sourcePackage(files), expectedInstalledRevision)),
+    load: async (files, loader) =>
+      settled(await apps().catalog.installSnapshot(sourcePackage(files), { loadedBy: loadingApp(loader) })),
+    update: async (appId, files, expectedRevision, loader) => {
+      const options = { expectedRevision, loadedBy: loadingApp(loader) };
+      return settled(await apps().catalog.updateSnapshot(appId, sourcePackage(files), options));
+    },
   });
 
   const seedContent = () => seedVfsContent(service);
@@ -52,6 +56,11 @@ export function installSourceApps(ctx: ModuleContext, access: AccessService, ins
       return { snapshot: sourcePackage(files), path: directory.path, revision: directory.revision };
     },
   };
+}
+
+/** What the assistant loads, the user has had it write. */
+function loadingApp(loader: string): string | undefined {
+  return loader === CHAT_APP_ID ? undefined : loader;
 }
 
 function refuse(): never {

@@ -15,8 +15,8 @@ export interface SourceAppPort {
     revision: string,
     creator: string,
   ): AppSourceReview | Promise<AppSourceReview>;
-  load(files: SourceFiles): Promise<LoadedApp>;
-  update(appId: string, files: SourceFiles, expectedInstalledRevision: string): Promise<LoadedApp>;
+  load(files: SourceFiles, loader: string): Promise<LoadedApp>;
+  update(appId: string, files: SourceFiles, expectedInstalledRevision: string, loader: string): Promise<LoadedApp>;
 }
 
 const entry = entryFactory(appsContracts, {
@@ -39,12 +39,15 @@ export function sourceAppEntries(fs: Pick<VirtualFileSystem, 'readTree'>, port: 
     }),
     entry('apps.load', {
       access: mountAccess('fs.loadApp'),
-      run: ({ path, expectedRevision }) => port.load(fs.readTree(path, expectedRevision).files),
+      run: ({ path, expectedRevision }, caller) =>
+        port.load(fs.readTree(path, expectedRevision).files, callingApp(caller)),
     }),
     entry('apps.update', {
       access: mountAccess('fs.loadApp'),
-      run: ({ appId, path, expectedRevision, expectedInstalledRevision }) =>
-        port.update(appId, fs.readTree(path, expectedRevision).files, expectedInstalledRevision),
+      run({ appId, path, expectedRevision, expectedInstalledRevision }, caller) {
+        const { files } = fs.readTree(path, expectedRevision);
+        return port.update(appId, files, expectedInstalledRevision, callingApp(caller));
+      },
     }),
   ];
 }

@@ -7,7 +7,14 @@ import { createLogger } from '../../logging/index.ts';
 import type { RegistrationHandle } from '../../registry/index.ts';
 import { type AccessPart, AccessRegistry, type RegisteredAction } from './access-registry.ts';
 import { appScopeId, crossApp, isAppScope } from './app-scope.ts';
-import { type AccessEdit, checkedEdit, type LevelChange, limitNewActions, writeChange } from './changes.ts';
+import {
+  type AccessEdit,
+  checkedEdit,
+  type LevelChange,
+  limitNewActions,
+  turnOffUnasked,
+  writeChange,
+} from './changes.ts';
 import { Connections } from './connections.ts';
 import { levelsOn, type StoredLevels } from './levels.ts';
 import type { UserConnectionHandle } from './managed-user-connections.ts';
@@ -171,9 +178,10 @@ export class AccessService {
 
   /**
    * For an update, before it may call. What the app did not ask for until now waits for the user, and is off where the
-   * user has turned off all else of the connector.
+   * user has turned off all else of the connector. Of an app that the user has not seen, all that cannot ask is off.
    */
-  limitNewActions(app: AccessApp, known: readonly string[]): void {
+  limitNewActions(app: AccessApp, known: readonly string[], isUnseen: boolean): void {
+    if (isUnseen) turnOffUnasked(this.#db(), this.#registry, app, known);
     limitNewActions(this.#db(), this.#registry, this.#connections, app, known);
     this.#changed();
   }

@@ -132,6 +132,20 @@ export function limitNewActions(
   writeLevels(db, rows);
 }
 
+/** Turns off the new actions that the app could use without a question, also on accounts that the user has yet to add. */
+export function turnOffUnasked(
+  db: Connection,
+  registry: AccessRegistry,
+  app: AccessApp,
+  known: readonly string[],
+): void {
+  for (const actionId of app.actions ?? []) {
+    const { action, connector } = registry.action(actionId)!;
+    const canAsk = levelsOf(action).includes('ask');
+    if (!canAsk && !known.includes(actionId)) turnOff(db, app.id, connector.id, [actionId]);
+  }
+}
+
 /** A read that cannot ask is off, for it hands out at once all that the user has there. */
 function levelOfNew(action: ConnectorAction, level: AccessLevel): AccessLevel {
   const canAsk = levelsOf(action).includes('ask');

@@ -154,7 +154,7 @@ test('an install can be canceled until it is saved', async () => {
   const next = randomUUID();
   await catalog.install(catalog.previewSnapshot(NOTES).token, next);
   assert.deepEqual(catalog.cancelInstall(next), { state: 'already_finished' });
-  await assert.rejects(catalog.installSnapshot(NOTES, undefined, undefined, next), REVIEW_AGAIN);
+  await assert.rejects(catalog.installSnapshot(NOTES, { operationId: next }), REVIEW_AGAIN);
 });
 
 const reserved = [
@@ -175,8 +175,10 @@ test('an update runs in place of the old revision, with its schedules paused', a
   await catalog.installSnapshot(NOTES);
   switchOn();
   const { revision } = NEW_NOTES;
-  await assert.rejects(catalog.updateSnapshot('notes', NEW_NOTES, revision), { code: 'invalid_args' });
-  const updated = await catalog.updateSnapshot('notes', NEW_NOTES, NOTES.revision);
+  await assert.rejects(catalog.updateSnapshot('notes', NEW_NOTES, { expectedRevision: revision }), {
+    code: 'invalid_args',
+  });
+  const updated = await catalog.updateSnapshot('notes', NEW_NOTES, { expectedRevision: NOTES.revision });
   assert.deepEqual([updated.state, updated.revision, updated.name], ['ready', revision, 'New notes']);
   assert.deepEqual([revisions(), isOn()], [[revision], false]);
 });
@@ -211,6 +213,37 @@ test('an update gets nothing by itself that the old revision did not ask for', a
   );
 });
 
+test('an app that loads apps can replace only itself, and gets nothing by it that the user has not allowed', async () => {
+  const { catalog, access } = start();
+  const actions = [
+    { id: 'ai.use', label: 'Use AI', kind: 'write', defaultLevel: 'allow', levels: ['off', 'allow'], tools: [] },
+    { id: 'ai.list', label: 'List', kind: 'read', tools: [] },
+  ] as const;
+  const ai = { id: 'ai', name: 'AI', description: '', icon: '', group: 'account', multiple: true, actions } as const;
+  access.register({ connectors: [ai] });
+  const connect = (ref: string) =>
+    access.addConnection({ id: `ai:${ref}`, connectorId: 'ai', name: ref, owner: 'user', ref, isDefault: false });
+  const levels = (id: string, ref: string) => actions.map((action) => access.check(id, `ai:${ref}`, action.id));
+  const asking = (id: string) => testPackage({ id, actions: ['ai.use', 'ai.list'] });
+  await catalog.installSnapshot(NOTES);
+  await catalog.installSnapshot(testPackage({ id: 'loader' }));
+
+  const refused = { userMessage: 'Only the user can replace another app. Preview it to have it installed.' };
+  const loadedBy = 'loader';
+  await assert.rejects(catalog.installSnapshot(NEW_NOTES, { loadedBy }), refused);
+  const expectedRevision = NOTES.revision;
+  await assert.rejects(catalog.updateSnapshot('notes', NEW_NOTES, { expectedRevision, loadedBy }), refused);
+  assert.equal(catalog.installedRevision('notes'), NOTES.revision);
+
+  await catalog.installSnapshot(asking('early'), { loadedBy });
+  connect('one');
+  assert.equal(levels('early', 'one')[0], 'off', 'an account that came later');
+  for (const id of ['loader', 'late']) {
+    assert.equal((await catalog.installSnapshot(asking(id), { loadedBy })).state, 'ready');
+    assert.deepEqual(levels(id, 'one'), ['off', 'ask']);
+  }
+});
+
 const failedUpdates: { name: string; fails?: Step; canceledIn?: Step; error: string }[] = [
   { name: 'does not start', fails: 'register', error: 'The update failed. The previous app version is saved.' },
   { name: 'cannot be saved', fails: 'schedules', error: 'The update failed. The previous app version is saved.' },
@@ -233,7 +266,7 @@ for (const { name, fails, canceledIn, error } of failedUpdates) {
         throw new EntryError('denied');
       });
     }
-    await assert.rejects(catalog.installSnapshot(NEW_NOTES, undefined, undefined, operationId), { userMessage: error });
+    await assert.rejects(catalog.installSnapshot(NEW_NOTES, { operationId }), { userMessage: error });
     assert.deepEqual(catalog.get('notes').state, 'ready');
     assert.deepEqual(
       [catalog.installedRevision('notes'), revisions(), isOn()],
@@ -357,7 +390,7 @@ test('a closed catalog has ended every app, also after a failure, and can start 
     stops += 1;
     if (stops === 1) throw new Error('stuck');
   });
-  const install = catalog.installSnapshot(testPackage({ id: 'lists' }), undefined, undefined, randomUUID());
+  const install = catalog.installSnapshot(testPackage({ id: 'lists' }), { operationId: randomUUID() });
   await assert.rejects(Promise.all([catalog.close(), assert.rejects(install, { code: 'unavailable' })]), {
     userMessage: 'App cleanup failed.',
   });

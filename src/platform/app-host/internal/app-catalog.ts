@@ -17,6 +17,16 @@ export interface AppCatalogOptions extends AppLifecycleOptions {
   now?: () => number;
 }
 
+interface InstallOptions {
+  /** Runs once nothing speaks against the package. */
+  consume?: () => void;
+  /** Exactly this one must be installed, or with null none. */
+  expectedRevision?: string | null;
+  operationId?: string | undefined;
+  /** The app that loads the package, without the user having seen what is in it. */
+  loadedBy?: string | undefined;
+}
+
 /** A package that waits for the user's consent. */
 interface Review {
   snapshot: PackageSnapshot;
@@ -144,7 +154,8 @@ export class AppCatalog {
       document.review = undefined;
     };
     try {
-      return await this.installSnapshot(review.snapshot, consume, review.installedRevision, operationId);
+      const { installedRevision: expectedRevision } = review;
+      return await this.installSnapshot(review.snapshot, { consume, expectedRevision, operationId });
     } catch (error) {
       const isUnchanged = this.installedRevision(review.snapshot.definition.id) === review.installedRevision;
       if (!(error instanceof InstallCanceled) && isUnchanged) document.review ??= review;
@@ -153,16 +164,15 @@ export class AppCatalog {
   }
 
   /**
-   * Installs a package to which the user has consented. `consume` runs once nothing speaks against it. With
-   * `expectedRevision`, exactly that one must be installed, or with null none.
+   * Installs a package to which the user has consented. One that an app loads can replace only that app, and gets nothing
+   * by itself.
    */
   async installSnapshot(
     snapshot: PackageSnapshot,
-    consume: () => void = () => {},
-    expectedRevision?: string | null,
-    operationId?: string,
+    { consume, expectedRevision, operationId, loadedBy }: InstallOptions = {},
   ): Promise<AppSummary> {
     const { id } = snapshot.definition;
+    const isUnseen = loadedBy !== undefined;
     const operation = operationId === undefined ? undefined : this.#operations.begin(operationId);
     try {
       return await this.#change(id, async () => {
@@ -170,15 +180,22 @@ export class AppCatalog {
         if (expectedRevision !== undefined && this.installedRevision(id) !== expectedRevision) {
           throw new EntryError('invalid_args', 'The installed app changed. Review the new version again.');
         }
-        consume();
+        const installed = this.#installations.get(id);
+        const isUpdate = installed !== undefined && installed.revision !== snapshot.revision;
+        if (isUpdate && isUnseen && loadedBy !== id) {
+          throw new EntryError(
+            'invalid_args',
+            'Only the user can replace another app. Preview it to have it installed.',
+          );
+        }
+        consume?.();
         await operation?.checkpoint();
         this.#lifecycle.requireOpen();
-        const installed = this.#installations.get(id);
-        if (installed && installed.revision !== snapshot.revision) {
-          await this.#lifecycle.update(installed, snapshot, operation);
+        if (isUpdate) {
+          await this.#lifecycle.update(installed, snapshot, { operation, isUnseen });
         } else {
           operation?.commit();
-          if (!installed) await this.#installNew(snapshot);
+          if (!installed) await this.#installNew(snapshot, isUnseen);
         }
         return this.get(id);
       });
@@ -187,12 +204,16 @@ export class AppCatalog {
     }
   }
 
-  async updateSnapshot(appId: string, snapshot: PackageSnapshot, expectedRevision: string): Promise<AppSummary> {
+  async updateSnapshot(
+    appId: string,
+    snapshot: PackageSnapshot,
+    options: InstallOptions & { expectedRevision: string },
+  ): Promise<AppSummary> {
     if (snapshot.definition.id !== appId) {
       throw new EntryError('invalid_args', 'The package app ID must match the installed app.');
     }
     this.#installation(appId);
-    return this.installSnapshot(snapshot, undefined, expectedRevision);
+    return this.installSnapshot(snapshot, options);
   }
 
   /** Throws when the package may not be installed. */
@@ -252,9 +273,18 @@ export class AppCatalog {
     });
   }
 
-  async #installNew(snapshot: PackageSnapshot): Promise<void> {
-    this.#lifecycle.save(snapshot, 'imported');
-    await this.#lifecycle.activate(this.#installation(snapshot.definition.id));
+  async #installNew(snapshot: PackageSnapshot, isUnseen: boolean): Promise<void> {
+    const { db, host } = this.#options;
+    const { id } = snapshot.definition;
+    transaction(db, () => {
+      this.#lifecycle.save(snapshot, 'imported');
+      if (isUnseen) this.#installations.state(id, 'disabled'); // a start must not run it before its levels are saved
+    });
+    if (isUnseen) {
+      host.limitNewActions(snapshot, [], isUnseen);
+      this.#installations.state(id, 'enabled');
+    }
+    await this.#lifecycle.activate(this.#installation(id));
   }
 
   #saveEnd(appId: string, desiredState: 'disabled' | 'removed'): void {

@@ -61,9 +61,9 @@ export class AppHost {
     }
   }
 
-  /** Before an update runs: `known` is what the installed revision could ask for. */
-  limitNewActions({ definition }: PackageSnapshot, known: readonly string[]): void {
-    this.#access.limitNewActions(this.#accessApp(definition), known);
+  /** Before the package runs: `known` is what the installed revision could ask for. */
+  limitNewActions({ definition }: PackageSnapshot, known: readonly string[], isUnseen: boolean): void {
+    this.#access.limitNewActions(this.#accessApp(definition), known, isUnseen);
   }
 
   /** The package of a running app. */

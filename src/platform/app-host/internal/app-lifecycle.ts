@@ -156,7 +156,11 @@ export class AppLifecycle {
   }
 
   /** The installed revision stays in force until the new one runs and is saved with its schedules. */
-  async update(installed: Installation, snapshot: PackageSnapshot, operation?: InstallOperation): Promise<void> {
+  async update(
+    installed: Installation,
+    snapshot: PackageSnapshot,
+    { operation, isUnseen }: { operation: InstallOperation | undefined; isUnseen: boolean },
+  ): Promise<void> {
     const { db, host, packages } = this.#options;
     const { appId, source } = installed;
     const isEnabled = installed.desiredState === 'enabled';
@@ -167,7 +171,7 @@ export class AppLifecycle {
       await operation?.checkpoint();
       this.requireOpen();
       operation?.commit();
-      host.limitNewActions(snapshot, this.#actionsOf(installed));
+      host.limitNewActions(snapshot, this.#actionsOf(installed), isUnseen);
       if (isEnabled) {
         this.#set(appId, 'loading');
         await host.registerStored(appId, snapshot.revision);

@@ -31,8 +31,11 @@ beforeEach(() => {
   const catalog = {
     checkImport() {},
     installedRevision: (id: string) => installed.get(id) ?? null,
-    async installSnapshot({ definition: { id }, revision }: PackageSnapshot, _consume: unknown, expected: unknown) {
-      if ((installed.get(id) ?? null) !== expected) throw new EntryError('invalid_args', 'changed');
+    async installSnapshot(
+      { definition: { id }, revision }: PackageSnapshot,
+      { expectedRevision }: { expectedRevision?: string | null } = {},
+    ) {
+      if ((installed.get(id) ?? null) !== expectedRevision) throw new EntryError('invalid_args', 'changed');
       installed.set(id, revision);
       return { id, revision } as AppSummary;
     },

@@ -151,7 +151,7 @@ export class AppSourceReviews {
     return this.#change(token, async ({ previews, snapshot, summary }, requireLive) => {
       await Promise.all([...previews.keys()].map((place) => closePreview(previews, place)));
       requireLive();
-      const installed = await this.#catalog.installSnapshot(snapshot, undefined, summary.installedRevision);
+      const installed = await this.#catalog.installSnapshot(snapshot, { expectedRevision: summary.installedRevision });
       await this.discard(token);
       return installed;
     });

@@ -1305,7 +1305,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "3. Take the folder's revision from `fs.stat`. It stands for the exact contents of all files below.",
 "4. `apps.preview` with this revision checks the app and puts a review on the Apps screen for 5 minutes. There the owner reads the files and tries the views; a preview can call no entries.",
 "5. `apps.load` installs exactly this revision. Later changes of the files do not touch the installed app.",
-"6. To replace an installed app call `apps.preview`, then `apps.update` with the review's `installedRevision` as `expectedInstalledRevision`. Records and access levels stay, the schedules of the app are paused, an older version is allowed.",
+"6. To replace an installed app call `apps.preview`, then `apps.update` with the review's `installedRevision` as `expectedInstalledRevision`. Records and access levels stay, the schedules of the app are paused, an older version is allowed. A mini app can replace only itself; any other app the owner installs from the review.",
 "",
 "If the folder changed since you read its revision, these entries refuse. Read the revision again and look at what changed.",
 "",
