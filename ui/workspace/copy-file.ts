@@ -2,14 +2,15 @@ import { ATTACHMENTS_FOLDER } from '../../src/shared/chat/attachments.ts';
 import { capClient } from '../bridge/calls.ts';
 import { bytesToBase64 } from './file-bytes.ts';
 
-const COPY_LIMIT_BYTES = 4_194_304;
+export const COPY_LIMIT_BYTES = 4_194_304;
+export const TOO_LARGE_TO_COPY = 'Choose a file of 4 MiB or less.';
 /** What the virtual disk takes in no name. */
 const REFUSED_IN_NAMES = /[\p{Cc}/\\%]/gu;
 const PIECE_BYTES = 49_152; // 65,536 characters of base64
 
 /** Copies a file of this computer onto the virtual disk, where the chat can read it, and gives its path there. */
 export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBuffer'>): Promise<string> {
-  if (file.size > COPY_LIMIT_BYTES) throw new Error('Choose a file of 4 MiB or less.');
+  if (file.size > COPY_LIMIT_BYTES) throw new Error(TOO_LARGE_TO_COPY);
   const disk = capClient('chat');
   const directory = `${ATTACHMENTS_FOLDER}/${crypto.randomUUID()}`;
   const path = `${directory}/${file.name.replace(REFUSED_IN_NAMES, '_') || 'attachment'}`;

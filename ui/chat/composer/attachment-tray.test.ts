@@ -16,13 +16,15 @@ function openTray({ broken = new Set<string>(), check = async () => READY } = {}
   return { tray, broken, names: () => tray.state.getState().list.items.map(({ name }) => name) };
 }
 
-test('a file that cannot be read and those after it can be tried again', async () => {
-  const { tray, broken, names } = openTray({ broken: new Set(['b']) });
-  await tray.add([file('a'), file('b'), file('c')]);
-  assert.deepEqual([names(), tray.state.getState().failed.length, tray.state.getState().adding], [['a'], 2, []]);
+test('a file that cannot be added keeps no other away, and can be tried again unless it is too large', async () => {
+  const { tray, broken, names } = openTray({ broken: new Set(['b', 'large']) });
+  const large = new File([new Uint8Array(4_194_305)], 'large');
+  await tray.add([file('a'), large, file('b'), file('c')]);
+  const { failed, tooLarge, adding } = tray.state.getState();
+  assert.deepEqual([names(), failed.map((it) => it.file.name), tooLarge, adding], [['a', 'c'], ['b'], ['large'], []]);
   broken.clear();
   await tray.retry();
-  assert.deepEqual([names(), tray.state.getState().failed], [['a', 'b', 'c'], []]);
+  assert.deepEqual([names(), tray.state.getState().failed], [['a', 'c', 'b'], []]);
 });
 
 test('only the last removal can be undone, and its file comes back where there is room', async () => {

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { ImageCheckResult } from '../../../src/shared/platform-contracts/image-check.ts';
+import { COPY_LIMIT_BYTES } from '../../workspace/copy-file.ts';
 import {
   type AttachmentItem,
   type AttachmentList,
@@ -34,6 +35,8 @@ interface TrayState {
   adding: PendingAttachment[];
   /** Those that the user can try again. */
   failed: AddRequest[];
+  /** The names of those that no other try would add. */
+  tooLarge: string[];
   /** Says what can be undone; a new id shows it anew. */
   toast: { id: number; message: string } | null;
 }
@@ -46,7 +49,9 @@ export interface TrayDeps {
 
 /** The files of one message. Every change is a step on the latest state, since adds and checks end in any order. */
 export class AttachmentTray {
-  readonly state = createStore<TrayState>(() => ({ list: NO_ATTACHMENTS, adding: [], failed: [], toast: null }));
+  readonly state = createStore<TrayState>(() => {
+    return { list: NO_ATTACHMENTS, adding: [], failed: [], tooLarge: [], toast: null };
+  });
   readonly #deps: TrayDeps;
   readonly #previews = new Set<string>();
   #toasts = 0;
@@ -65,6 +70,7 @@ export class AttachmentTray {
   }
 
   add(files: Iterable<File>): Promise<void> {
+    this.dismissTooLarge(); // the user chooses others instead
     return this.#addAll(Array.from(files, (file) => ({ file })));
   }
 
@@ -82,6 +88,10 @@ export class AttachmentTray {
 
   dismissError(): void {
     this.state.setState({ failed: [] });
+  }
+
+  dismissTooLarge(): void {
+    this.state.setState({ tooLarge: [] });
   }
 
   remove(path: string): void {
@@ -116,24 +126,25 @@ export class AttachmentTray {
 
   async #addAll(requests: AddRequest[]): Promise<void> {
     const batch = requests.map((request) => ({ request, id: crypto.randomUUID() }));
-    const isOfBatch = ({ id }: PendingAttachment) => batch.some((it) => it.id === id);
     this.state.setState(({ adding, failed }) => ({
       adding: [...adding, ...batch.map(({ id, request }) => ({ id, name: request.file.name }))],
       failed: failed.filter((it) => !requests.includes(it)),
     }));
-    for (const [index, { id, request }] of batch.entries()) {
-      try {
-        const item = await this.#copy(request);
-        if (this.#isClosed) return;
-        this.#change((list) => addAttachment(list, item));
-        this.state.setState(({ adding }) => ({ adding: adding.filter((it) => it.id !== id) }));
-        if (item.check) void this.#check(item.path);
-      } catch {
-        this.state.setState(({ failed }) => ({ failed: [...failed, ...requests.slice(index)] }));
-        break;
-      }
+    for (const { id, request } of batch) {
+      const item = await this.#copy(request).catch(() => null);
+      if (this.#isClosed) return;
+      if (item) this.#change((list) => addAttachment(list, item));
+      else this.#refuse(request);
+      this.state.setState(({ adding }) => ({ adding: adding.filter((it) => it.id !== id) }));
+      if (item?.check) void this.#check(item.path);
     }
-    this.state.setState(({ adding }) => ({ adding: adding.filter((it) => !isOfBatch(it)) }));
+  }
+
+  #refuse(request: AddRequest): void {
+    const { name, size } = request.file;
+    this.state.setState(({ failed, tooLarge }) =>
+      size > COPY_LIMIT_BYTES ? { tooLarge: [...tooLarge, name] } : { failed: [...failed, request] },
+    );
   }
 
   async #copy({ file, pasted }: AddRequest): Promise<AttachmentItem> {

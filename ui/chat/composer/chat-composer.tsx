@@ -7,6 +7,7 @@ import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.t
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../../src/shared/workspace-contracts.ts';
 import { Button, IconButton, ignoreDoubleClick, Toast, useIgnoreEarlyClick } from '../../kit/index.ts';
+import { TOO_LARGE_TO_COPY } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
 import { focusMessageField } from '../focus-message-field.ts';
@@ -57,7 +58,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const [openedPath, setOpenedPath] = useState<string | null>(null);
   const [isDragging, setIsDragging] = useState(false);
   const { tray } = message;
-  const { list, adding, failed, toast } = useStore(tray.state);
+  const { list, adding, failed, tooLarge, toast } = useStore(tray.state);
   const { items } = list;
   const tabs = useOfferedTabs(view?.id);
 
@@ -249,6 +250,16 @@ export function ChatComposer(props: ChatComposerProps) {
       </div>
       {items.some(({ pasted }) => pasted) && (
         <p className="composer-bar muted">Long pasted text is attached as a text file. Nothing is cut.</p>
+      )}
+      {tooLarge.length > 0 && (
+        <div className="composer-bar failure" role="alert">
+          <span>
+            {tooLarge.join(', ')}: {TOO_LARGE_TO_COPY}
+          </span>
+          <Button variant="ghost" size="sm" onClick={() => tray.dismissTooLarge()}>
+            Dismiss
+          </Button>
+        </div>
       )}
       {failed.length > 0 && (
         <div className="composer-bar failure" role="alert">
