@@ -3,7 +3,7 @@ import { useId, useRef } from 'react';
 import type { ProfileField } from '../../src/shared/sdk/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { EntryList, focusNextFrame, Named } from './entry-list.tsx';
-import { type ExperienceEntry, entriesValue } from './field-values.ts';
+import { bulletsOf, type ExperienceEntry, entriesValue } from './field-values.ts';
 import { DateInput, TextInput } from './text-inputs.tsx';
 
 const newEntry = (): ExperienceEntry => {
@@ -44,7 +44,7 @@ export function ExperienceEditor({
               <DateInput value={entry.endDate ?? ''} onChange={(endDate) => change({ endDate })} />
             </Named>
           </div>
-          <Bullets bullets={entry.bullets ?? []} onChange={(bullets) => change({ bullets })} />
+          <Bullets bullets={bulletsOf(entry)} onChange={(bullets) => change({ bullets })} />
         </>
       )}
     </EntryList>

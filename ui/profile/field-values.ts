@@ -28,7 +28,10 @@ export const phoneValue = ({ value }: ProfileField) =>
   hasPart(value, 'number') ? (value as typeof NO_PHONE) : NO_PHONE;
 export const addressValue = ({ value }: ProfileField) =>
   hasPart(value, 'city') ? (value as typeof NO_ADDRESS) : NO_ADDRESS;
-export const entriesValue = <Entry>({ value }: ProfileField) => (Array.isArray(value) ? value : []) as Entry[];
+// What was stored before the form of these lists was checked may hold anything.
+export const entriesValue = <Entry>({ value }: ProfileField) =>
+  (Array.isArray(value) ? value : []).map((it): Entry => it ?? {});
+export const bulletsOf = ({ bullets }: Partial<ExperienceEntry>): string[] => [bullets ?? []].flat();
 
 /** The value of a new field. */
 export function startingValue(type: ProfileField['fieldType']): unknown {

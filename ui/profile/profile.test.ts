@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProfileField } from '../../src/shared/sdk/index.ts';
+import { bulletsOf, type ExperienceEntry, entriesValue } from './field-values.ts';
 import { isFieldFilled, sectionCompleteness, sectionForField } from './profile-sections.ts';
 import { formatFieldValue, placeholderTokens, profileInitials } from './profile-texts.ts';
 
@@ -43,6 +44,11 @@ test('what counts as filled', () => {
     [counts.size, counts.get('personal'), counts.get('other')],
     [7, { filled: 1, total: 2 }, { filled: 0, total: 0 }],
   );
+});
+
+test('jobs that were stored in another form can be shown', () => {
+  const jobs = entriesValue<ExperienceEntry>(field('Jobs', { value: [null, { bullets: 'Led the team' }] }));
+  assert.deepEqual(jobs.map(bulletsOf), [[], ['Led the team']]);
 });
 
 test('each private value has a placeholder of its own', () => {

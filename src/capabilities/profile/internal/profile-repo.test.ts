@@ -5,6 +5,7 @@ import Database from 'better-sqlite3-multiple-ciphers';
 import type { Connection } from '../../../platform/db/index.ts';
 import type { ProfileField, UserProfile } from '../../../shared/sdk/index.ts';
 import { PROFILE_SCHEMA } from '../schema.ts';
+import { saveAllFields } from './profile-fields.ts';
 import { ensureProfileExists, getProfile, getProfileVersion, updateProfile } from './profile-repo.ts';
 import { deleteProfileData } from './whole-profile.ts';
 
@@ -121,6 +122,23 @@ for (const { name, label, given, found } of read) {
   test(`what is read after a save: ${name}`, () => {
     const saved = edit(withField(ensureProfileExists(db), label, given));
     assert.partialDeepStrictEqual(fieldOf(saved, given.label ?? label), { ...given, ...found });
+  });
+}
+
+const lists: { name: string; label: string; value: unknown }[] = [
+  { name: 'a text', label: 'Education', value: 'Redwood Bay University' },
+  { name: 'a list with no record', label: 'Education', value: [null] },
+  { name: 'a name that would not be hidden', label: 'Education', value: [{ institution: 'Redwood Bay University' }] },
+  { name: 'one text for the bullets', label: 'Experience', value: [{ company: 'Tidepool', bullets: 'Led the team' }] },
+];
+for (const { name, label, value } of lists) {
+  test(`a list is not replaced by ${name}, which stays where it is stored already`, () => {
+    const profile = ensureProfileExists(db);
+    const odd = withField(profile, label, { value });
+    assert.throws(() => edit(odd), { code: 'invalid_args' });
+    saveAllFields(db, profile.id, odd.fields);
+    const saved = edit(withField(getProfile(db)!, 'First Name', { value: 'Ann' }));
+    assert.deepEqual([valueIn(saved, label), valueIn(saved, 'First Name')], [value, 'Ann']);
   });
 }
 

@@ -3,6 +3,7 @@ import { type Connection, keptStatement, transaction } from '../../../platform/d
 import { createLogger } from '../../../platform/logging/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
 import type { UserProfile } from '../../../shared/sdk/index.ts';
+import { checkLists } from './list-values.ts';
 import { getFields, reconcileDefaultFields, saveAllFields, seedDefaultFields } from './profile-fields.ts';
 import { keepStoredTexts } from './stored-texts.ts';
 
@@ -80,9 +81,12 @@ export function updateProfile(db: Connection, edit: ProfileEdit, now: Date): Use
       throw new EntryError('invalid_args', 'Profile changed. Reload before saving.');
     }
 
+    const edited = isFromModel ? keepStoredTexts(profile, stored) : profile;
+    checkLists(edited.fields, stored.fields);
+
     // Always later than before: whoever keeps something made from the profile looks at this time.
     const updatedAt = new Date(Math.max(now.getTime(), Date.parse(stored.updatedAt) + 1)).toISOString();
-    const version = upsertProfile(db, { ...(isFromModel ? keepStoredTexts(profile, stored) : profile), updatedAt });
+    const version = upsertProfile(db, { ...edited, updatedAt });
     db.prepare(`INSERT INTO profile_edit_receipts (request_key, payload_digest, result_version, created_at)
       VALUES (?, ?, ?, ?)`).run(requestKey, digest, version, now.toISOString());
     return getProfile(db)!;
