@@ -15,6 +15,8 @@ import { installApp } from './install-app.ts';
 const skip = process.platform !== 'linux';
 /** For what a busy machine does slowly: a new process, and the packages that the development server bundles first. */
 const LOADED_MS = 60_000;
+/** A request that has just come or moved ignores clicks for a shorter time. */
+const READING_MS = 600;
 
 let display: TestDisplay;
 let app: App;
@@ -220,7 +222,7 @@ test('the user drags the divider over a web page, and the agent closes the works
   }
 });
 
-test('a double click answers one request, not also the one that moves up', { skip }, async () => {
+test('neither a double click nor one that comes just then answers the request that moves up', { skip }, async () => {
   const count = (number: number) => ui.waitFor(`document.querySelectorAll('.activity-request').length === ${number}`);
   for (const requestKey of [randomUUID(), randomUUID(), randomUUID()]) {
     const file = { path: `/references/${requestKey}`, content: '', expectedRevision: null, requestKey };
@@ -230,7 +232,15 @@ test('a double click answers one request, not also the one that moves up', { ski
   await ui.click('button', 'Open pending requests');
   await count(3);
   const { x, y } = await placeOf('.activity .button-primary');
+  await ui.evaluate(`void new MutationObserver((_, observer) => {
+    observer.disconnect();
+    const click = new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true });
+    document.querySelector('.activity .button-primary').dispatchEvent(click); // was on its way to the first one
+  }).observe(document.querySelector('.activity'), { childList: true })`);
+  await sleep(READING_MS);
   await display.input('mousemove', x, y, 'click', '--repeat', 2, '--delay', 200, 1);
+  await count(2);
+  await sleep(READING_MS);
   await count(2);
   await display.input('mousemove', x + 9, y, 'click', 1); // elsewhere, or it would be a third click
   await count(1);

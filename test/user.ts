@@ -1,5 +1,5 @@
 import type { TestDisplay } from '../src/shell/chromium/testing/display.ts';
-import type { DrivenPage } from './driver/page.ts';
+import { type DrivenPage, IS_READ } from './driver/page.ts';
 import { cornerOf, type Point } from './on-screen.ts';
 
 /** Somebody at the screen, with a mouse, a keyboard and patience. */
@@ -29,7 +29,7 @@ export class User {
       const name = ${JSON.stringify(name)};
       const control = [...document.querySelectorAll(${JSON.stringify(selector)})]
         .find((it) => !it.disabled && (name === undefined || (it.ariaLabel ?? it.textContent.trim()) === name));
-      if (!control) return false;
+      if (!control || !${IS_READ}(control)) return false;
       control.scrollIntoView({ block: 'nearest' });
       const middle = () => {
         const { x, y, width, height } = control.getBoundingClientRect();

@@ -7,6 +7,12 @@ import { sessionSender } from '../../src/shell/chromium/engine/protocol.ts';
 const WAIT_LIMIT_MS = 60_000;
 const ANSWER_LIMIT_MS = 1_000;
 
+/** A request ignores the click of somebody who cannot have read it yet. */
+export const IS_READ = `((control) => {
+  control.seenAt ??= performance.now();
+  return !control.closest('.request, .activity-request') || performance.now() - control.seenAt > 500;
+})`;
+
 const KEY_CODES: Record<string, number> = {
   Backspace: 8,
   Tab: 9,
@@ -76,6 +82,7 @@ export class DrivenPage {
       const name = ${JSON.stringify(name)};
       const element = [...document.querySelectorAll(${JSON.stringify(selector)})]
         .find((it) => name === undefined || (it.ariaLabel ?? it.textContent.trim()) === name);
+      if (element && !${IS_READ}(element)) return false;
       element?.scrollIntoView({ block: 'nearest' });
       const box = element?.getBoundingClientRect();
       if (!box?.width) return false;

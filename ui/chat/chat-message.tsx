@@ -52,6 +52,9 @@ function UserMessage({ message, conversationId }: ChatMessageProps) {
 
 function Answer({ message, conversationId, pending, working, changes }: ChatMessageProps) {
   const { thinking, text, error } = message;
+  const requests = interactionsOfMessage(message, pending);
+  // The thread keeps its end in view, so a request that comes or goes can move all others.
+  const place = requests.map(({ id }) => id).join();
   const shown = working ? withoutCutPlaceholder : (whole: string) => whole;
   return (
     <article className="message" aria-label="Zivra">
@@ -82,8 +85,8 @@ function Answer({ message, conversationId, pending, working, changes }: ChatMess
           Working…
         </p>
       )}
-      {interactionsOfMessage(message, pending).map((interaction) => (
-        <InteractionCard key={interaction.id} interaction={interaction} />
+      {requests.map((interaction) => (
+        <InteractionCard key={interaction.id} interaction={interaction} place={place} />
       ))}
       {error && <p className="message-error">{error}</p>}
     </article>

@@ -2,23 +2,26 @@ import { type FormEvent, useId } from 'react';
 import { Link } from 'react-router';
 import type { InteractionReply, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
-import { Badge, Button, ignoreDoubleClick, inputClass, labelClass } from '../kit/index.ts';
+import { Badge, Button, ignoreDoubleClick, inputClass, labelClass, useIgnoreEarlyClick } from '../kit/index.ts';
 import { RequestFacts, useResolveInteraction, useUnsentAnswer } from '../shell/activity/index.ts';
 import { focusMessageField } from './focus-message-field.ts';
 import { PrivateText } from './private-text.tsx';
 
-/** A request of the agent that waits for the user. It leaves when the request is no longer pending. */
-export function InteractionCard({ interaction }: { interaction: PendingInteraction }) {
-  const Card = interaction.kind === 'approval' ? ApprovalCard : QuestionCard;
-  return <Card interaction={interaction} />;
+interface CardProps {
+  interaction: PendingInteraction;
+  /** Another value whenever the card may have moved. */
+  place: string;
 }
 
-function ApprovalCard({
-  interaction: { id, appId, title, summary, connection, call },
-}: {
-  interaction: PendingInteraction;
-}) {
+/** A request of the agent that waits for the user. It leaves when the request is no longer pending. */
+export function InteractionCard(props: CardProps) {
+  const Card = props.interaction.kind === 'approval' ? ApprovalCard : QuestionCard;
+  return <Card {...props} />;
+}
+
+function ApprovalCard({ interaction: { id, appId, title, summary, connection, call }, place }: CardProps) {
   const { reply, isBusy, hasFailed } = useReply(id);
+  const ignoreEarlyClick = useIgnoreEarlyClick(place);
   const headingId = useId();
   return (
     <section className="request" aria-labelledby={headingId}>
@@ -48,7 +51,12 @@ function ApprovalCard({
           asks for confirmation before this action.
         </dd>
       </dl>
-      <footer onClickCapture={ignoreDoubleClick}>
+      <footer
+        onClickCapture={(event) => {
+          ignoreDoubleClick(event);
+          ignoreEarlyClick(event);
+        }}
+      >
         <Button size="sm" disabled={isBusy} onClick={() => reply({ decision: 'denied' })}>
           Don't allow
         </Button>
@@ -61,7 +69,7 @@ function ApprovalCard({
   );
 }
 
-function QuestionCard({ interaction: { id, title, summary, options } }: { interaction: PendingInteraction }) {
+function QuestionCard({ interaction: { id, title, summary, options } }: CardProps) {
   const { reply, isBusy, hasFailed } = useReply(id);
   const [answer, setAnswer] = useUnsentAnswer(id);
   const headingId = useId();

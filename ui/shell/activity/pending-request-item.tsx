@@ -1,14 +1,15 @@
 import type { PendingInteraction } from '../../../src/shared/sdk/index.ts';
 import { PrivateText } from '../../chat/private-text.tsx';
-import { Button, Failure, inputClass } from '../../kit/index.ts';
+import { Button, Failure, inputClass, useIgnoreEarlyClick } from '../../kit/index.ts';
 import { RequestFacts } from './request-facts.tsx';
 import { useUnsentAnswer } from './unsent-answers.ts';
 import { useResolveInteraction } from './use-resolve-interaction.ts';
 
-/** One approval or question of an agent run or a script, answered in place. */
-export function PendingRequestItem({ item }: { item: PendingInteraction }) {
+/** One approval or question of an agent run or a script, answered in place. The `position` is that in the list. */
+export function PendingRequestItem({ item, position }: { item: PendingInteraction; position: number }) {
   const [answer, setAnswer] = useUnsentAnswer(item.id);
   const { resolve, isBusy, hasFailed } = useResolveInteraction(item.id);
+  const ignoreEarlyClick = useIgnoreEarlyClick(position);
 
   return (
     <section className="activity-request">
@@ -27,7 +28,7 @@ export function PendingRequestItem({ item }: { item: PendingInteraction }) {
         </dl>
       )}
       {item.kind === 'approval' ? (
-        <div className="buttons">
+        <div className="buttons" onClickCapture={ignoreEarlyClick}>
           <Button size="sm" disabled={isBusy} onClick={() => resolve({ decision: 'denied' })}>
             Deny
           </Button>

@@ -25,8 +25,8 @@ export function PendingRequestsButton() {
       {isOpen && (
         <ActivityPopover title="Pending requests" onClose={() => setIsOpen(false)}>
           {interactions.length === 0 && <p className="muted">No pending requests.</p>}
-          {interactions.map((item) => (
-            <PendingRequestItem key={item.id} item={item} />
+          {interactions.map((item, position) => (
+            <PendingRequestItem key={item.id} item={item} position={position} />
           ))}
         </ActivityPopover>
       )}
