@@ -58,8 +58,11 @@ export function run(file, args, env = process.env) {
   for (const signal of signals) process.on(signal, forward);
   // npm hands a termination signal only to the shell between itself and this process.
   const parent = process.ppid;
-  const isOrphan = () => process.env.npm_lifecycle_event && process.ppid !== parent;
-  const watch = setInterval(() => isOrphan() && child.kill(), 300);
+  const watch = setInterval(() => {
+    if (!process.env.npm_lifecycle_event || process.ppid === parent) return;
+    clearInterval(watch); // a second signal would cut the program's end short
+    child.kill();
+  }, 300);
   return new Promise((resolve, reject) => {
     child.once('error', reject);
     child.once('exit', (code, signal) => {

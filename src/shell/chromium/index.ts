@@ -234,7 +234,9 @@ class ChromiumShell implements Shell {
     makeFolder(folders.userData);
     this.#instance = await claimFolder(folders.userData, () => this.#activate());
     if (!this.#instance) {
-      process.stderr.write(`${name} is running already; its window is in front now.\n`);
+      process.stderr.write(
+        `${name} is running already; its window is in front now, unless it was started without a display.\n`,
+      );
       process.exit(0);
     }
     const headless = this.#isHeadless();

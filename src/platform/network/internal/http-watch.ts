@@ -8,9 +8,12 @@ export class HttpWatch {
     this.#send = send;
   }
 
-  /** What the request needs for this. The library's adapter for one protocol takes no other `fetch`. */
-  options(api: string): { fetch?: typeof fetch } {
-    return api === 'google-generative-ai' ? {} : { fetch: this.#fetch };
+  /**
+   * What the request needs for this. The library's adapter for one protocol takes no other `fetch`, and another one would
+   * send it by a socket that it keeps, which is silent for good once the network has changed or the computer has slept.
+   */
+  options(api: string): { fetch?: typeof fetch; transport?: 'sse' } {
+    return api === 'google-generative-ai' ? {} : { fetch: this.#fetch, transport: 'sse' };
   }
 
   readonly #fetch: typeof fetch = async (input, init) => {

@@ -198,7 +198,7 @@ async function errorOfRun(model: ModelSelection, resolve?: () => Promise<ModelSe
 /** The provider library's own model of a provider that answers from this computer. */
 async function playProvider(provider: string, respond: Respond): Promise<{ model: ModelSelection } & AsyncDisposable> {
   const server = createServer((request, response) => request.resume().on('end', () => respond(response)));
-  server.on('upgrade', (_request, socket) => socket.destroy());
+  server.on('upgrade', () => {}); // silent, like a kept connection once the network has changed
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const models = builtinModels({ credentials: credentialsOf(provider) });
