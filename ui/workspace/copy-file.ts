@@ -1,4 +1,4 @@
-import { ATTACHMENTS_FOLDER } from '../../src/shared/chat/attachments.ts';
+import { ATTACHMENTS_FOLDER, UNFINISHED_COPY } from '../../src/shared/chat/attachments.ts';
 import { capClient } from '../bridge/calls.ts';
 import { bytesToBase64 } from './file-bytes.ts';
 
@@ -19,7 +19,7 @@ export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBu
   const bytes = new Uint8Array(await file.arrayBuffer());
   // A copy that is cut off must not pass for the file.
   const isInPieces = bytes.length > PIECE_BYTES;
-  const target = isInPieces ? `${directory}/unfinished copy` : path;
+  const target = isInPieces ? `${directory}/${UNFINISHED_COPY}` : path;
   let expectedRevision: string | null = null;
   let offset = 0;
   do {

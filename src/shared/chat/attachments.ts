@@ -1,6 +1,9 @@
 /** Where the virtual disk keeps the copies of attached files, each in a folder of its own. */
 export const ATTACHMENTS_FOLDER = '/references/attachments';
 
+/** The name there of a copy that is written in pieces, until it is whole. */
+export const UNFINISHED_COPY = 'unfinished copy';
+
 /** A file on the virtual disk that a message carries. */
 export interface AttachedFile {
   name: string;

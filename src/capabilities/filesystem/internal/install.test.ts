@@ -7,6 +7,7 @@ import { clearAllTables } from '../../../platform/db/index.ts';
 import { DesktopDispatcher } from '../../../platform/ingress/ipc/index.ts';
 import type { EntryCaller } from '../../../platform/registry/index.ts';
 import { createTestDisk } from '../../../platform/vfs/testing.ts';
+import { ATTACHMENTS_FOLDER, UNFINISHED_COPY } from '../../../shared/chat/attachments.ts';
 import { FILESYSTEM_CONNECTIONS, FILESYSTEM_CONNECTOR, filesystemConnection } from '../connector.ts';
 import { install } from './install.ts';
 
@@ -71,6 +72,29 @@ test('an app writes, finds, moves and removes a file', async () => {
     service.list({ path: '/references' }).entries.map(({ path }) => path),
     ['/references/a'],
   );
+});
+
+test('a file that was attached in pieces makes room on a full disk', async () => {
+  const { cap, db, service } = program;
+  const half = 'a'.repeat(49_152);
+  const write = async (path: string, content: string, offset = 0) => {
+    const expectedRevision = service.stat(path)?.revision ?? null;
+    const args = { path, content, offset, truncate: false, expectedRevision, requestKey: randomUUID() };
+    assert.ok((await cap('fs.write', args)).ok);
+  };
+  const folder = `${ATTACHMENTS_FOLDER}/1`;
+  const path = `${folder}/${UNFINISHED_COPY}`;
+  await cap('fs.mkdir', { path: folder, parents: true, requestKey: randomUUID() });
+  for (const offset of [0, half.length]) await write(path, half, offset);
+  const { revision: expectedRevision } = service.stat(path)!;
+  await cap('fs.rename', { path, to: `${folder}/a.csv`, expectedRevision, requestKey: randomUUID() });
+  await write('/references/rest', 'a');
+  db.prepare(
+    "UPDATE vfs_files SET body = zeroblob(?) WHERE node_id = (SELECT id FROM vfs_nodes WHERE name = 'rest')",
+  ).run(256 * 2 ** 20 - 2 * half.length);
+
+  await write('/references/new', 'a');
+  assert.equal(service.stat(folder), null);
 });
 
 const refused: { name: string; entry: string; args: Record<string, unknown>; code: string; message?: string }[] = [

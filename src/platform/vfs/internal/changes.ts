@@ -31,7 +31,11 @@ export function writeFile(nodes: NodeTable, segments: string[], write: FileWrite
   if (write.truncate) nodes.bodies.replace(id, write.bytes);
   else nodes.bodies.write(id, oldSize, write.offset, write.bytes);
   nodes.touch(id);
-  if (write.isCopy) nodes.renew(parentOf(nodes, segments).id);
+  if (isWithin(write.expendable, segments)) {
+    const { id: copy } = parentOf(nodes, segments);
+    if (write.isCopy) nodes.renew(copy);
+    else if (file) nodes.keep(copy);
+  }
   return done(nodes, segments);
 }
 
@@ -97,12 +101,15 @@ export function remove(
 function makeRoom(nodes: NodeTable, written: string[], expendable: string[] | null): boolean {
   const parent = expendable && nodes.find(expendable);
   if (!parent) return false;
-  const isWithin = expendable.every((segment, index) => segment === written[index]);
-  const oldest = nodes.oldestCopy(parent.id, isWithin ? written[expendable.length] : undefined);
+  const oldest = nodes.oldestCopy(parent.id, isWithin(expendable, written) ? written[expendable.length] : undefined);
   if (!oldest) return false;
   nodes.remove(oldest.id);
   nodes.touch(parent.id);
   return true;
+}
+
+function isWithin(directory: string[] | null, segments: string[]): boolean {
+  return directory?.every((segment, index) => segment === segments[index]) ?? false;
 }
 
 function requireWritable(nodes: NodeTable, segments: string[]): void {

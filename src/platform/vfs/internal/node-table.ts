@@ -22,6 +22,9 @@ export interface Node {
 const SELECT_NODE = `SELECT vfs_nodes.*, read_only, ${FILE_SIZE} AS size FROM vfs_nodes
   JOIN vfs_mounts ON path = mount_path LEFT JOIN vfs_files ON node_id = id`;
 
+/** Between the beginning of a copy and its end. */
+const COPY_MS = 60_000;
+
 /** The rows of the disk. Its users run it inside a transaction. */
 export class NodeTable {
   readonly bodies: FileBodies;
@@ -67,15 +70,15 @@ export class NodeTable {
   }
 
   /**
-   * The oldest directory in another one that holds only what was copied there. A file that was edited is small, since
-   * an edit is saved in one call, and what is added to a large one comes later than in the minute of its copy. A copy that
-   * may take longer is renewed with each piece.
+   * The oldest directory in another one that holds only what was copied there, which takes at most a minute. A copy that
+   * may take longer is renewed with each piece, and one that is changed sooner is kept. A small
+   file stays, too: it may have been added.
    */
   oldestCopy(parentId: string, exceptName = ''): Pick<Node, 'id'> | undefined {
     return keptStatement<[string, string], Pick<Node, 'id'>>(
       this.#db,
       `SELECT id FROM vfs_nodes AS copy
-        WHERE parent_id = ? AND kind = 'directory' AND name <> ? AND updated_at <= created_at + 60000
+        WHERE parent_id = ? AND kind = 'directory' AND name <> ? AND updated_at <= created_at + ${COPY_MS}
           AND (SELECT min(${FILE_SIZE}) FROM vfs_nodes LEFT JOIN vfs_files ON node_id = id WHERE parent_id = copy.id)
             > ${FILE_CALL_LIMIT_BYTES}
         ORDER BY updated_at, rowid LIMIT 1`,
@@ -130,6 +133,14 @@ export class NodeTable {
   /** Lets a directory count as created with its last change. */
   renew(id: string): void {
     keptStatement(this.#db, 'UPDATE vfs_nodes SET created_at = updated_at WHERE id = ?').run(id);
+  }
+
+  /** Lets a directory count as changed after it was copied: as created longer ago than a copy takes. */
+  keep(id: string): void {
+    keptStatement(
+      this.#db,
+      `UPDATE vfs_nodes SET created_at = min(created_at, updated_at - ${COPY_MS} - 1) WHERE id = ?`,
+    ).run(id);
   }
 
   move(id: string, parentId: string, name: string): void {

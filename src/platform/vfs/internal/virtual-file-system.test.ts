@@ -262,6 +262,8 @@ test('on a full disk the oldest copies make room, but none that was changed or i
   copy('with notes', MiB);
   append('/apps/copies/with notes/notes', 0);
   copy('extended', MiB - 1);
+  copy('changed at once', MiB);
+  append('/apps/copies/changed at once/file', 0);
   now += 60_000;
   append('/apps/copies/extended/file', MiB - 1);
   copy('old', MiB);
@@ -269,12 +271,12 @@ test('on a full disk the oldest copies make room, but none that was changed or i
   append('/apps/rest', 0);
   rows
     .prepare("UPDATE vfs_files SET body = zeroblob(?) WHERE node_id = (SELECT id FROM vfs_nodes WHERE name = 'rest')")
-    .run(251 * MiB);
+    .run(250 * MiB);
 
   append('/apps/copies/written/file', MiB);
   assert.deepEqual(
     full.list({ path: '/apps/copies' }).entries.map(({ path }) => path),
-    ['edited', 'extended', 'new', 'with notes', 'written'].map((name) => `/apps/copies/${name}`),
+    ['changed at once', 'edited', 'extended', 'new', 'with notes', 'written'].map((name) => `/apps/copies/${name}`),
   );
   rows.close();
 });
