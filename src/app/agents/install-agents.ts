@@ -25,6 +25,7 @@ import { sendFileTool } from '../chat-tools/send-file-tool.ts';
 import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
 import { withTextReads } from '../chat-tools/text-reads.ts';
+import { withWholeSnippets } from '../chat-tools/whole-snippets.ts';
 import { profileRecord } from '../personal/profile-record.ts';
 import type { Program } from '../start/program.ts';
 import { installScripts } from './install-scripts.ts';
@@ -88,11 +89,11 @@ export function installAgents(
     isTestMode ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
   const fileSender = new ChatFileSender({ db: databases.chat, files, access, dispatcher, remoteAccess, redact });
   const phoneFileTool = sendFileTool(fileSender);
-  const fileTools = () =>
-    new Map([
-      [phoneFileTool.tool.name, phoneFileTool],
-      ...withAttachedReads(withTextReads(appTools(entries.cap, dispatcher, reads, testPages())), lateChat),
-    ]);
+  const fileTools = () => {
+    const plain = appTools(entries.cap, dispatcher, reads, testPages());
+    const whole = withWholeSnippets(withTextReads(plain), files, redact);
+    return new Map([[phoneFileTool.tool.name, phoneFileTool], ...withAttachedReads(whole, lateChat, files)]);
+  };
   const tools = () =>
     new Map([
       ...withPreviews(withShownPaths(fileTools(), files, redact), previews),

@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { HostTool } from '../../capabilities/harness/index.ts';
+import { createTestDisk } from '../../platform/vfs/testing.ts';
 import { withAttachedReads } from './attached-reads.ts';
 
 const attached = '/references/attachments/1/notes.txt';
 const pasted = '/apps/diary/notes.txt';
+const { disk } = createTestDisk();
+disk.mount('/references');
+disk.mkdir('ui', { path: '/references/attachments/1', parents: true, requestKey: 'folder' });
+disk.write('ui', { path: attached, content: 'The notes\nof Avery', expectedRevision: null, requestKey: 'file' });
+
 const cases = [
   { name: 'a file that they attached', path: attached, isAsked: false },
   { name: 'another attached file', path: '/references/attachments/2/notes.txt', isAsked: true },
@@ -14,6 +20,8 @@ const cases = [
   { name: 'a few letters of an attached file', path: attached, rest: { length: 3 }, isAsked: true },
   { name: 'the middle of a word in it', path: attached, rest: { offset: 3 }, isAsked: true },
   { name: 'the next piece of a long one', path: attached, rest: { offset: 65_534 }, isAsked: false },
+  { name: 'the next line of one with long lines', path: attached, rest: { offset: 10 }, isAsked: false },
+  { name: 'what comes after its end', path: attached, rest: { offset: 10_000 }, isAsked: true },
   { name: 'a change of an attached file', tool: 'fs_write', path: attached, isAsked: true },
 ];
 for (const { name, tool = 'fs_read', path, rest, chat = 'one', isAsked } of cases) {
@@ -29,7 +37,7 @@ for (const { name, tool = 'fs_read', path, rest, chat = 'one', isAsked } of case
     };
     const host = { actions: [], tool: { name: tool, label: '', description: '', parameters: {}, execute } };
     const attachments = (id: string) => (id === 'one' ? [attached, pasted] : []).map((it) => ({ name: '', path: it }));
-    const tools = withAttachedReads(new Map([[tool, host]]), { current: { attachments } });
+    const tools = withAttachedReads(new Map([[tool, host]]), { current: { attachments } }, disk);
     const context = { interactions: { approve, ask: assert.fail }, phoneChat: { workspaceKey: `chat/${chat}` } };
     await tools
       .get(tool)!

@@ -5,7 +5,7 @@ import type { ApprovalRequest } from '../../platform/interactions/index.ts';
 import type { ToolContext } from '../../platform/tool-base/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
 import { jsonResult } from './json-result.ts';
-import { withTextReads } from './text-reads.ts';
+import { isPieceStart, withTextReads } from './text-reads.ts';
 
 const { disk } = createTestDisk();
 disk.mkdir('notes', { path: '/apps/notes', requestKey: 'folder' });
@@ -55,6 +55,22 @@ for (const [text, encoding] of [
     } while (offset);
     assert.equal(content, whole);
   });
+}
+
+for (const encoding of ['utf8', 'utf16le', 'latin1'] as const) {
+  for (const [text, end] of [
+    ['Größe;212 555 0142\n', '\n'],
+    ['{"phone":"212 555 0142"},', '"'],
+  ] as const) {
+    test(`no piece of a long text ends within a private value: ${encoding} ${JSON.stringify(text)}`, async () => {
+      const path = write(Buffer.from(text.repeat(8_000), encoding));
+      const first = await read({ path });
+      const second = await read({ path, offset: first.nextOffset });
+      assert.ok(first.content.length > 30_000 && first.content.endsWith(end));
+      assert.ok(text.repeat(8_000).startsWith(first.content + second.content));
+      assert.ok(isPieceStart(path, first.nextOffset, disk));
+    });
+  }
 }
 
 test('a text in another encoding is a text, and none is given as bytes', async () => {
