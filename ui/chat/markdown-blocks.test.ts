@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { type MarkdownBlock, markdownBlocks } from './markdown-blocks.ts';
 
 const list = (...lines: string[]): MarkdownBlock => ({ kind: 'list', lines });
+const code = (...lines: string[]): MarkdownBlock => ({ kind: 'code', lines });
 const paragraph = (...lines: string[]): MarkdownBlock => ({ kind: 'paragraph', lines });
 
 const cases: { name: string; text: string; blocks: MarkdownBlock[] }[] = [
@@ -22,6 +23,22 @@ const cases: { name: string; text: string; blocks: MarkdownBlock[] }[] = [
     text: '-\n- \n-5 degrees\n**bold**',
     blocks: [paragraph('-', '- ', '-5 degrees', '**bold**')],
   },
+  {
+    name: 'code keeps its lines as they are',
+    text: 'Run:\n```yaml\na:\n  - b\n\n  - c **d**\n```\nand\n```\ne\n```\n```\nf\n```',
+    blocks: [paragraph('Run:'), code('a:', '  - b', '', '  - c **d**'), paragraph('and'), code('e'), code('f')],
+  },
+  {
+    name: 'code below an item is not indented as a whole',
+    text: '- run\n  ```py\n  if a:\n\n    b\n  ```\n- stop',
+    blocks: [list('run'), code('if a:', '', '  b'), list('stop')],
+  },
+  {
+    name: 'code may hold other code, and its end may still be to come',
+    text: '````md\n```\na\n```\n\n``',
+    blocks: [code('```', 'a', '```', '', '``')],
+  },
+  { name: 'code within a line is text', text: '```a``` b', blocks: [paragraph('```a``` b')] },
   { name: 'nothing has no blocks', text: '\n \n', blocks: [] },
 ];
 

@@ -13,17 +13,27 @@ interface Cited {
   workspaceKey: string;
 }
 
-/** A message with its light formatting: paragraphs, bullet lists and a few marks within a line. */
+/** A message with its light formatting: paragraphs, bullet lists, code and a few marks within a line. */
 export function TinyMarkdown({ text, citations = NO_CITATIONS, workspaceKey }: Cited) {
   const cited = (line: string) => <CitedText text={line} citations={citations} workspaceKey={workspaceKey} />;
-  return inPlace(markdownBlocks(text), ({ kind, lines }) =>
-    kind === 'list' ? (
-      <ul>
-        {inPlace(lines, (line) => (
-          <li>{cited(line)}</li>
-        ))}
-      </ul>
-    ) : (
+  return inPlace(markdownBlocks(text), ({ kind, lines }) => {
+    if (kind === 'code') {
+      return (
+        <pre>
+          <code>{linked({ text: lines.join('\n'), citations, workspaceKey })}</code>
+        </pre>
+      );
+    }
+    if (kind === 'list') {
+      return (
+        <ul>
+          {inPlace(lines, (line) => (
+            <li>{cited(line)}</li>
+          ))}
+        </ul>
+      );
+    }
+    return (
       <p>
         {inPlace(lines, (line, index) => (
           <>
@@ -32,23 +42,24 @@ export function TinyMarkdown({ text, citations = NO_CITATIONS, workspaceKey }: C
           </>
         ))}
       </p>
-    ),
-  );
+    );
+  });
 }
 
 /** One line. Drawn again only when it changes, since an answer grows word by word. */
 export const CitedText = memo(function CitedText({ text, citations = NO_CITATIONS, workspaceKey }: Cited) {
   return inPlace(inlineMarkdownTokens(text), (token) =>
-    formatted(
-      token.kind,
-      inPlace(splitAtCitations(token.text, citations), ({ text: piece, cite }) => {
-        const url = cite && textFragmentLink(cite);
-        if (!url) return <PrivateText text={piece} />;
-        return <SourceLink url={url} title={piece} workspaceKey={workspaceKey} inline />;
-      }),
-    ),
+    formatted(token.kind, linked({ text: token.text, citations, workspaceKey })),
   );
 });
+
+function linked({ text, citations = NO_CITATIONS, workspaceKey }: Cited): ReactNode {
+  return inPlace(splitAtCitations(text, citations), ({ text: piece, cite }) => {
+    const url = cite && textFragmentLink(cite);
+    if (!url) return <PrivateText text={piece} />;
+    return <SourceLink url={url} title={piece} workspaceKey={workspaceKey} inline />;
+  });
+}
 
 function formatted(kind: InlineToken['kind'], text: ReactNode): ReactNode {
   if (kind === 'code') return <code>{text}</code>;

@@ -80,10 +80,9 @@ function isQuotableText(text: string): boolean {
 
 /** What the reader sees of the answer, cut wherever the formatting changes. */
 function visiblePieces(answer: string): string[] {
-  return markdownBlocks(answer)
-    .flatMap(({ lines }) => lines)
-    .flatMap(inlineMarkdownTokens)
-    .map(({ text }) => text);
+  return markdownBlocks(answer).flatMap(({ kind, lines }) =>
+    kind === 'code' ? lines.join('\n') : lines.flatMap(inlineMarkdownTokens).map(({ text }) => text),
+  );
 }
 
 function inspectedTexts(row: ChatToolRow): PageTexts | null {

@@ -8,8 +8,9 @@ const KINDS = ['code', 'bold', 'italic', 'italic'] as const; // of the pattern's
 const INLINE_MARKDOWN_PATTERN = new RegExp(
   [
     /`([^`\n]+)`/u,
-    /\*\*(\S(?:[^\n]*?\S)??)\*\*/u,
-    /\*([^\s*][^*\n]*?[^\s*])\*/u, // two characters at least: 2*3*4 is a product
+    // Behind a letter or a number stands a sign of a formula: 3**2 + 4**2. No \w, since texts in Chinese have no spaces.
+    /(?<![a-zA-Z0-9)*])\*\*(\S(?:[^\n]*?\S)??)\*\*/u,
+    /(?<![a-zA-Z0-9)*])\*([^\s*][^*\n]*?[^\s*])\*/u,
     /(?<![\p{L}\p{N}_])_(\S[^_\n]*?\S)_(?![\p{L}\p{N}_])/u,
   ]
     .map(({ source }) => source)

@@ -60,6 +60,7 @@ const citations: { name: string; text: string; cited: ReturnType<typeof cite>[];
   { name: 'a proven phrase', text: 'It is **$5**.', cited: [cite('$5')], accepted: 1 },
   { name: 'a phrase that stands twice', text: '$5, really $5', cited: [cite('$5')], accepted: 0 },
   { name: 'a phrase across formatting', text: 'It is **only** $5', cited: [cite('only $5')], accepted: 0 },
+  { name: 'a phrase with signs in code', text: '```\nIt is **$5**\n```', cited: [cite('**$5**')], accepted: 1 },
   { name: 'a phrase cited twice', text: '$5', cited: [cite('$5'), cite('$5')], accepted: 0 },
   { name: 'a quote that the page lacks', text: '$5', cited: [cite('$5', { quote: 'costs $6' })], accepted: 0 },
   { name: 'a page that was not read', text: '$5', cited: [cite('$5', { sourceUrl: `${url}/2` })], accepted: 0 },
@@ -134,6 +135,8 @@ const lines: Record<string, string[]> = {
   'snake_case_name and 2 * 3 * 4 or 2*3*4': ['text'],
   '**5** of **6**': ['bold', 'text', 'bold'],
   größe_ä_x: ['text'],
+  '3**2 + 4**2 = 25, (a)*b*c and price*tax*count': ['text'],
+  '中文**粗体**和*斜体*': ['text', 'bold', 'text', 'italic'],
 };
 
 for (const [line, kinds] of Object.entries(lines)) {
