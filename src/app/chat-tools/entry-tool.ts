@@ -5,6 +5,7 @@ import type { WebsiteRecipe } from '../../shared/sdk/index.ts';
 import { isWebUrlAllowed } from '../../shared/web/web-url.ts';
 import { withHiddenAnswers } from '../personal/hidden-answers.ts';
 import { jsonResult } from './json-result.ts';
+import { type InspectedPage, withWholeLines } from './whole-lines.ts';
 
 /** Entries that a run calls as itself. Every other one it calls as the user interface would for its app. */
 const CALLED_AS_RUN =
@@ -49,6 +50,7 @@ export function entryTool(
         callerOf(name, toolContext, abortSignal),
       );
       if (!outcome.ok) throw new Error(outcome.message ?? outcome.code);
+      if (name === 'browser.inspect') return jsonResult(withWholeLines(outcome.result as InspectedPage));
       return jsonResult(name.startsWith('profile.') ? withHiddenAnswers(outcome.result) : outcome.result);
     },
   };

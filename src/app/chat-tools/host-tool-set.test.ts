@@ -185,7 +185,7 @@ for (const [name, toArgs] of [
   ['browser.workflow', (origin: string) => ({ recipe: { origin } })],
 ] as const) {
   test(`${name} opens no local page for a model, except in test mode`, async () => {
-    register(name, FILES_READ);
+    register(name, FILES_READ, () => ({ elements: [] }));
     const tool = name.replace('.', '_');
     const message = `unsupported-url: ${tool} opens only public http or https pages.`;
     for (const context of [RUN, { ...RUN, caller: script }]) {
@@ -220,6 +220,14 @@ test('a model reads of private questions no answer, not even yes or no', async (
   const { profile } = (await call('profile_get', {}, RUN)) as { profile: { fields: typeof answers } };
   const values = profile.fields.map(({ value }) => value);
   assert.deepEqual(values, ['Bo', '__PII_LGBTQIA__', 'false', 'true']);
+});
+
+test('a model reads of a text that was cut only the whole lines', async () => {
+  const long = `Order\n${'a'.repeat(280)}`;
+  const texts = ['Phone\n212 555 0142', `${long}\nPhone 212 555 0142`.slice(0, 300), 'a'.repeat(300)];
+  register('browser.inspect', FILES_READ, () => ({ elements: texts.map((text) => ({ text })) }));
+  const page = await call('browser_inspect', { url: 'https://shop.example' }, RUN);
+  assert.deepEqual(page, { elements: [texts[0], long, texts[2]].map((text) => ({ text })) });
 });
 
 test('a question goes to the user of the run', async () => {
