@@ -41,12 +41,6 @@ try {
   process.env.NODE_COMPILE_CACHE ??= join(root, 'node_modules/.cache/node');
   // On Linux, each of the program's many threads would otherwise keep freed memory in pools of its own.
   process.env.MALLOC_ARENA_MAX ??= '2';
-  // Like Chromium, which takes the machine's proxy by itself and never for this computer.
-  if (!tests) {
-    process.env.NODE_USE_ENV_PROXY ??= '1';
-    const direct = process.env.no_proxy ?? process.env.NO_PROXY;
-    process.env.no_proxy = process.env.NO_PROXY = [direct, 'localhost', '127.0.0.1', '::1'].filter(Boolean).join();
-  }
   const { code, signal } = await run(packagedNode, [...command, ...rest]);
   if (signal) process.kill(process.pid, signal);
   else process.exitCode = code ?? 1;

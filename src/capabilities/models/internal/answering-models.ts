@@ -1,4 +1,4 @@
-import type { Api, AssistantMessageEvent, Model, Models } from '@earendil-works/pi-ai';
+import type { Api, AssistantMessage, AssistantMessageEvent, Model, Models } from '@earendil-works/pi-ai';
 import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
 import { HttpWatch } from '../../../platform/network/index.ts';
 import { withoutSecrets } from './provider-library.ts';
@@ -25,7 +25,7 @@ export function answeringModels(models: Models, signIn: AnsweringSignIn): Models
         const watched = { ...options, ...http.options(model.api) };
         const events = models.streamSimple(model, context, watched)[Symbol.asyncIterator]();
         const { value: first } = await events.next();
-        return { first, events, isRefused: first?.type === 'error' && http.failure === 401 };
+        return { first, events, isRefused: first?.type === 'error' && isSignInRefused(first.error, http) };
       };
       let secret = await signIn.secret(options?.signal);
       let answer = await ask();
@@ -45,6 +45,11 @@ export function answeringModels(models: Models, signIn: AnsweringSignIn): Models
     return models.getAuth(of as Model<Api>, options);
   };
   return Object.assign(Object.create(models), { streamSimple, getAuth });
+}
+
+/** One provider refuses a wrong key like a wrong request, and tells no status. */
+function isSignInRefused({ errorMessage = '' }: AssistantMessage, { failure }: HttpWatch): boolean {
+  return failure === 401 || /\bAPI_KEY_INVALID\b/.test(errorMessage);
 }
 
 async function* shownEvents(

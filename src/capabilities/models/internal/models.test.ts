@@ -344,6 +344,16 @@ test('a refused key marks the account, and nobody reads it in the failure', asyn
   assert.equal((await status('openai')).errorReason, 'OpenAI API · API key 1 was refused. Reconnect it in Access.');
 });
 
+test('a key that is refused like a wrong request marks the account, too', async () => {
+  await call('models.saveApiKey', { provider: 'google', key: 'wrong' });
+  const body = { error: { code: 400, message: 'Not valid.', details: [{ reason: 'API_KEY_INVALID' }] } };
+  onRequest = (path) => {
+    answers[path] = { status: 400, body };
+  };
+  await ask('ai:google:1');
+  assert.match((await status('google')).errorReason!, /was refused/);
+});
+
 test('a disconnect does not wait for a refresh that hangs, and nothing of it is written', async () => {
   const store = createEncryptedCredentialStore(userData, secrets);
   await store.modify('ai:xai:1', async () => ({ type: 'oauth', access: jwt, refresh: TOKEN, expires: 0 }));
