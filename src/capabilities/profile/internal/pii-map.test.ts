@@ -246,6 +246,12 @@ for (const { value, hidden, shown } of accents) {
   });
 }
 
+test('an address that holds a name without its accents comes back as it was', () => {
+  const map = mapOf([field('Last Name', 'name', 'García'), field('City', 'location', 'München')]);
+  const text = 'a.garcia@example.com, https://a.example/in-muenchen?q=1, "www.munchen.example": ';
+  assert.equal(map.redact(`${text}Garcia`), `${text}__PII_LAST_NAME__`);
+});
+
 test('values that differ only in an accent come back as they were', () => {
   const map = mapOf([field('Legal', 'name', 'José'), field('Preferred', 'name', 'Jose')]);
   assert.equal(map.redact('José or Jose'), '__PII_LEGAL__ or __PII_PREFERRED__');

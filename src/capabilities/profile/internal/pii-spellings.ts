@@ -19,6 +19,10 @@ const SHORT = 5;
 /** The name "Thế" is one that often has a capital, too. */
 const ORDINARY = 'the';
 
+/** No link and no email address holds them. */
+const OUTSIDE_ADDRESSES = new Set(' \t\r\n"\'<>(){}[]|\\,;');
+const MAX_ADDRESS = 300;
+
 /** The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". */
 export function waysToWrite(entry: PiiEntry): Spelling[] {
   const { original } = entry;
@@ -34,30 +38,34 @@ export function waysToWrite(entry: PiiEntry): Spelling[] {
   return [own, ...others.filter((it) => it.original !== original)];
 }
 
-/** By their place in the list, of those that do not count with any accents and in any case. */
+/** By their place in the list. */
 export function checksOf(spellings: readonly Spelling[]): Map<number, Check> {
   const alike = Map.groupBy(spellings, (it) => plainLetters(it.original));
-  return new Map(
-    spellings.flatMap((spelling, index) => {
-      const check = checkOf(spelling, alike.get(plainLetters(spelling.original))!);
-      return check ? [[index, check]] : [];
-    }),
-  );
+  return new Map(spellings.map((it, index) => [index, checkOf(it, alike.get(plainLetters(it.original))!)]));
 }
 
-function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): Check | null {
+function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): Check {
   const exact = spellingsOf(original);
   if (exact) return (text, start) => exact.some((it) => text.startsWith(it, start));
 
   const others = alike.filter((it) => it.letters === 'own' && !hasSameLetters(original, it.original, 0));
   const isShort = original.length <= SHORT;
-  if (!isShort && letters !== 'added' && others.length === 0) return null;
   const isOrdinary = plainLetters(original) === ORDINARY;
   return (text, start) => {
     const isSame = hasSameLetters(original, text, start);
     if (isSame && letters === 'own') return true;
     if (!isSame && letters === 'added') return false; // or "Michael" would also be "Michal"
+    if (isInAddress(text, start)) return false; // the value comes back with its own letters, and would lead elsewhere
     if (isShort && (isOrdinary || !/\p{Lu}/u.test(text[start]!))) return false;
     return !others.some((it) => hasSameLetters(it.original, text, start));
   };
+}
+
+/** Whether the place belongs to a link or an email address. */
+function isInAddress(text: string, start: number): boolean {
+  let [from, to] = [start, start];
+  while (from > Math.max(0, start - MAX_ADDRESS) && !OUTSIDE_ADDRESSES.has(text[from - 1]!)) from--;
+  while (to < Math.min(text.length, start + MAX_ADDRESS) && !OUTSIDE_ADDRESSES.has(text[to]!)) to++;
+  const word = text.slice(from, to);
+  return word.includes('@') || word.includes('://') || word.startsWith('www.');
 }
