@@ -4,3 +4,8 @@ export function requireNamedTimeZone(environment: NodeJS.ProcessEnv): void {
   const { timeZone } = new Intl.DateTimeFormat().resolvedOptions() as { timeZone?: string };
   if (!timeZone || timeZone === 'Etc/Unknown') delete environment.TZ;
 }
+
+/** The computer may travel while the program runs. Node reads its zone anew only when this variable is touched. */
+export function followTimeZone(environment: NodeJS.ProcessEnv): void {
+  if (environment.TZ === undefined) setInterval(() => delete environment.TZ, 60_000).unref();
+}
