@@ -30,6 +30,20 @@ export function placeInFormNode() {
   return isAfter && this.type !== 'submit' ? 'beside' : null;
 }
 
+/** The receiver is a link or a text. None for a link that only opens another page or place, which sends nothing. */
+export function scriptedSenderNode() {
+  if (this.nodeType === Node.ELEMENT_NODE) {
+    const address = this.getAttribute('href') ?? '';
+    const isScript = ['', '#'].includes(address) || /^\s*javascript:/i.test(address);
+    return isScript || this.onclick || this.dataset.method ? this : null;
+  }
+  const parent = this.parentElement;
+  if (!parent || parent.closest('a, button, label, [role=button], [role=link], [role=tab]')) return null;
+  const control = parent.closest('[onclick], [role=menuitem]');
+  if (control?.textContent.trim() === this.textContent.trim()) return control;
+  return getComputedStyle(parent).cursor === 'pointer' ? parent : null;
+}
+
 /** Whether a click on what shows this text could press the button. */
 export function showsTextNode(text) {
   return [this.textContent, this.value ?? ''].some((it) => it.trim().toLowerCase().includes(text));

@@ -1,13 +1,15 @@
-import type { BrowserBridge } from '../browser-bridge.port.ts';
-import { extractQuotedLabel, parseInteractiveElements } from '../snapshot-text/snapshot-lines.ts';
+import type { BrowserBridge, PageElement } from '../browser-bridge.port.ts';
+import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-text/snapshot-lines.ts';
 import type { FillRun } from './fill-run.ts';
-import { fieldsOfButtonNode, placeInFormNode } from './nav-action.page.js';
+import { fieldsOfButtonNode, placeInFormNode, scriptedSenderNode } from './nav-action.page.js';
 
 /** The control that leads on from a form. */
 interface NavAction {
   type: 'submit' | 'next';
   /** Whether its name says that it sends a form. An "Apply" may only lead to one. */
   isNamed: boolean;
+  /** Whether its name also says that this is an application. */
+  isPlain: boolean;
   backendId: number;
 }
 
@@ -76,31 +78,62 @@ const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[s
 const REASONS = ['submit', 'next', 'send', 'default'] as const;
 type Reason = (typeof REASONS)[number];
 
+/** A search or a newsletter has no more. Beside the last step of an application, such a form is not what is sent. */
+const MINOR_FORM_FIELDS = 3;
+
 /**
- * The button that sends the page's largest form, or else the one that leads on in it. A page can have an "Apply" above its
- * form that only leads there, and a search with a button of its own.
+ * The control that sends the page's largest form, or else the one that leads on in it. A page can have an "Apply" above
+ * its form that only leads there, and a search with a button of its own.
  */
 export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | null> {
-  const buttons = parseInteractiveElements(await bridge.snapshot(true)).flatMap(({ line, normalized, refId }) => {
-    const label = /^button\b/i.test(normalized) ? extractQuotedLabel(line) : null;
-    return label && !SIGN_OUT.test(label) ? [{ label, ref: Number(refId.slice('@e'.length)) }] : [];
+  return (await findNavActions(bridge))[0] ?? null;
+}
+
+/** The best comes first. */
+async function findNavActions(bridge: BrowserBridge): Promise<NavAction[]> {
+  const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
+  const controls = elements.flatMap(({ line, normalized, refId }) => {
+    const label = extractQuotedLabel(line);
+    if (!label || SIGN_OUT.test(label)) return [];
+    const isButton = /^button\b/i.test(normalized);
+    const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : saysApplication(label);
+    return isMeant ? [{ label, isButton, ref: Number(refId.slice('@e'.length)) }] : [];
   });
   const found = await Promise.all(
-    buttons.map(async ({ label, ref }) => {
-      const { backendNodeId: backendId } = await bridge.resolveSnapshotRef(ref);
+    controls.map(async ({ label, isButton, ref }) => {
+      const element = await bridge.resolveSnapshotRef(ref);
+      const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
+      if (backendId === null) return [];
       const place = await bridge.callOnRef(backendId, placeInFormNode);
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
       if (!reason || (place === 'beside' && !isSending(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
       const isNamed = SUBMIT.test(label) || isApplication(label);
-      const action = { type: reason === 'next' ? 'next' : 'submit', isNamed, backendId } as const;
-      // The last step may only show the answers, below a search with its one field.
+      const isPlain = saysApplication(label);
+      const type = reason === 'next' ? 'next' : 'submit';
+      // The last step may only show the answers.
       const count = Math.max(fields.count, isSending(label) ? 1 : 0);
-      return [{ action, rank: [count, Number(fields.isOwn), -REASONS.indexOf(reason)] }];
+      return {
+        action: { type, isNamed, isPlain, backendId } as const,
+        isAlone: isNamed && !(fields.isOwn && fields.count > 0),
+        isMinor: reason === 'default' && count <= MINOR_FORM_FIELDS,
+        rank: [count, Number(isPlain), Number(fields.isOwn), -REASONS.indexOf(reason)],
+      };
     }),
   );
-  const [best] = found.flat().toSorted((a, b) => compare(b.rank, a.rank));
-  return best?.action ?? null;
+  const all = found.flat();
+  const isLastStep = all.some(({ isAlone }) => isAlone);
+  const ranked = all.filter(({ isMinor }) => !(isMinor && isLastStep)).toSorted((a, b) => compare(b.rank, a.rank));
+  return ranked.map(({ action }) => action);
+}
+
+/** What runs a script when a link or a text is clicked, if that is no button. */
+async function findScriptedSender(bridge: BrowserBridge, { objectId }: PageElement): Promise<number | null> {
+  const call = { objectId, functionDeclaration: String(scriptedSenderNode) };
+  const { result } = await bridge.cdpSend('Runtime.callFunctionOn', call);
+  if (result.subtype !== 'node') return null;
+  const { node } = await bridge.cdpSend('DOM.describeNode', { objectId: result.objectId });
+  return node.backendNodeId;
 }
 
 function reasonIn(label: string): Reason | null {
@@ -111,6 +144,11 @@ function reasonIn(label: string): Reason | null {
 
 function isSending(label: string): boolean {
   return SUBMIT.test(label) || isMessage(label);
+}
+
+/** Whether it can be nothing else, wherever it stands. */
+function saysApplication(label: string): boolean {
+  return isSending(label) && APPLICATION.test(label);
 }
 
 function isApplication(label: string): boolean {
@@ -132,13 +170,14 @@ function compare(a: readonly number[], b: readonly number[]): number {
 }
 
 /**
- * The button that only `submit` may press: once a form was scanned, the user is asked before it is sent. Its last step may
+ * The controls that only `submit` may press: once a form was scanned, the user is asked before it is sent. Its last step may
  * be another page, where a button of any other name can be that of a search.
  */
-export async function findGuardedButton({ bridge, index }: FillRun): Promise<number | null> {
+export async function findGuarded({ bridge, index }: FillRun): Promise<number[]> {
   const forms = await index();
   const isScanned = await forms.isScanned();
-  if (!isScanned && !(await forms.isSiteScanned())) return null;
-  const found = await findNavAction(bridge);
-  return found?.type === 'submit' && (isScanned || found.isNamed) ? found.backendId : null;
+  if (!isScanned && !(await forms.isSiteScanned())) return [];
+  const [best, ...others] = await findNavActions(bridge);
+  const isGuarded = best?.type === 'submit' && (isScanned || best.isNamed);
+  return [...(isGuarded ? [best] : []), ...others.filter(({ isPlain }) => isPlain)].map(({ backendId }) => backendId);
 }

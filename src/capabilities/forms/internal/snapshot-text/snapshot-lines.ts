@@ -61,14 +61,24 @@ const LIST_END_PREFIXES = [
 
 /** In the order of the lines. Buttons that only serve another control are none. */
 export function parseInteractiveElements(snapshot: string): InteractiveElement[] {
+  return parseElements(snapshot, FORM_PREFIXES).filter(({ line }) => !isUtilityButton(line));
+}
+
+/** Those whose lines begin so. */
+export function parseElements(snapshot: string, prefixes: readonly string[]): InteractiveElement[] {
   return snapshot.split('\n').flatMap((line) => {
     const text = contentOf(line);
     const refId = refOf(line);
-    if (!refId || !startsWith(text, FORM_PREFIXES)) return [];
-    if (text.startsWith('button ') && UTILITY_BUTTON_MARKERS.some((marker) => text.includes(marker))) return [];
+    if (!refId || !startsWith(text, prefixes)) return [];
     const kind = text.startsWith('radio ') ? 'radio' : text.startsWith('checkbox ') ? 'checkbox' : 'other';
     return { line: line.trim(), refId, normalized: keyOf(line), kind };
   });
+}
+
+/** Whether it seems to serve only another control. A word of these can also be part of a name. */
+export function isUtilityButton(line: string): boolean {
+  const text = contentOf(line);
+  return text.startsWith('button ') && UTILITY_BUTTON_MARKERS.some((marker) => text.includes(marker));
 }
 
 /** The name in a line. One that has a quotation mark of its own is cut there. */

@@ -4,12 +4,12 @@ import { errorMessage } from '../../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { nameOf, roleOf } from '../../../../../shared/web/ax-tree.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
-import type { BrowserBridge } from '../../browser-bridge.port.ts';
+import type { BrowserBridge, PageFunction } from '../../browser-bridge.port.ts';
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
 import { isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
-import { findGuardedButton } from '../nav-action.ts';
+import { findGuarded } from '../nav-action.ts';
 import { NoParams, PAGE_PICTURE, PageTool, withDialogs } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
@@ -85,7 +85,7 @@ export class ClickTool extends PageTool<typeof ClickParams> {
 
   protected act({ target, ref }: Static<typeof ClickParams>, fill: FillRun) {
     return attempt(`click: ${target}`, async () => {
-      const guarded = await findGuardedButton(fill);
+      const guarded = await findGuarded(fill);
       return withDialogs(fill.bridge, () =>
         ref ? clickRef(fill, ref, target, guarded) : clickAnything(fill.bridge, target, guarded),
       );
@@ -93,7 +93,12 @@ export class ClickTool extends PageTool<typeof ClickParams> {
   }
 }
 
-async function clickRef({ bridge, refs }: FillRun, ref: string, target: string, guarded: number | null): Promise<void> {
+async function clickRef(
+  { bridge, refs }: FillRun,
+  ref: string,
+  target: string,
+  guarded: readonly number[],
+): Promise<void> {
   const id = await refs.find(bridge, ref);
   const control = id !== null && (await readControl(bridge, id).catch(orFinal));
   // A click on a text or a group could press any button there.
@@ -104,7 +109,8 @@ async function clickRef({ bridge, refs }: FillRun, ref: string, target: string, 
   if (normalizeName(control.name) !== normalizeName(target))
     throw new Error(`${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`);
   // By name, as a long form may have its button twice.
-  if (guarded !== null && (await readControl(bridge, guarded)).name === control.name) throw new Error(SENDS_FORM);
+  const names = await Promise.all(guarded.map(async (it) => (await readControl(bridge, it)).name));
+  if (names.includes(control.name)) throw new Error(SENDS_FORM);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
 }
 
@@ -113,10 +119,10 @@ async function readControl(bridge: BrowserBridge, backendNodeId: number): Promis
   return { role: roleOf(nodes[0]), name: nameOf(nodes[0]) };
 }
 
-async function clickAnything(bridge: BrowserBridge, target: string, guarded: number | null): Promise<void> {
+async function clickAnything(bridge: BrowserBridge, target: string, guarded: readonly number[]): Promise<void> {
   await bridge.refreshAddressIndex(); // the control may have just appeared
   const buttons = await findNamed(bridge, target, CLICK_ROLES);
-  if (guarded !== null && buttons.includes(guarded)) throw new Error(SENDS_FORM);
+  if (buttons.some((it) => guarded.includes(it))) throw new Error(SENDS_FORM);
   if (buttons.length > 0) return clickOnlyOne(bridge, target, buttons);
 
   const text = target.trim().toLowerCase();
@@ -126,7 +132,7 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: num
   const isOption = options.length === 1 || (options.length > 1 && others.length < 2);
   if (others.length > 0 && !isOption) return clickOnlyOne(bridge, target, others);
 
-  if (guarded !== null && (await bridge.callOnRef(guarded, showsTextNode, text))) throw new Error(SENDS_FORM);
+  if (await isAny(bridge, guarded, showsTextNode, text)) throw new Error(SENDS_FORM);
   if (isOption && (await bridge.clickComboboxOptionByText(target).catch(orFinal))) return;
   try {
     await bridge.clickByText(target);
@@ -140,6 +146,10 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: num
     if (seen.length > 0) return clickOnlyOne(bridge, target, seen);
     throw new Error(`${errorMessage(error)}; no visible dropdown option matched either`, { cause: error });
   }
+}
+
+async function isAny(bridge: BrowserBridge, ids: readonly number[], fn: PageFunction, arg: string): Promise<boolean> {
+  return (await Promise.all(ids.map((id) => bridge.callOnRef(id, fn, arg)))).some(Boolean);
 }
 
 /** The controls with this very name. */
@@ -211,8 +221,8 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
     return attempt(`press_key: ${key}`, async () => {
       await fill.bridge.evaluate(returnToFilledField);
-      const guarded = PRESSING_KEY.test(key) ? await findGuardedButton(fill) : null;
-      if (guarded !== null && (await fill.bridge.callOnRef(guarded, isPressedByNode, key))) throw new Error(SENDS_FORM);
+      const guarded = PRESSING_KEY.test(key) ? await findGuarded(fill) : [];
+      if (await isAny(fill.bridge, guarded, isPressedByNode, key)) throw new Error(SENDS_FORM);
       const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
       if (mayBeEarly && (await fill.bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
       return withDialogs(fill.bridge, () => fill.bridge.keyboardPress(key));

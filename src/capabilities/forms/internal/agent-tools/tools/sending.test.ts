@@ -102,6 +102,21 @@ const pages = [
     content: FIELDS + button('Send code') + button('Attach') + button('Send'),
     pressed: 'Send',
   },
+  {
+    name: 'the last step may stand in no form, between a search and a newsletter',
+    content: `${form(FIELDS + button('Search'))} ${button('Back')} ${button('Submit')}
+      ${form(`<input aria-label="Email">${FIELDS}${button('Subscribe')}`)}`,
+  },
+  {
+    name: 'a newsletter may have the name of a sender too',
+    content: button('Submit application') + form(`<input aria-label="Email">${button('Submit')}`),
+    pressed: 'Submit application',
+  },
+  {
+    name: 'a link to the form does not send it',
+    content: `<a href="#form">Submit application</a>${form(FIELDS + button('Sign up'))}`,
+    pressed: 'Sign up',
+  },
 ];
 for (const { name, content, pressed = content.includes('>Submit<') ? 'Submit' : 'Next' } of pages) {
   test(`submit presses the form's own button: ${name}`, async () => {
@@ -211,6 +226,26 @@ test('only submit sends the last step of a form that was scanned, also on a page
   }
   await show(review, 'localhost');
   assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true });
+});
+
+test('only submit presses what says that it sends an application, whatever it is', async (t) => {
+  const press = `note('pressed')`;
+  for (const control of [
+    `<a href="javascript:${press}">Submit application</a>`,
+    `<span role="menuitem" onclick="${press}">Submit application</span>`,
+    `<div onclick="${press}">Submit application</div>`,
+    `<div style="cursor: pointer" id="it"><b>Submit application</b></div><script>it.onclick = () => ${press}</script>`,
+    `<button onclick="${press}">Submit application for Nuclear Engineer</button>`,
+    `<button onclick="${press}">Apply to Clearwater</button>`,
+  ]) {
+    await show(`${FIELDS} ${control}`);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    const target = />([^<]+)<\/(?:a|span|div|b|button)>/.exec(control)![1]!;
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, control);
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true }, control);
+    await t.waitFor(async () => assert.equal(await notes(), 'pressed', control)); // such an address runs a little later
+  }
 });
 
 test('a form that the browser does not send, since an answer is missing, is not reported as sent', async () => {
