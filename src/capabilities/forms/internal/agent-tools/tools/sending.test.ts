@@ -319,6 +319,29 @@ test('a form gets the files of the run and no others, and is left alone while it
   }
 });
 
+test('a file goes to an input that only what stands around it names', async () => {
+  const [resumePath, coverLetterPath] = ['Resume.pdf', 'Letter.pdf'].map((it) => join(folder, it)) as [string, string];
+  for (const path of [resumePath, coverLetterPath]) writeFileSync(path, 'a file');
+  const input = '<input type="file" hidden>';
+  const drop = `<div><p>Drop a file here (max. 5 MB) or</p><button type="button">Select files</button>${input}</div>`;
+  const cases = [
+    { content: `<div><h3>Resume/CV</h3>${drop}</div><div><h3>Cover letter</h3>${drop}</div>`, files: 'Resume Letter' },
+    { content: `<h3>Resume</h3>${drop}<h3>Photo</h3>${drop}<h3>Cover letter</h3>${drop}`, files: 'Resume - Letter' },
+    {
+      content: `<b id="cv">Resume</b><label><input type="file" id="x1" aria-labelledby="cv">Upload a file</label>`,
+      files: 'Resume',
+    },
+    { content: `${input}<button type="button">Upload your resume</button>`, files: 'Resume' },
+    { content: `<p>Your resume has come.</p><label>Portfolio ${input}</label>`, files: '-' },
+  ];
+  for (const { content, files } of cases) {
+    await show(form(FIELDS + content + button('Apply')));
+    await answerOf(startRun({ resumePath, coverLetterPath }), 'upload_files');
+    const read = '[...document.querySelectorAll("[type=file]")].map((it) => it.files[0]?.name ?? "-").join(" ")';
+    assert.equal(String(await tab.bridge.evaluate(read)).replaceAll('.pdf', ''), files, content);
+  }
+});
+
 test('a file that the user lends to a page does not go to the one that has taken its place', async () => {
   const content = '<label>Resume <input type="file" id="cv"></label>';
   await show(content);

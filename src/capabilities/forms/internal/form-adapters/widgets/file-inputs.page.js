@@ -16,16 +16,65 @@ export function showsFileNode({ css = 'input[type="file"]', name }) {
 
 /** Those that hold no file yet: another call must not add a second one. */
 export function findEmptyFileInputsNode() {
-  const labels = [...document.querySelectorAll('label[for]')];
+  const FIELDS = 'input:not([type=hidden]), select, textarea';
+  const KIND = /resume|résumé|\bcv\b|curriculum|cover[\s_-]*letter/i;
+  // Nothing else is in "Choose file" or "Drag and drop a file here, or click to upload (PDF, max. 5 MB)".
+  const VAGUE =
+    /\b(?:accepted|add|allowed|an?|and|attach|browse|choose|click|computer|device|docx?|drag|drop|files?|formats?|from|here|kb|max|maximum|mb|no|or|pdf|rtf|select|selected|size|the|to|txt|types?|up|upload|your?)\b|[^\p{L}]/giu;
+  const find = (texts) => {
+    const telling = texts
+      .map((it) => (it ?? '').replace(/\s+/g, ' ').trim())
+      .filter((it) => it.replace(VAGUE, '') !== '');
+    return telling.find((it) => KIND.test(it)) ?? telling[0];
+  };
+  const textsIn = (box) => {
+    const walker = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
+    const texts = [];
+    while (walker.nextNode()) texts.push(walker.currentNode);
+    return texts.filter((it) => !it.parentElement.matches('script, style')).map((it) => it.data);
+  };
+  const hasField = (it) => it.matches(FIELDS) || it.querySelector(FIELDS) !== null;
+
+  /** The nearest text that says what the file is, as long as it can belong to no other field. */
+  const textAround = (input) => {
+    let box = input;
+    while (box.parentElement !== document.body && box.parentElement.querySelectorAll(FIELDS).length === 1) {
+      box = box.parentElement;
+      const text = find(textsIn(box));
+      if (text) return text;
+    }
+    let above;
+    for (let it = box.previousElementSibling; it && !above && !hasField(it); it = it.previousElementSibling) {
+      above = find(textsIn(it));
+    }
+    const next = box.nextElementSibling;
+    const button = next?.matches('[type=button], [role=button]') ? find(textsIn(next)) : undefined;
+    return [above, button].filter(Boolean).join(' / ');
+  };
+
+  const selectorOf = (input) => {
+    const path = [];
+    for (let it = input; it.parentElement; it = it.parentElement) {
+      // Not by `children`, which in a form may be the field of that name.
+      const siblings = [...it.parentElement.querySelectorAll(':scope > *')];
+      path.unshift(`${it === input ? 'input[type="file"]' : ''}:nth-child(${siblings.indexOf(it) + 1})`);
+    }
+    const selectors = [
+      input.id && `#${CSS.escape(input.id)}`,
+      input.name && `input[type="file"][name="${CSS.escape(input.name)}"]`,
+    ];
+    const isOwn = (it) => it && document.querySelector(it) === input;
+    return selectors.find(isOwn) ?? [':root', ...path].join(' > ');
+  };
+
   return [...document.querySelectorAll('input[type="file"]')]
     .filter(({ files }) => !files?.length)
     .map((input) => {
-      const label = input.closest('label')?.textContent.trim() || labels.find((it) => it.htmlFor === input.id);
-      return {
-        id: input.id,
-        name: input.name,
-        ariaLabel: input.getAttribute('aria-label') ?? '',
-        label: (label?.textContent ?? label ?? '').trim(),
-      };
+      const { id, name, ariaLabel, labels } = input;
+      const ids = (input.getAttribute('aria-labelledby') ?? '').split(/\s+/);
+      const named = ids.map((it) => document.getElementById(it)?.textContent).join(' ');
+      const own = [named, ariaLabel, ...[...labels].map((it) => it.textContent)];
+      const label = find(own) ?? [name, id].find((it) => KIND.test(it)) ?? textAround(input);
+      return { css: selectorOf(input), label: label || own.find((it) => it?.trim())?.trim() || name || id || 'file' };
     });
 }
