@@ -129,6 +129,17 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     ],
   },
   {
+    name: 'buttons that open a list of options, without the answer that they show',
+    html: `<label for="s">Notice period*</label>
+        <button type="button" aria-haspopup="listbox" id="s" aria-label="Notice period No Required">No</button>
+      <p><b id="g">Gender</b> <button type="button" aria-haspopup="listbox" id="b" aria-labelledby="g b">Select</button></p>
+      <div><label>Country</label><button type="button" aria-haspopup="listbox">Select a country</button></div>
+      <label>City <input role="combobox"></label>
+        <button type="button" aria-haspopup="listbox" tabindex="-1" aria-label="City">v</button>
+      <button type="button" aria-haspopup="menu">More</button>`,
+    fields: ['select Notice period', 'select Gender', 'select Country', 'select City'],
+  },
+  {
     name: 'files, seen or behind a button',
     html: `<label>Resume <input type="file" required></label>
       <div><button type="button">Attach a letter</button><input type="file" style="display: none"></div>`,

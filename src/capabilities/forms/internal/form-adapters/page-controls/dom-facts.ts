@@ -76,12 +76,17 @@ const HIDING_RULE = /display\s*:\s*none|visibility\s*:\s*hidden/i;
 /** Whether an element is a control or a label. Both readers of a page's markup ask it, so that their lists agree. */
 export function isListedElement(localName: string, attribute: (name: string) => string | null): boolean {
   if (localName === 'label' || CONTROL_TAGS.includes(localName)) return true;
+  // One that the keyboard skips belongs to an input beside it.
+  const isDropdown = localName === 'button' && attribute('aria-haspopup') === 'listbox';
+  if (isDropdown && attribute('tabindex') !== '-1') return true;
   return /^(true)?$/.test(attribute('contenteditable') ?? 'no') || CONTROL_ROLES.includes(attribute('role') ?? '');
 }
 
 /** In the order of the markup. `nodes`: the same controls and labels as the engine lists them. */
 export function extractDomFacts(page: PageDocument, nodes: readonly ListedNode[] = []): DomControlFact[] {
-  const listed = [...page.querySelectorAll('label, input, select, textarea, [contenteditable], [role]')].filter(
+  const listed = [
+    ...page.querySelectorAll('label, input, select, textarea, [contenteditable], [role], [aria-haspopup]'),
+  ].filter(
     (element) =>
       isListedElement(element.localName, (name) => element.getAttribute(name)) &&
       !element.closest('template, noscript, iframe'), // what stands in these is no part of the page
@@ -245,6 +250,7 @@ function roleOf(element: PageElement): ControlRole {
   if (element.localName === 'select') return element.hasAttribute('multiple') ? 'listbox' : 'select';
   if (element.localName === 'textarea') return 'textarea';
   if (element.hasAttribute('contenteditable')) return 'contenteditable';
+  if (element.localName === 'button' && !element.hasAttribute('role')) return 'combobox';
   const role = element.getAttribute('role');
   return role === 'textbox' ? 'text' : (role as ControlRole);
 }

@@ -1,7 +1,7 @@
 import type { AXNode } from '../../../../../shared/web/ax-tree.ts';
 import type { PageDocument } from '../page-document.ts';
 import { type AxControlFact, axControlFacts } from './ax-facts.ts';
-import type { Control, ControlRole } from './control.ts';
+import { type Control, type ControlRole, clean } from './control.ts';
 import { type DomControlFact, extractDomFacts } from './dom-facts.ts';
 import type { ListedNode } from './dom-nodes.ts';
 
@@ -129,17 +129,19 @@ function controlOf(ax: AxControlFact, dom: DomControlFact | undefined): Control 
   const legendPath = ax.legendPath.length > 0 ? ax.legendPath : dom?.signals.legendPath;
   const richer = (dom?.options?.length ?? 0) >= (ax.options?.length ?? 0) ? dom : ax;
   const isFile = dom?.role === 'file'; // which the accessibility tree calls a button
+  const isDropdown = ax.role === 'button' && dom?.role === 'combobox';
+  const axName = isDropdown ? withoutAnswer(ax.axName, dom.element.textContent) : ax.axName;
   const { hidden, ...domState } = dom?.state ?? {};
   return {
     censusId: `${frameKey}:${id}`,
     ...(ax.backendId !== undefined && { backendId: ax.backendId }),
     frameKey,
     source: dom ? 'both' : 'ax',
-    role: dom && (isFile || ax.role === 'unknown') ? dom.role : ax.role,
+    role: dom && (isFile || isDropdown || ax.role === 'unknown') ? dom.role : ax.role,
     axRole: ax.axRole,
     signals: {
       ...dom?.signals,
-      axName: ax.axName,
+      axName,
       ...(ax.axNameSource && { axNameSource: ax.axNameSource }),
       ...(legendPath && { legendPath }),
       ...(ax.landmark && { landmark: ax.landmark }),
@@ -152,6 +154,13 @@ function controlOf(ax: AxControlFact, dom: DomControlFact | undefined): Control 
     ...placeOf(dom),
     ...optionsOf(richer),
   };
+}
+
+/** A button that opens a list shows the answer, which mostly becomes a part of its name. */
+function withoutAnswer(name: string, answer: string): string {
+  const [whole, shown] = [clean(name), clean(answer)];
+  const at = whole.lastIndexOf(shown); // a "No" can also be in "Notice period"
+  return at === -1 ? whole : clean(whole.slice(0, at) + whole.slice(at + shown.length)).replace(/ required$/i, '');
 }
 
 function domOnlyControl(dom: DomControlFact, isShown: boolean): Control {
