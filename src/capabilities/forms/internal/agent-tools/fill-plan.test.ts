@@ -34,6 +34,7 @@ const ANSWERS: [label: string, value: string, name: string, kept?: string][] = [
   ['Start date', 'March 15, 2027', 'start', '2027-03-15'],
   ['Day of birth', '1990-03-31', 'birth', '31/03/1990'],
   ['Code that takes only keys', 'A-1', 'code'],
+  ['Town', 'Lisbon', 'town', 'Lisbon, Portugal'],
   ['Cover note', 'Dear all,\r\nI count.\r\nAda', 'note', 'Dear all,\nI count.\nAda'],
   ['Motivation', 'I like engines.\nAnd numbers.', 'motivation'],
   ['I accept the terms', 'Yes', 'terms', 'true'],

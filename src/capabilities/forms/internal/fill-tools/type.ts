@@ -28,6 +28,9 @@ const SEEN_LIMIT_MS = 1_000;
 /** Keys that are typed without a look whether the run goes on. */
 const KEYS_AT_ONCE = 40;
 
+/** The page keeps no such text in the field. */
+export class TextRefusedError extends Error {}
+
 const log = createPrivateLogger('fill');
 
 /**
@@ -85,7 +88,8 @@ export async function typeInto(
   if (!isKept(kept, found.text)) {
     log.error(`type: field=${field} did not retain the requested value`);
     const reason = ref === undefined ? 'field did not retain the requested value after refresh+retry' : STALE;
-    throw new Error(`type(field=${JSON.stringify(field)}) did not persist — ${reason} — keystroke retry also failed`);
+    const call = `type(field=${JSON.stringify(field)})`;
+    throw new TextRefusedError(`${call} did not persist — ${reason} — keystroke retry also failed`);
   }
   log.debug(`type ok: field=${field}`);
   return kept;

@@ -6,7 +6,7 @@ import type { FillActionEnv, FillPlanItem } from '../fill-tools/fill-actions.ts'
 import { yesOrNo } from '../fill-tools/option-matching.ts';
 import { DROPDOWN_ROLES, selectIn } from '../fill-tools/select.ts';
 import { readInputValueNode } from '../fill-tools/type.page.js';
-import { TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
+import { TextRefusedError, TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import type { ActionTable, FormAdapter } from './form-adapter.ts';
@@ -18,8 +18,16 @@ const log = createPrivateLogger('fill-tools');
 
 /** What every adapter begins with. They work with the item alone. */
 export const GENERIC_ACTIONS: ActionTable = {
-  async type({ bridge, signal }, { field, value, backendId: ref }) {
-    return { actualValue: await typeInto(bridge, { field, value, ref }, signal) };
+  async type({ bridge, profile, signal }, { field, value, backendId: ref }) {
+    try {
+      return { actualValue: await typeInto(bridge, { field, value, ref }, signal) };
+    } catch (error) {
+      if (!(error instanceof TextRefusedError) || ref === undefined) throw error;
+      // Some fields keep only what is chosen from their suggestions.
+      const chosen = await selectIn(bridge, profile, { field, value, ref }, signal).catch(() => null);
+      if (chosen === null) throw error;
+      return { actualValue: chosen };
+    }
   },
   async select({ bridge, profile, signal }, { field, value, backendId: ref }) {
     return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };

@@ -84,7 +84,8 @@ export function listedOptionsNode({ choose, scroll } = {}) {
   };
   const STATUS =
     /^(loading|searching|start typing|type to search|no (options?|results?|match(es)?|data)\b|nothing found)/i;
-  const OPTIONS = '[role="option"], [class*="select__option"], [class*="select-item-option"]';
+  const OPTIONS =
+    '[role="option"], [class*="select__option"], [class*="select-item-option"], .ui-autocomplete .ui-menu-item, .pac-item';
   const isPart = (it) => it.role !== 'option' && /select-item-option-(content|state)/.test(it.className);
   const isSeen = (it) => {
     const list = it.closest('[role="listbox"]');
