@@ -48,11 +48,12 @@ test('a change that a workspace could not take is told again', async () => {
   clearInterval(open);
 });
 
-test('a workspace hears no more of an address than a user could read', () => {
-  const url = `https://example.com/${'x'.repeat(2_000_000)}`;
+test('a workspace hears no more of an address than a user could read, and no name that would pass for the host', () => {
+  const path = 'x'.repeat(2_000_000);
+  const url = `https://www.bank.example:sign-in@example.com/${path}`;
   const tab = { url, firstUrl: url, title: url, view: { page: { isLoading: false } } };
   const info = workspaceTabs({ getTab: () => tab } as unknown as TabManager).info('tab_1');
-  const shown = url.slice(0, 32_768);
+  const shown = `https://example.com/${path}`.slice(0, 32_768);
   assert.deepEqual(info, { url: shown, firstUrl: shown, title: shown, loading: false });
 });
 

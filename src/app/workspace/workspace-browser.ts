@@ -4,6 +4,7 @@ import { whenDiskHasSpace } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
 import type { Late } from '../../shared/late.ts';
+import { withoutLogin } from '../../shared/web/parse-url.ts';
 import type { WindowRequest } from '../../shell/types.ts';
 import { currentChatTab } from '../chat-tools/phone-chat/phone-chat-browser.ts';
 
@@ -30,7 +31,8 @@ export function workspaceTabs(tabs: TabManager): TabPort {
     info(tabId) {
       const tab = tabs.getTab(tabId);
       if (!tab) return null;
-      const shown = (text: string) => text.slice(0, SHOWN_LENGTH);
+      // Also the title, which is the address where the page has none.
+      const shown = (text: string) => withoutLogin(text).slice(0, SHOWN_LENGTH);
       const { firstUrl } = tab;
       return {
         url: shown(tab.url),

@@ -1,8 +1,8 @@
 interface ParsedUrl {
   readonly href: string;
   readonly protocol: string;
-  readonly username: string;
-  readonly password: string;
+  username: string;
+  password: string;
   readonly hostname: string;
 }
 
@@ -11,4 +11,13 @@ const { URL } = globalThis as unknown as { URL: { parse(text: string): ParsedUrl
 
 export function parseUrl(text: string): ParsedUrl | null {
   return URL.parse(text);
+}
+
+/** The address as the user may read it: a name before the host would pass for the host. */
+export function withoutLogin(url: string): string {
+  const parsed = parseUrl(url);
+  if (!parsed?.username && !parsed?.password) return url;
+  parsed.username = '';
+  parsed.password = '';
+  return parsed.href;
 }

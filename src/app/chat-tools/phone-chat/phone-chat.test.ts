@@ -27,7 +27,9 @@ const phoneChat = new PhoneChat({
   workspace: { snapshot: () => snapshot },
   tabs: {
     getTabPage: (id: string) =>
-      id === 'gone' ? null : ({ toString: () => id, url: `https://${id}.example/` } as unknown as Page),
+      id === 'gone'
+        ? null
+        : ({ toString: () => id, url: `https://www.bank.example:sign-in@${id}.example/` } as unknown as Page),
   },
   preview: (_key: string, id: string) => (id === 'preview' ? { viewId: 'view', page: 'view' } : undefined),
   userControl: (key: string) => userControls.includes(key),

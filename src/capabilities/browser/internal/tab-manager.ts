@@ -4,6 +4,7 @@ import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import { Listeners } from '../../../shared/listeners.ts';
+import { withoutLogin } from '../../../shared/web/parse-url.ts';
 import { isHttpUrl } from '../../../shared/web/web-url.ts';
 import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions, WindowRequest } from '../../../shell/types.ts';
 import { firstLoad, loadPage } from './load-page.ts';
@@ -286,7 +287,7 @@ export class TabManager {
     const answer = await this.#shell.boxes.ask(this.#window, {
       kind: 'warning',
       ...LEAVE_QUESTION,
-      detail: (tab.title || tab.url).slice(0, ASKED_TITLE_LENGTH), // it may be another than the one that is shown
+      detail: withoutLogin(tab.title || tab.url).slice(0, ASKED_TITLE_LENGTH), // it may be another than the one that is shown
       defaultId: 1,
       cancelId: 0,
       signal: closed.signal,

@@ -146,6 +146,14 @@ test('a page opens once for one request, and once for one address', async () => 
   assert.deepEqual([reopened.id, reopened.url], [first.id, url]);
 });
 
+test('a name and password open the page, and are neither stored nor shown', async () => {
+  const { service, create } = start();
+  const { id } = await service.openPage({ key, url: 'https://www.bank.example:secret@example.com/' });
+  assert.equal(create.mock.calls[0]?.arguments[0], 'https://www.bank.example:secret@example.com/');
+  service.closeResource(key, id);
+  assert.equal(service.snapshot(key).resources[0]?.url, url);
+});
+
 test('an address that the user opens again is opened anew if its page has gone elsewhere', async () => {
   const { service, tabs } = start();
   const open = () => service.openPage({ key, url, isForUser: true });

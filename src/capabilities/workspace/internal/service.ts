@@ -4,6 +4,7 @@ import type {
   WorkspaceResource,
   WorkspaceSnapshot,
 } from '../../../shared/platform-contracts/workspace.ts';
+import { withoutLogin } from '../../../shared/web/parse-url.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
 import type { WindowRequest } from '../../../shell/types.ts';
 import type { WorkspaceStore } from './store.ts';
@@ -136,13 +137,14 @@ export class WorkspaceService {
     const { key, url, contextResourceId = null, resourceId, requestId = null, isForUser = false, window } = input;
     const { store, newId } = this.#deps;
     if (!/^https?:\/\//i.test(url)) throw new Error('unsupported-url');
+    const address = withoutLogin(url); // what is stored is shown
     store.ensureWorkspace(key);
 
     const repeated = requestId === null ? null : store.findResourceByRequestKey(key, requestId);
     if (repeated) return this.#opening.get(repeated.id) ?? this.#withLive(repeated);
 
     if (contextResourceId !== null) this.#expectResource(key, contextResourceId);
-    let known = resourceId === undefined ? this.#find(key, url, isForUser) : this.#expectResource(key, resourceId);
+    let known = resourceId === undefined ? this.#find(key, address, isForUser) : this.#expectResource(key, resourceId);
     if (window && known && (this.#opening.has(known.id) || this.#liveTabs.has(known.id))) known = null;
     if (known && known.kind !== 'browser') throw new Error('not-found');
     if (known) {
@@ -164,12 +166,13 @@ export class WorkspaceService {
         workspaceKey: key,
         kind: 'browser',
         entityKey: null,
-        url,
+        url: address,
         title: '',
         requestKey: requestId,
         contextResourceId,
       });
-    const opening = this.#openTab(page, page.url ?? url, isForUser, window).finally(() => {
+    const goal = resourceId === undefined ? url : (page.url ?? url);
+    const opening = this.#openTab(page, goal, isForUser, window).finally(() => {
       if (this.#opening.get(page.id) === opening) this.#opening.delete(page.id);
     });
     this.#opening.set(page.id, opening);

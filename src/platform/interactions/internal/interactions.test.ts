@@ -70,7 +70,8 @@ test('only the owner reads what a call is about, without private values', async 
   await asked;
   const args = { path: '/ann.md', text: 'Ann and "Rex"', rows: [{ by: 'Ann' }], long: 'x'.repeat(20_000) };
   const { approve } = service.forRun('app', 'run');
-  for (const each of [args, { path: '/two\u202efdp.exe' }]) void approve({ ...approval, args: each });
+  const url = 'https://www.bank.example:sign-in@a.example/';
+  for (const each of [args, { path: '/two\u202efdp.exe' }, { url }]) void approve({ ...approval, args: each });
   const [pending] = interactionEntries(service);
   assert.ok(pending?.kind === 'subscribe');
   const { initial } = pending.open({}, { kind: 'ui', appId: null }, assert.fail);
@@ -78,6 +79,7 @@ test('only the owner reads what a call is about, without private values', async 
   const [path, text, rows, long] = interactions[0]!.call!.args;
   assert.equal(path?.text, '/ann.md');
   assert.deepEqual(interactions[1]?.call, { name: 'send', args: [{ name: 'path', text: '/two\\u202efdp.exe' }] });
+  assert.deepEqual(interactions[2]?.call?.args, [{ name: 'url', text: 'https://a.example/' }]);
   assert.match(text!.text, /^__PII_NAME__ and "__PII_ANSWER_\w+__"$/);
   assert.deepEqual(JSON.parse(rows!.text), [{ by: '__PII_NAME__' }]);
   assert.match(long!.text, /^x{16384}\n\[Truncated\]$/);
