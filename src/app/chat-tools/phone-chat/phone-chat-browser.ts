@@ -3,14 +3,14 @@ import type { DrivenTab, TabSource } from '../../../capabilities/forms/index.ts'
 import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
 import type { WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
 import { withoutLogin } from '../../../shared/web/parse-url.ts';
-import type { Page } from '../../../shell/types.ts';
+import type { Page, Undo } from '../../../shell/types.ts';
 
 const NO_PAGE = "No page or app preview is open in this chat's workspace. Use open_page or apps_open_preview first.";
 export const USER_HAS_CONTROL = 'The user controls this page from the phone.';
 
 export interface PhoneChatPages {
   workspace: Pick<WorkspaceService, 'snapshot'>;
-  tabs: Pick<TabManager, 'getTabPage'>;
+  tabs: Pick<TabManager, 'getTabPage' | 'keepFromLocal'>;
   /** The live preview behind a resource of the workspace. */
   preview(key: string, resourceId: string): { viewId: string; page: Page } | undefined;
   /** Whether a phone controls the page of this workspace. */
@@ -25,11 +25,28 @@ export class PhoneChatBrowser implements TabSource {
   /** By the id of the tab, or of the view of a preview. */
   readonly #bridges = new Map<string, Promise<DebuggerBridge>>();
   #pageOfCall: { tabId: string; url: string } | undefined;
+  #letGo: Undo | undefined;
+  #wasKeptFromLocal = false;
   #isClosed = false;
 
   constructor(key: string, pages: PhoneChatPages) {
     this.#key = key;
     this.#pages = pages;
+  }
+
+  /** From the first step on, no site leads the run to a local address. */
+  guard(): void {
+    if (this.#isClosed) return;
+    this.#letGo ??= this.#pages.tabs.keepFromLocal(this.#key, () => {
+      this.#wasKeptFromLocal = true;
+    });
+  }
+
+  /** Whether a site tried that since this was last asked. */
+  takeRefusal(): boolean {
+    const wasKept = this.#wasKeptFromLocal;
+    this.#wasKeptFromLocal = false;
+    return wasKept;
   }
 
   async current(): Promise<DrivenTab> {
@@ -61,6 +78,7 @@ export class PhoneChatBrowser implements TabSource {
 
   async close(): Promise<void> {
     this.#isClosed = true;
+    this.#letGo?.();
     const bridges = [...this.#bridges.values()];
     this.#bridges.clear();
     await Promise.allSettled(bridges.map(async (bridge) => (await bridge).close()));

@@ -20,12 +20,18 @@ let done: string[];
 let images: StepImage[];
 let snapshot: Pick<WorkspaceSnapshot, 'panel' | 'resources'>;
 let userControls: string[];
+/** Tells the run in the workspace that a site was kept from a local address. */
+let refusals: Map<string, () => void>;
 /** How many pictures an answer keeps. */
 let room: number;
 
 const phoneChat = new PhoneChat({
   workspace: { snapshot: () => snapshot },
   tabs: {
+    keepFromLocal(key: string, onRefused: () => void) {
+      refusals.set(key, onRefused);
+      return () => refusals.delete(key);
+    },
     getTabPage: (id: string) =>
       id === 'gone'
         ? null
@@ -57,6 +63,7 @@ beforeEach(() => {
   done = [];
   images = [];
   userControls = [];
+  refusals = new Map();
   room = 4;
   snapshot = { panel: { selectedResourceId: null }, resources: [page('first'), page('second')] };
 });
@@ -222,6 +229,22 @@ test('a step that the user allowed is not for the tab to which they have gone me
   assert.deepEqual(await call('submit', run), { ok: false, error: 'another page is shown now' });
   run.context.noteCall!('submit');
   assert.deepEqual(await call('submit', run), { ok: false, error: 'no submit/next control found' });
+});
+
+test('from its first step to its end a run is kept from local addresses, and hears of it once', async () => {
+  const run = await start();
+  const texts = async () => {
+    const { tool } = phoneChat.tools().get('press_key')!;
+    const options = { abortSignal: undefined };
+    const { content } = await tool.execute('call', { key: 'Tab' }, () => {}, run.context, undefined, options);
+    return content.length;
+  };
+  assert.equal(refusals.size, 0);
+  assert.equal(await texts(), 1);
+  refusals.get('chat/one')!();
+  assert.deepEqual([await texts(), await texts()], [2, 1]);
+  await run.resources.at(-1)!.dispose!();
+  assert.equal(refusals.size, 0);
 });
 
 test('one run at a time has the pages of a chat', async () => {

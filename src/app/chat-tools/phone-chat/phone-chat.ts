@@ -57,6 +57,9 @@ const CAPTURE_MS = 3_000;
 /** How long a run that has ended may need for a picture that it has begun. */
 const UNMASK_MS = 2_000;
 
+const KEPT_FROM_LOCAL =
+  "A website tried to lead this chat's browser to a local address, such as the user's router or a program on this computer. That was refused. Only the user can open such a page.";
+
 const log = createLogger('phone-chat');
 
 export interface PhoneChatDeps extends PhoneChatPages {
@@ -203,13 +206,15 @@ export class PhoneChat {
       execute: async (callId, params, onUpdate, context, invocation, options) => {
         assertChat(context.appId);
         const run = claimBrowser(context);
+        run.browser.guard();
         const isShown = CAPTURE_AFTER.includes(name);
         if (isShown) this.#images.prepare();
         const { abortSignal } = options;
         const act = () => tool.execute(callId, params, onUpdate, context, invocation, options);
         const result = await (abortSignal ? untilAborted(abortSignal, act) : act()); // the page may load for long, or hang
         if (isShown) await this.capture(run, callId, abortSignal);
-        return result;
+        if (!run.browser.takeRefusal()) return result;
+        return { ...result, content: [...result.content, { type: 'text', text: KEPT_FROM_LOCAL }] };
       },
     };
   }

@@ -52,8 +52,8 @@ export interface InstalledBrowser extends BridgedTabs {
 export function install(ctx: ModuleContext, deps: BrowserInstallDeps): InstalledBrowser {
   const { shell, window, access, isDev, openWorkspacePage, openExternal } = deps;
   const { entries, testMode } = ctx;
-  const allowFileUrls = testMode !== null;
-  const tabs = new TabManager(shell, window, { allowFileUrls, isDev, openWorkspacePage, openExternal });
+  const isTestMode = testMode !== null;
+  const tabs = new TabManager(shell, window, { isTestMode, isDev, openWorkspacePage, openExternal });
   shell.keepViewReady(TAB_WEB_PREFERENCES.partition);
   wireTabEvents(tabs, { onClosed: deps.onTabClosed, onChanged: deps.onTabChanged });
   const hosts = new BrowserHostRegistry({ ...deps, tabs });

@@ -203,6 +203,32 @@ test('a new window becomes a page of the workspace, else a tab of the same owner
   assert.deepEqual(pageOf('tab_3').loads, [], 'it loads by itself, as the site has asked for it');
 });
 
+test('while an agent works in the tabs of a workspace, no site leads it to a local address', async () => {
+  const openWorkspacePage = mock.fn(() => true);
+  tabs = manager({ openWorkspacePage });
+  const [site, own] = await Promise.all(
+    ['https://a.example/', 'http://localhost:3000/'].map((url) => tabs.createTab(url, inWorkspace)),
+  );
+  const router = 'http://192.168.1.1/';
+  const onRefused = mock.fn();
+  const letGo = tabs.keepFromLocal('chat/one', onRefused);
+  const go = (tabId: string, url: string, isRedirect = false) => pageOf(tabId).navigate(url, { isRedirect });
+  pageOf(site!).openWindow(router);
+  assert.deepEqual(
+    [await go(site!, router), await go(site!, router), await go(own!, router, true)],
+    Array(3).fill(false),
+  );
+  assert.deepEqual([onRefused.mock.callCount(), openWorkspacePage.mock.callCount()], [4, 0]);
+
+  assert.equal(await go(site!, 'https://b.example/'), true);
+  assert.equal(await go(site!, 'http://localhost:3000/signed-in', true), true, 'the user has opened this host');
+  assert.equal(await go(own!, 'http://127.0.0.1:8000/'), true, 'a local page may lead to another');
+  await tabs.navigateTab(site!, 'https://a.example/');
+  assert.equal(await go(await tabs.createTab('https://a.example/'), router), true, 'the tab of somebody else');
+  letGo();
+  assert.equal(await go(site!, router), true);
+});
+
 test('a link that the user opens behind the page stays there', async () => {
   const source = await tabs.createTab('https://a.example/');
   const created = new Promise((resolve) => tabs.created.listen(resolve));

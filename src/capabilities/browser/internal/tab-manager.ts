@@ -4,9 +4,19 @@ import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import { Listeners } from '../../../shared/listeners.ts';
-import { withoutLogin } from '../../../shared/web/parse-url.ts';
-import { isHttpUrl } from '../../../shared/web/web-url.ts';
-import type { AppWindow, Page, Rectangle, Shell, View, ViewOptions, WindowRequest } from '../../../shell/types.ts';
+import { parseUrl, withoutLogin } from '../../../shared/web/parse-url.ts';
+import { isHttpUrl, isWebUrlAllowed } from '../../../shared/web/web-url.ts';
+import type {
+  AppWindow,
+  Navigation,
+  Page,
+  Rectangle,
+  Shell,
+  Undo,
+  View,
+  ViewOptions,
+  WindowRequest,
+} from '../../../shell/types.ts';
 import { firstLoad, loadPage } from './load-page.ts';
 import { loggedHost } from './logged-host.ts';
 import { tabMenu } from './tab-menu.ts';
@@ -56,8 +66,8 @@ export interface OpenedTab {
 }
 
 export interface TabManagerOptions {
-  /** For the fixture pages of test mode. */
-  allowFileUrls?: boolean;
+  /** Its fixture pages are files, or come from this computer. */
+  isTestMode?: boolean;
   /** Offers developers the inspector. */
   isDev?: boolean;
   /** Takes a window that a page opens into a tab. False when it does not know the tab of that page. */
@@ -67,7 +77,10 @@ export interface TabManagerOptions {
 
 type TabShell = Pick<Shell, 'boxes' | 'createView' | 'popupMenu' | 'clipboard'>;
 
-type Tab = { -readonly [Field in keyof TabInfo]: TabInfo[Field] };
+type Tab = { -readonly [Field in keyof TabInfo]: TabInfo[Field] } & {
+  /** Where its pages were. */
+  readonly hosts: Set<string | undefined>;
+};
 
 export function isBrowsableUrl(url: string, allowFileUrls = false): boolean {
   return isHttpUrl(url) || url === 'about:blank' || (allowFileUrls && /^file:\/\//i.test(url));
@@ -94,6 +107,8 @@ export class TabManager {
   readonly #asked = new Map<string, Promise<boolean>>();
   /** Tabs whose page has lost its process and is not loaded again yet. */
   readonly #crashed = new Set<string>();
+  /** By the owner of the tabs in which an agent works: tells it that a site was kept from a local address. */
+  readonly #agents = new Map<string, () => void>();
   /** Set by `hideAllViews` until somebody asks to see a tab again. */
   #viewsHidden = false;
 
@@ -115,7 +130,10 @@ export class TabManager {
     const { owner = 'browse', resourceId = null, visible = true, opensPages = true, window } = options;
     const id = `tab_${this.#nextId++}`;
     const view = window ? window.take() : this.#shell.createView(TAB_WEB_PREFERENCES);
-    const tab: Tab = { id, view, url: url || 'about:blank', firstUrl: null, title: 'New Tab', owner, resourceId };
+    const tab: Tab = {
+      ...{ id, view, url: url || 'about:blank', firstUrl: null, title: 'New Tab', owner, resourceId },
+      hosts: new Set(),
+    };
     this.#tabs.set(id, tab);
     view.setVisible(false);
     view.setCornerRadius(PANE_PAGE_RADIUS);
@@ -220,6 +238,17 @@ export class TabManager {
     this.getTabPage(tabId)?.reload();
   }
 
+  /**
+   * While an agent works in the tabs of the owner, until undone: no site leads it to the user's router or to a service on
+   * this computer. Local hosts at which these tabs have been stay open, as a sign-in returns there.
+   */
+  keepFromLocal(owner: string, onRefused: () => void): Undo {
+    this.#agents.set(owner, onRefused);
+    return () => {
+      if (this.#agents.get(owner) === onRefused) this.#agents.delete(owner);
+    };
+  }
+
   /** Where the pane lies in the window. */
   setContentBounds(bounds: Rectangle): void {
     this.#contentBounds = { ...bounds };
@@ -308,6 +337,12 @@ export class TabManager {
       log.debug(`tab navigated (${id}, host=${loggedHost(url)})`);
     };
     page.on('rendererGone', () => this.#crashed.add(id));
+    page.on('navigationRequested', (request) => {
+      if (request.isMainFrame && this.#isKeptFrom(tab, request)) request.refuse();
+    });
+    const addHost = ({ url, isMainFrame }: Navigation) => isMainFrame && tab.hosts.add(hostOf(url));
+    page.on('navigationStarted', addHost); // it may be sent on before it arrives
+    page.on('navigationCommitted', addHost);
     page.on('navigationStarted', ({ isMainFrame }) => isMainFrame && this.#crashed.delete(id));
     page.on('navigationCommitted', moveTo);
     page.on('navigatedWithinDocument', moveTo);
@@ -333,15 +368,27 @@ export class TabManager {
   }
 
   /** Never as a window: the workspace of the tab takes the page, or a tab of the same owner. */
-  #openFrom({ id, owner }: Tab, window: WindowRequest): void {
+  #openFrom(tab: Tab, window: WindowRequest): void {
+    const { id, owner } = tab;
     const { url } = window;
     if (url === '' || url === 'about:blank') return;
     if (!this.#isBrowsable(url)) {
       log.warn(`blocked window.open to non-web scheme (host=${loggedHost(url)})`);
       return;
     }
+    if (this.#isKeptFrom(tab, window)) return;
     if (this.#options.openWorkspacePage?.(id, window)) return;
     this.openTab(url, { owner, visible: owner === 'browse', window });
+  }
+
+  #isKeptFrom({ url: from, owner }: Tab, { url, isRedirect = false }: { url: string; isRedirect?: boolean }): boolean {
+    const tellAgent = this.#agents.get(owner);
+    if (!tellAgent || this.#options.isTestMode || !isLocal(url) || (isLocal(from) && !isRedirect)) return false;
+    const isKnown = [...this.#tabs.values()].some((tab) => tab.owner === owner && tab.hosts.has(hostOf(url)));
+    if (isKnown) return false;
+    log.warn('kept a site from leading an agent to a local address');
+    tellAgent();
+    return true;
   }
 
   async #loadFirst({ id, url, view: { page } }: Tab, window?: WindowRequest): Promise<void> {
@@ -373,8 +420,16 @@ export class TabManager {
   }
 
   #isBrowsable(url: string): boolean {
-    return isBrowsableUrl(url, this.#options.allowFileUrls);
+    return isBrowsableUrl(url, this.#options.isTestMode);
   }
+}
+
+function isLocal(url: string): boolean {
+  return isHttpUrl(url) && !isWebUrlAllowed(url);
+}
+
+function hostOf(url: string): string | undefined {
+  return parseUrl(url)?.hostname;
 }
 
 function hasArea({ width, height }: Rectangle): boolean {
