@@ -147,6 +147,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
   [
     'An older skill may name tools that no longer exist. Use the current contracts from `apps_describe` in their place.',
     'Running a script needs `scripts.run` on the connection `scripts:<target app id>`, and managing a schedule needs `schedules.manage` on `schedules:<target app id>`.',
+    'A schedule that you made starts its script only while both are at Allow.',
     'Both start at Off for other apps, and only the owner can change that. Always name the target app in the call.',
     "What the owner grants to Chat does not widen the target app's own access.",
   ],

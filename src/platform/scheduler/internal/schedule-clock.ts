@@ -4,7 +4,7 @@ import { createLogger } from '../../logging/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { type OccurrenceRow, type ScheduleRow, targetOf } from './schedule-rows.ts';
 import type { ScheduleStore } from './schedule-store.ts';
-import type { SchedulerTargets } from './scheduler-targets.ts';
+import { isAdmitted, type SchedulerTargets } from './scheduler-targets.ts';
 import { localMinute, nextTime } from './time-rule.ts';
 
 const TICK_MS = 1_000;
@@ -273,7 +273,7 @@ export class ScheduleClock {
     if (row.removed_at !== null) return 'removed';
     if (!isManual && !row.enabled) return 'paused';
     if (row.version !== claimed.version) return 'changed';
-    if (row.creator_app_id && this.#targets.admission?.(row.app_id, row.creator_app_id) === false) return 'denied';
+    if (!isAdmitted(this.#targets, row)) return 'denied';
     return this.#options.obstacle(row) ? 'unavailable' : null;
   }
 

@@ -84,6 +84,22 @@ test('nothing is written on what became untrue while the target was checked', as
   assert.equal(service.list().schedules.length, 1);
 });
 
+test('a schedule is not turned on while its creator may not start it, and the refusal says what to allow', async () => {
+  const { service, targets } = createWorld(TIME);
+  targets.admits = false;
+  for (const [creator, actions] of [
+    ['maker', '"Manage schedules" and "Run scripts"'],
+    ['news', '"Manage schedules"'],
+  ] as const) {
+    const { id } = await service.create(request(), creator);
+    const userMessage = `This schedule could not start anything. In Access, set ${actions} of App news to Allow for whoever made the schedule, Chat or an app.`;
+    await assert.rejects(service.setEnabled(id, true, 1), { code: 'denied', userMessage });
+    assert.equal(service.get(id).schedule.enabled, false);
+  }
+  const ofOwner = await service.create(request());
+  assert.equal((await service.setEnabled(ofOwner.id, true, 1)).enabled, true);
+});
+
 test('a new package pauses all schedules, and those that nobody edited follow it', async () => {
   const { service } = createWorld(TIME);
   const install = (revision: string, schedules: Parameters<typeof definition>[1]) => {

@@ -20,7 +20,7 @@ import { ScheduleClock } from './schedule-clock.ts';
 import { newScheduleRow, type ScheduleRow, targetColumns, targetOf } from './schedule-rows.ts';
 import { ScheduleStore } from './schedule-store.ts';
 import { occurrenceView, scheduleView } from './schedule-views.ts';
-import type { SchedulerTargets } from './scheduler-targets.ts';
+import { isAdmitted, type SchedulerTargets } from './scheduler-targets.ts';
 import { type ShellSchedule, shellSchedules } from './shell-schedules.ts';
 import { TargetApps } from './target-apps.ts';
 import { createFingerprint, nextTime, normalizeDraft } from './time-rule.ts';
@@ -240,6 +240,7 @@ export class SchedulerService implements AppHostService {
       if (app) {
         this.#requireAvailable(stored);
         this.#apps.requireSame(app);
+        if (!isAdmitted(this.#targets, stored)) throw new EntryError('denied', missingAccess(stored));
       }
       if (Boolean(stored.enabled) === enabled) return stored;
       const nextAt = enabled ? nextTime(stored.cron, stored.time_zone, this.#now()) : null;
@@ -359,6 +360,12 @@ export class SchedulerService implements AppHostService {
 
 function requireArgs(name: 'scheduleAdmin.create' | 'scheduleAdmin.update', args: unknown): void {
   if (!matchesSchema(schedulesContracts[name].args, args)) throw new EntryError('invalid_args');
+}
+
+function missingAccess({ app_id: appId, app_name: appName, creator_app_id: creatorAppId }: ScheduleRow): string {
+  // An app's own scripts are its own to start.
+  const actions = creatorAppId === appId ? '"Manage schedules"' : '"Manage schedules" and "Run scripts"';
+  return `This schedule could not start anything. In Access, set ${actions} of ${appName} to Allow for whoever made the schedule, Chat or an app.`;
 }
 
 function requireHeld(guard: Guard): void {

@@ -1,4 +1,5 @@
 import type { ModelCatalog, ScheduledRunView, ScheduleTarget } from '../../../shared/sdk/index.ts';
+import type { ScheduleRow } from './schedule-rows.ts';
 
 type TargetKind = ScheduleTarget['kind'];
 
@@ -26,4 +27,12 @@ export interface SchedulerTargets {
   find(appId: string, kind: TargetKind, requestKey: string, initiatorAppId: string): { runId: string } | undefined;
   /** Refuses with `not_found` when the run is not stored. */
   get(appId: string, kind: TargetKind, runId: string): ScheduledRunView;
+}
+
+/** Whether whoever made the schedule may have it start runs. The owner always may. */
+export function isAdmitted(
+  targets: Pick<SchedulerTargets, 'admission'>,
+  { app_id: appId, creator_app_id: creatorAppId }: ScheduleRow,
+): boolean {
+  return !creatorAppId || targets.admission?.(appId, creatorAppId) !== false;
 }
