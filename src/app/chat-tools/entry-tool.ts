@@ -1,6 +1,6 @@
 import type { Confirm, DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import type { Entry } from '../../platform/registry/index.ts';
-import type { ModelTool, ToolContext } from '../../platform/tool-base/index.ts';
+import { callRequestKey, type ModelTool, type ToolContext } from '../../platform/tool-base/index.ts';
 import type { WebsiteRecipe } from '../../shared/sdk/index.ts';
 import { isWebUrlAllowed } from '../../shared/web/web-url.ts';
 import { withHiddenAnswers } from '../personal/hidden-answers.ts';
@@ -44,7 +44,7 @@ export function entryTool(
         throw new Error(`unsupported-url: ${toolName} opens only public http or https pages.`);
       }
       const outcome = await dispatcher.call(
-        { bridge: 'cap', appId, name, args, ...(asksFirst && { asksFirst }) },
+        { bridge: 'cap', appId, name, args: withKeyOfRun(args, toolContext), ...(asksFirst && { asksFirst }) },
         approval(toolCallId, interactions),
         abortSignal,
         callerOf(name, toolContext, abortSignal),
@@ -54,6 +54,15 @@ export function entryTool(
       return jsonResult(name.startsWith('profile.') ? withHiddenAnswers(outcome.result) : outcome.result);
     },
   };
+}
+
+/**
+ * Models make up the same request keys again and again, and would get the result of an earlier run as if it were new.
+ * Within one run a repeated key still stands for the same request.
+ */
+function withKeyOfRun<Args extends { requestKey?: string }>(args: Args, { browserCaller }: ToolContext): Args {
+  if (args.requestKey === undefined) return args;
+  return { ...args, requestKey: callRequestKey(browserCaller?.runId ?? '', args.requestKey) };
 }
 
 /** Nothing stands for the user interface acting for the run's app. */

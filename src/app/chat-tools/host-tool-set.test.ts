@@ -5,11 +5,16 @@ import { DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
 import type { ApprovalOutcome, ApprovalRequest, QuestionRequest } from '../../platform/interactions/index.ts';
 import { type Entry, type EntryCaller, EntryError, EntryRegistry } from '../../platform/registry/index.ts';
 import type { ToolContext } from '../../platform/tool-base/index.ts';
-import { matchesSchema } from '../../shared/sdk/index.ts';
+import { matchesSchema, RequestKey } from '../../shared/sdk/index.ts';
 import { appTools } from './host-tool-set.ts';
 
 const ARGS = Type.Object(
-  { path: Type.Optional(Type.String()), url: Type.Optional(Type.String()), recipe: Type.Optional(Type.Unknown()) },
+  {
+    path: Type.Optional(Type.String()),
+    url: Type.Optional(Type.String()),
+    recipe: Type.Optional(Type.Unknown()),
+    requestKey: Type.Optional(RequestKey),
+  },
   { additionalProperties: false },
 );
 const FILES_READ = { access: { action: 'fs.read' } };
@@ -109,6 +114,19 @@ for (const { name, asRun } of [
     assert.equal(caller?.kind === 'app-script' && caller.runId, 'script');
   });
 }
+
+test('a request key stands for the same request only within one run, also in the child run of a script', async () => {
+  register('scripts.run', FILES_READ, (args) => args);
+  const requestKey = '3f2b8c1e-9d4a-4e7b-8a6c-5d1e2f3a4b5c';
+  const keyIn = async (runId: string, rest: ToolContext = {}) => {
+    const context = { ...RUN, browserCaller: { ...run, runId }, ...rest };
+    return ((await call('scripts_run', { requestKey }, context)) as { requestKey: string }).requestKey;
+  };
+  for (const rest of [{}, { caller: script }]) {
+    assert.equal(await keyIn('today', rest), await keyIn('today', rest));
+    assert.notEqual(await keyIn('today', rest), await keyIn('yesterday', rest));
+  }
+});
 
 test('the caller of a request to the web is gone once the call is given up', async () => {
   const turn = new AbortController();
