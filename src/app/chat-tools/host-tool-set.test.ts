@@ -240,12 +240,19 @@ test('a model reads of private questions no answer, not even yes or no', async (
   assert.deepEqual(values, ['Bo', '__PII_LGBTQIA__', 'false', 'true']);
 });
 
-test('a model reads of a text that was cut only the whole lines', async () => {
-  const long = `Order\n${'a'.repeat(280)}`;
-  const texts = ['Phone\n212 555 0142', `${long}\nPhone 212 555 0142`.slice(0, 300), 'a'.repeat(300)];
-  register('browser.inspect', FILES_READ, () => ({ elements: texts.map((text) => ({ text })) }));
+test('a model reads of a text that was cut only the whole lines or words, and that there is more', async () => {
+  const mark = ' … [cut: browser_extract reads the rest]';
+  const address = `Order\n${'a b '.repeat(50).trim()}`;
+  const offer = `${'a'.repeat(250)} costs`;
+  const cases = [
+    ['Phone\n212 555 0142', 'Phone\n212 555 0142'],
+    [`${address}\nPhone 212 555 0142 ${'c '.repeat(50)}`, address + mark],
+    [`${offer} $89.90 ${'c '.repeat(50)}`, offer + mark],
+    ['a'.repeat(400), 'a'.repeat(300 - mark.length) + mark], // a longer text would prove no source
+  ] as const;
+  register('browser.inspect', FILES_READ, () => ({ elements: cases.map(([text]) => ({ text: text.slice(0, 300) })) }));
   const page = await call('browser_inspect', { url: 'https://shop.example' }, RUN);
-  assert.deepEqual(page, { elements: [texts[0], long, texts[2]].map((text) => ({ text })) });
+  assert.deepEqual(page, { elements: cases.map(([, text]) => ({ text })) });
 });
 
 test('a question goes to the user of the run', async () => {
