@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import { install as installDatabase } from '../../../capabilities/database/index.ts';
+import { type CollectionRecord, install as installDatabase } from '../../../capabilities/database/index.ts';
 import { COLLECTION_TABLES_SCHEMA, COLLECTIONS_SCHEMA } from '../../../capabilities/database/schema.ts';
+import { testRedactor } from '../../../capabilities/profile/testing.ts';
 import { install as installWorkspace, type WorkspaceService } from '../../../capabilities/workspace/index.ts';
 import { WORKSPACE_SCHEMA } from '../../../capabilities/workspace/schema.ts';
 import { MemoryTabs } from '../../../capabilities/workspace/testing.ts';
@@ -9,7 +10,7 @@ import { type AccessService, APP_SCOPE_REF } from '../../../platform/access/inde
 import { createTestAccess } from '../../../platform/access/testing.ts';
 import { createTestContext } from '../../../platform/context/testing.ts';
 import type { ApprovalOutcome, ApprovalRequest } from '../../../platform/interactions/index.ts';
-import type { ToolContext } from '../../../platform/tool-base/index.ts';
+import { redactJsonText, restoreJsonText, type ToolContext } from '../../../platform/tool-base/index.ts';
 import { matchesSchema } from '../../../shared/sdk/index.ts';
 import { ACCESS_REGISTRATION } from '../../access-registration.ts';
 import { ChatRecords, recordDetail } from './chat-records.ts';
@@ -17,10 +18,15 @@ import { ChatRecords, recordDetail } from './chat-records.ts';
 const KEY = 'chat/one';
 const TASKS = { app: 'tasks', collection: 'todo' };
 const TEXT = { type: 'string', maxLength: 20_000 } as const;
+const PHONE = { type: 'number', minimum: 0, maximum: 1e10 } as const;
+
+const pii = testRedactor();
 
 let access: AccessService;
 let workspace: WorkspaceService;
 let records: ChatRecords;
+/** The records as the app has them. */
+let stored: () => [id: string, body: CollectionRecord['body']][];
 let requests: ApprovalRequest[];
 /** What the user answers. */
 let decide: () => ApprovalOutcome;
@@ -46,14 +52,20 @@ beforeEach(() => {
     collections: [
       {
         name: 'todo',
-        schema: { type: 'object', properties: { title: TEXT, note: TEXT }, required: [], additionalProperties: false },
+        schema: {
+          type: 'object',
+          properties: { title: TEXT, note: TEXT, phone: PHONE },
+          required: [],
+          additionalProperties: false,
+        },
       },
     ],
   });
+  stored = () => collections.list('tasks', 'database:tasks:todo').records.map(({ id, body }) => [id, body]);
   workspace = installWorkspace(createTestContext('workspace', { db: () => db }), {
     tabs: new MemoryTabs(() => {}),
   }).service;
-  records = new ChatRecords({ access, collections, workspace });
+  records = new ChatRecords({ access, collections, workspace, redact: (text) => pii.redact(text) });
   requests = [];
   decide = () => 'approved';
 });
@@ -80,7 +92,7 @@ const put = (id: string, revision: number, body: object, callId?: string) =>
 
 test('the chat finds, reads, changes and deletes the records of an app', async () => {
   assert.deepEqual(await call('records_apps'), {
-    apps: [{ app: 'tasks', name: 'My tasks', collections: [{ name: 'todo', fields: ['note', 'title'] }] }],
+    apps: [{ app: 'tasks', name: 'My tasks', collections: [{ name: 'todo', fields: ['note', 'phone', 'title'] }] }],
   });
   const { state, record } = await put('t1', 0, { title: 'Buy milk' }, 'first');
   assert.equal(state, 'written');
@@ -93,6 +105,33 @@ test('the chat finds, reads, changes and deletes the records of an app', async (
     call('records_delete', { ...TASKS, id, expected_revision: revision }, `delete ${id}`);
   assert.deepEqual(await remove('t1', 1), { state: 'deleted', revision: 2 });
   assert.deepEqual(await remove('t2', 0), { state: 'absent', revision: 0 });
+});
+
+test('a model that sees only placeholders changes one field of the record that it means', async () => {
+  /** As it comes back from a model, which has seen it without private values. */
+  const returned = (value: unknown) => {
+    const seen = redactJsonText(JSON.stringify(value), (text) => pii.redact(text));
+    return JSON.parse(restoreJsonText(seen, (text) => pii.restore(text)));
+  };
+  const body = { title: '__PII_EMAIL__', note: 'call AVERY', phone: 4155550132 };
+  await put('avery', 0, body, 'first');
+  const { id, body: seen } = returned((await call('records_list', TASKS)).records[0]);
+  assert.equal(id, 'Avery');
+  await put(id, 1, { ...seen, note: 'call' }, 'second');
+  assert.deepEqual(stored(), [['avery', { ...body, note: 'call' }]]);
+  await put('copy', 0, { title: seen.title }, 'third');
+  assert.deepEqual(stored()[1], ['copy', { title: '[EMAIL]' }], 'the text of an app never becomes a private value');
+});
+
+test('a model does not reach one of several records whose ids look the same to it', async () => {
+  access.setLevel('chat', 'database:tasks', 'database.read', 'off'); // so that it can make them
+  for (const id of ['avery', 'AVERY']) await put(id, 0, {}, id);
+  access.setLevel('chat', 'database:tasks', 'database.read', 'allow');
+  await assert.rejects(
+    call('records_delete', { ...TASKS, id: 'Avery', expected_revision: 1 }),
+    /^Error: Several records/,
+  );
+  assert.equal(stored().length, 2);
 });
 
 test('at Ask the user decides, and hears what is to change but no value', async () => {

@@ -20,6 +20,7 @@ import { RECORD_DETAIL_BYTES } from '../../../shared/workspace-contracts.ts';
 import { assertChat } from '../chat-only.ts';
 import { jsonResult } from '../json-result.ts';
 import { chatRunOf } from './chat-run.ts';
+import { bodyMeant, idMeant, withoutPlaceholders } from './shown-records.ts';
 
 const CONNECTOR = 'database';
 
@@ -35,8 +36,10 @@ const ENDINGS: Record<Exclude<ApprovalOutcome, 'approved'>, string> = {
 
 interface ChatRecordsDeps {
   access: Pick<AccessService, 'actionLabel' | 'appName' | 'check' | 'connections'>;
-  collections: Pick<CollectionService, 'tables' | 'get' | 'list' | 'find' | 'put' | 'delete'>;
+  collections: Pick<CollectionService, 'tables' | 'ids' | 'get' | 'list' | 'find' | 'put' | 'delete'>;
   workspace?: Pick<WorkspaceService, 'attachRecord'>;
+  /** Replaces the private values that the model does not see. */
+  redact(text: string): string;
 }
 
 /** What a call is told about itself. */
@@ -113,8 +116,7 @@ export class ChatRecords {
         parameters: { ...OneRecord, body: ScalarRecord, expected_revision: Revision },
         run: async (args, call) => {
           const requestKey = requestKeyOf(call);
-          await this.#admit('database.write', args, call);
-          const { id, body, expected_revision: expectedRevision } = args;
+          const { id, body, expected_revision: expectedRevision } = await this.#admit('database.write', args, call);
           const connection = connectionOf(args);
           return collections.put(CHAT_APP_ID, { connection, id, body, expectedRevision, requestKey });
         },
@@ -126,8 +128,7 @@ export class ChatRecords {
         parameters: { ...OneRecord, expected_revision: Revision },
         run: async (args, call) => {
           const requestKey = requestKeyOf(call);
-          await this.#admit('database.delete', args, call);
-          const { id, expected_revision: expectedRevision } = args;
+          const { id, expected_revision: expectedRevision } = await this.#admit('database.delete', args, call);
           return collections.delete(CHAT_APP_ID, { connection: connectionOf(args), id, expectedRevision, requestKey });
         },
       }),
@@ -147,10 +148,10 @@ export class ChatRecords {
         if (!run) throw new Error('This run has no Chat workspace.');
         const record = await this.#read(args, call);
         if (!record) throw new Error('No record has this id');
-        const { app, collection, id } = args;
+        const { app, collection } = args;
         const card = workspace.attachRecord(run.workspaceKey, {
-          entityKey: `${connectionOf(args)}/${id}`,
-          title: `${this.#deps.access.appName(app)} · ${collection} · ${id}`,
+          entityKey: `${connectionOf(args)}/${record.id}`,
+          title: `${this.#deps.access.appName(app)} · ${collection} · ${record.id}`,
           detail: recordDetail(record.body),
           requestId: null,
         });
@@ -173,29 +174,46 @@ export class ChatRecords {
   }
 
   async #read(args: { app: string; collection: string; id: string }, call: Call): Promise<CollectionRecord | null> {
-    const { app, collection, id } = args;
-    await this.#admit('database.read', { app, collection, id }, call);
+    const { app, collection } = args;
+    const { id } = await this.#admit('database.read', { app, collection, id: args.id }, call);
     return this.#deps.collections.get(CHAT_APP_ID, connectionOf(args), id).record;
   }
 
-  /** Settles once the call may go on, which at the level `ask` only the user can decide. */
-  async #admit(action: string, args: RecordArgs, { tool, id, context, signal }: Call): Promise<void> {
+  /** Settles with what the model means once the call may go on, which at the level `ask` only the user can decide. */
+  async #admit<Args extends RecordArgs>(
+    action: string,
+    written: Args,
+    { tool, id, context, signal }: Call,
+  ): Promise<Args> {
     const { access } = this.#deps;
-    const connectionId = appScopeId(CONNECTOR, args.app);
+    const connectionId = appScopeId(CONNECTOR, written.app);
     const actionLabel = access.actionLabel(action);
-    const connectionName = access.appName(args.app);
+    const connectionName = access.appName(written.app);
     const level = () => {
       const current = access.check(CHAT_APP_ID, connectionId, action);
       if (current === 'off') throw new Error(`Chat has no access to ${actionLabel} · ${connectionName}`);
       return current;
     };
-    if (level() === 'allow') return;
+    const isAllowed = level() === 'allow';
+    const args = this.#meant(written);
+    if (isAllowed) return args;
     const { interactions } = context;
     if (!interactions) throw new Error('This run cannot ask for approval');
     const request = { toolCallId: id, name: tool, args, actionId: action, connectionId, actionLabel, connectionName };
     const outcome = await interactions.approve({ ...request, summary: summaryOf(args) }, signal);
     if (outcome !== 'approved') throw new Error(ENDINGS[outcome]);
     level(); // it may have changed meanwhile
+    return args;
+  }
+
+  /** A model that may not read the records has seen none of them. */
+  #meant<Args extends RecordArgs>(args: Args): Args {
+    const { access, collections, redact } = this.#deps;
+    const connection = connectionOf(args);
+    if (args.id === undefined || access.check(CHAT_APP_ID, connection, 'database.read') === 'off') return args;
+    const id = idMeant(args.id, () => collections.ids(CHAT_APP_ID, connection), redact);
+    const stored = args.body && collections.get(CHAT_APP_ID, connection, id).record;
+    return { ...args, id, ...(stored && { body: bodyMeant(args.body!, stored.body, redact) }) };
   }
 }
 
@@ -218,13 +236,13 @@ function recordsTool<Fields extends TProperties>({ run, parameters, ...rest }: R
       parameters: closed(parameters),
       async execute(id, args, _onUpdate, context, _invocation, { abortSignal: signal }) {
         assertChat(context.appId);
-        return jsonResult(await run(args, { tool: name, id, context, signal }));
+        return jsonResult(withoutPlaceholders(await run(args, { tool: name, id, context, signal })));
       },
     },
   };
 }
 
-function connectionOf({ app, collection }: { app: string; collection: string }): string {
+function connectionOf({ app, collection }: RecordArgs): string {
   return `${appScopeId(CONNECTOR, app)}:${collection}`;
 }
 

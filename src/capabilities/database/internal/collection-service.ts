@@ -103,6 +103,10 @@ export class CollectionService {
     return { record: this.#authorize(appId, connection, 'database.read').get(id) };
   }
 
+  ids(appId: string, connection: string): string[] {
+    return this.#authorize(appId, connection, 'database.read').ids();
+  }
+
   list(
     appId: string,
     connection: string,

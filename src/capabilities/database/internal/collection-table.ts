@@ -79,6 +79,11 @@ export class CollectionTable {
     return this.#select('WHERE __id = ?', id)[0] ?? null;
   }
 
+  ids(): string[] {
+    const sql = `SELECT ${asBytes('__id')} FROM ${quotedName(this.name)}`;
+    return this.#db.prepare<[], Buffer>(sql).pluck().all().map(String);
+  }
+
   list(after: string, limit: number): CollectionRecord[] {
     return this.#select('WHERE __id > ? ORDER BY __id LIMIT ?', after, limit);
   }
