@@ -273,6 +273,16 @@ test('a record has one card, whose detail is renewed', () => {
   assert.deepEqual(service.keysWithResource('record', card.entityKey, 'cha'), []);
 });
 
+test('the cards of an app are deleted with it', () => {
+  const { service } = start();
+  for (const app of ['notes', 'notes-2']) service.attachRecord(key, { ...card, entityKey: `database:${app}:all/1` });
+  service.deleteApp('notes');
+  assert.deepEqual(
+    service.snapshot(key).resources.map((it) => it.entityKey),
+    ['database:notes-2:all/1'],
+  );
+});
+
 test('a long detail is cut between two characters', () => {
   const { service } = start();
   const stored = (detail: string) => service.attachRecord(key, { ...card, detail }).detail;

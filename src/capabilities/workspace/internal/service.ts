@@ -222,8 +222,11 @@ export class WorkspaceService {
     });
   }
 
+  /** Also the cards that other workspaces have of its records. */
   deleteApp(app: string): void {
-    for (const key of this.#deps.store.appKeys(app)) this.delete(key);
+    const { store } = this.#deps;
+    for (const key of store.appKeys(app)) this.delete(key);
+    for (const { key, id } of store.recordCards(app)) this.closeResource(key, id, { remove: true });
   }
 
   /** Publishes nothing of its own: the new epoch tells readers that all they hold is gone. */

@@ -164,6 +164,17 @@ export function createSqliteWorkspaceStore(getDb: () => Connection) {
       );
     },
 
+    /** The cards of the app's records, in the workspaces of any app. */
+    recordCards(app: string): { key: string; id: string }[] {
+      const prefix = `database:${app}:`;
+      return all(
+        `SELECT workspace_key AS key, id FROM workspace_resources
+         WHERE kind = 'record' AND substr(entity_key, 1, length(?)) = ? ORDER BY workspace_key, id`,
+        prefix,
+        prefix,
+      );
+    },
+
     deleteResource(key: string, id: string): void {
       run('DELETE FROM workspace_resources WHERE workspace_key = ? AND id = ?', key, id);
       if (store.getPanel(key).selectedResourceId === id) store.setPanel(key, { selectedResourceId: null });
