@@ -15,6 +15,8 @@ const browserCaller = {
   isLive: () => true,
 } as const;
 const chat: ToolContext = { appId: 'chat', browserCaller, phoneChat: { runId: 'run' } };
+/** Some providers make them as long as this. */
+const CALL = 'call'.repeat(100);
 const args = { path: '/apps/a.md', expectedRevision: 'r1', requestKey: 'key' };
 const view = { id: 'request', state: 'queued' } as FileSendView;
 const prompt = {
@@ -27,13 +29,14 @@ async function call(context: ToolContext) {
   const { signal } = new AbortController();
   let isAllowed = false;
   const send: ChatFileSender['send'] = async (runId, callId, input, attempt) => {
-    assert.deepEqual([runId, callId, input], ['run', 'call', args]);
+    assert.deepEqual([runId, input], ['run', args]);
+    assert.ok(callId.length <= 200);
     assert.deepEqual([attempt.caller, attempt.signal], [browserCaller, signal]);
     isAllowed = await attempt.confirm!(prompt, signal);
     return view;
   };
   const { tool } = sendFileTool({ send });
-  const result = await tool.execute('call', args, () => {}, context, undefined, { abortSignal: signal });
+  const result = await tool.execute(CALL, args, () => {}, context, undefined, { abortSignal: signal });
   return { result, isAllowed };
 }
 
@@ -58,7 +61,7 @@ test('the model reads how the request stands, and the user is asked for the whol
   assert.ok(isAllowed);
   assert.deepEqual(asked, [
     {
-      ...{ toolCallId: 'call', name: 'send_file_to_phone', args: prompt.args },
+      ...{ toolCallId: CALL, name: 'send_file_to_phone', args: prompt.args },
       ...{ actionId: 'fs.read', actionLabel: 'Read files', connectionId: 'fs:mount:apps', connectionName: '/apps' },
       summary: 'Read this whole file to send it to the selected paired phone?',
     },

@@ -1,6 +1,7 @@
 import type { HostTool } from '../../capabilities/harness/index.ts';
 import { CHAT_APP_ID } from '../../platform/chat/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
+import { callRequestKey } from '../../platform/tool-base/index.ts';
 import { fileSendArgs } from '../../shared/chat/file-send.ts';
 import type { ChatFileSender } from '../chat/file-sender.ts';
 import { approval } from './entry-tool.ts';
@@ -25,7 +26,8 @@ export function sendFileTool(sender: Pick<ChatFileSender, 'send'>): HostTool {
         const runId = chatRunOf(context)?.runId;
         const isChat = appId === CHAT_APP_ID && browserCaller?.appId === CHAT_APP_ID;
         if (!isChat || !runId || browserCaller.runId !== runId) throw new EntryError('unauthorized');
-        const view = await sender.send(runId, toolCallId, args, {
+        // Some providers give a call an id of hundreds of characters.
+        const view = await sender.send(runId, callRequestKey(runId, toolCallId), args, {
           ...{ caller: browserCaller, signal: abortSignal },
           confirm: approval(toolCallId, interactions, {
             name: NAME,

@@ -5,7 +5,7 @@ import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { withRecentPictures } from './recent-pictures.ts';
 import { fittingSummaryRequest } from './summary-request.ts';
-import { withValidCalls } from './valid-calls.ts';
+import { withOwnCallIds, withValidCalls } from './valid-calls.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
 export interface RequestListener {
@@ -46,13 +46,14 @@ export function guardedModels(
       const history = withValidCalls(withRecentPictures(messages as Message[]));
       const fitting = isSummary ? fittingSummaryRequest(history, model.contextWindow) : history;
       const prompt = { ...context, systemPrompt, messages: fitting };
-      return watchedAnswer({
+      const answer = watchedAnswer({
         model,
         options,
         needsReply: messages.at(-1)?.role === 'user',
         send: (watched) => models.streamSimple(model, prompt, watched),
         onFailure,
       });
+      return withOwnCallIds(answer, history);
     });
   const guarded: Partial<Models> = {
     streamSimple: (...request) => send(false, ...request),

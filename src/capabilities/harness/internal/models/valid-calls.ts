@@ -1,4 +1,4 @@
-import type { Message, ToolCall } from '@earendil-works/pi-ai';
+import type { AssistantMessageEvent, Message, ToolCall } from '@earendil-works/pi-ai';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 
 /**
@@ -16,6 +16,31 @@ export function withValidCalls(messages: readonly Message[]): Message[] {
     );
     return { ...message, content };
   });
+}
+
+/**
+ * The events of an answer whose calls all have ids of their own. Some models count their calls anew in each answer, and
+ * the second call would get the result of the first.
+ */
+export async function* withOwnCallIds(
+  events: AsyncIterable<AssistantMessageEvent>,
+  history: readonly Message[],
+): AsyncGenerator<AssistantMessageEvent> {
+  for await (const event of events) {
+    if (event.type !== 'done') {
+      yield event;
+      continue;
+    }
+    const taken = new Set(history.flatMap((it) => (it.role === 'toolResult' ? it.toolCallId : [])));
+    const content = event.message.content.map((part) => {
+      if (part.type !== 'toolCall') return part;
+      let { id } = part;
+      for (let count = 2; taken.has(id); count++) id = `${part.id}_${count}`;
+      taken.add(id);
+      return { ...part, id };
+    });
+    yield { ...event, message: { ...event.message, content } };
+  }
 }
 
 function validName(name: string): string {

@@ -450,6 +450,20 @@ test('a call that no provider takes does not come back to one', async () => {
   ]);
 });
 
+test('calls that a model numbers anew in each answer are told apart', async () => {
+  const ids: string[] = [];
+  const execute: typeof greet.execute = async (id, { name }) => {
+    ids.push(id);
+    return { content: [{ type: 'text', text: `Hi ${name}` }] };
+  };
+  const call = (name: string) => toolCall('greet', { name }, { id: 'tool_0' });
+  model.answers(answer(call('Bea'), call('Cid')), answer(call('Dan')), answer('Done'));
+  const runtime = await runtimes.create(options({ tools: [{ ...greet, execute }] }));
+  assert.equal(status(await runtime.prompt('Greet')), 'completed');
+  await runtime.close();
+  assert.deepEqual(ids, ['tool_0', 'tool_0_2', 'tool_0_3']);
+});
+
 test('a request carries the pictures that are new or attached, and few enough for every provider', async () => {
   const picture = (data: string) => attestCheckedImage({ type: 'image', data, mimeType: 'image/png' });
   const requests: string[][] = [];
