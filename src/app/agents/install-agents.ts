@@ -63,7 +63,9 @@ export function installAgents(
   }: AgentsDeps,
 ) {
   const { composition, databases, entries, shell, remoteAccess } = program;
-  const redact = (text: string) => redactor.redact(text);
+  const redactProfile = (text: string) => redactor.redact(text);
+  /** As for a model, which sees no private answer either. */
+  const redact = (text: string) => interactions.redact(redactProfile(text));
   const lateChat: Late<ChatService> = {};
   const generatedRoot = process.env.ZIVRA_GENERATED_ROOT || join(shell.app.folders.userData, 'generated');
   const documents = new AttachedDocuments({
@@ -87,7 +89,10 @@ export function installAgents(
   const isTestMode = composition.appTesting() !== null;
   const testPages = () =>
     isTestMode ? { webSearchUrl: process.env.ZIVRA_TEST_WEB_SEARCH_URL, allowLocalPages: true } : {};
-  const fileSender = new ChatFileSender({ db: databases.chat, files, access, dispatcher, remoteAccess, redact });
+  const fileSender = new ChatFileSender({
+    ...{ db: databases.chat, files, access, dispatcher, remoteAccess },
+    redact: redactProfile,
+  });
   const phoneFileTool = sendFileTool(fileSender);
   const fileTools = () => {
     const plain = appTools(entries.cap, dispatcher, reads, testPages());
@@ -125,7 +130,7 @@ export function installAgents(
     execution,
     runs,
   });
-  const { service: imageCheck, forMessage: imagesOf } = installImageCheck(files, redactor, entries.platform);
+  const { service: imageCheck, forMessage: imagesOf } = installImageCheck(files, { redact }, entries.platform);
   const chat = installChat({ execution, db: databases.chat, imagesOf });
   lateChat.current = chat;
   entries.platform.register([
