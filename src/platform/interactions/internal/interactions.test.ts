@@ -122,11 +122,12 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
   assert.equal(service.redact(`${text} Zoe`), `${redacted} ${last}`);
 });
 
-for (const word of ['Yes', '2', '12', 'A']) {
-  test(`a private "${word}" comes back, and leaves that word to everybody`, async () => {
-    const token = await answer(word);
+const words = { Yes: 'Yes', 2: '2', 12: '12', A: 'A', May: 'may', Single: 'single', 4155550: '41555501' };
+for (const [typed, word] of Object.entries(words)) {
+  test(`a private "${typed}" comes back, and leaves "${word}" to everybody`, async () => {
+    const token = await answer(typed);
     assert.equal(service.redact(`${word}, go on`), `${word}, go on`);
-    assert.equal(service.restore(token), word);
+    assert.equal(service.restore(token), typed);
   });
 }
 
@@ -136,6 +137,16 @@ const spellings = [
   { name: 'with an accent of its own', typed: 'Zoe\u0308', text: 'Zoë' },
   { name: 'over two lines', typed: 'Elm Street 5', text: 'Elm\nStreet 5' },
   { name: 'in a file name of a Mac', typed: 'Zoë', text: 'Zoe\u0308' },
+  { name: 'without dashes', typed: '078051120', text: '078‑05‑1120' },
+  { name: 'without the signs of a phone number', typed: '4155550199', text: '(415) 555-0199' },
+  { name: 'with spaces in a phone number', typed: '+1 415 555 0199', text: '+14155550199' },
+  {
+    name: 'without the groups of an account number',
+    typed: 'DE89370400440532013000',
+    text: 'DE89 3704 0044 0532 0130 00',
+  },
+  { name: 'without capitals', typed: 'Garcia', text: 'GARCIA' },
+  { name: 'with capitals', typed: 'Maria Garcia', text: 'maria garcia' },
   { name: 'with a value of the profile and a dash', typed: 'Mia–Ann', text: 'Mia-__PII_NAME__' },
 ];
 for (const { name, typed, text } of spellings) {

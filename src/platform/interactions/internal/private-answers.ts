@@ -8,10 +8,21 @@ import { type Connection, keptStatement } from '../../db/index.ts';
 const TOKEN = new RegExp(`(${PII_TOKENS.source})`);
 /** Between answers, so that one call of the profile's redactor does for all. */
 const END = '\0';
+/** Such as "May" or "Single": without a capital it is an ordinary word, which the assistant's own instructions may have. */
+const NAME = /^\p{Lu}\p{L}*$/u;
+const CAPITAL = /\p{Lu}/u;
+const MIN_DIGITS = 7;
+/** Of the longest account numbers. */
+const MAX_NUMBER_LENGTH = 34;
 
 export interface StoredAnswer {
   token: string;
   value: string;
+}
+
+interface SoughtAnswer extends StoredAnswer {
+  /** Finds it with other signs between its characters. */
+  number: RegExp | null;
 }
 
 /** Keeps answers that the asking run must not see, and the tokens that stand for them. */
@@ -20,7 +31,7 @@ export class PrivateAnswers {
   readonly #redactProfile: (text: string) => string;
   #stored: StoredAnswer[] = [];
   /** As they are searched for, the longest first. */
-  #sought: StoredAnswer[] = [];
+  #sought: SoughtAnswer[] = [];
 
   constructor(db: Connection, redactProfile: (text: string) => string) {
     this.#db = db;
@@ -47,9 +58,11 @@ export class PrivateAnswers {
     if (this.#sought.length === 0) return text;
     const draft = new Draft(withComposedLetters(text));
     const mixed = text.includes(PII_PREFIX) ? this.#mixedWithProfile() : [];
-    for (const [index, { token, value }] of this.#sought.entries()) {
+    const digits = digitsOf(text); // most numbers are not even in there, which saves a slow search for each
+    for (const [index, { token, value, number }] of this.#sought.entries()) {
       if (mixed[index]) draft.replace(mixed[index], token);
       draft.replaceBetweenTokens(value, token);
+      if (number && digits.includes(digitsOf(value))) draft.replaceNumber(number, token);
     }
     return draft.isChanged ? draft.text : text;
   }
@@ -70,7 +83,7 @@ export class PrivateAnswers {
     return answers.map((answer, index) => {
       const mixed = redacted[index]!;
       const isMixed = mixed !== answer && /[\p{L}\p{N}]/u.test(mixed.replace(PII_TOKENS, ''));
-      return isMixed ? searchable(mixed) : null;
+      return isMixed ? plain(mixed) : null;
     });
   }
 
@@ -88,7 +101,7 @@ export class PrivateAnswers {
     this.#sought = this.#stored
       // Or nobody could say "Yes" or "2" to the assistant any more.
       .filter(({ value }) => !identifiesNobody(value) && !/^\d{1,2}$/.test(value.trim()))
-      .map(({ token, value }) => ({ token, value: searchable(value.normalize()).trim() }))
+      .map(({ token, value }) => ({ token, value: plain(value.normalize()).trim(), number: numberPattern(value) }))
       .toSorted((a, b) => b.value.length - a.value.length);
   }
 }
@@ -98,40 +111,51 @@ class Draft {
   text: string;
   isChanged = false;
   /** In which they are searched for. */
-  #plain: string;
+  #searched: string;
 
   constructor(text: string) {
     this.text = text;
-    this.#plain = searchable(text);
+    this.#searched = inLowerCase(plain(text));
   }
 
   replace(value: string, token: string): void {
-    if (this.#plain.includes(value)) this.#change(replaceWhole(this.text, value, token));
+    if (this.#searched.includes(inLowerCase(value))) this.#change(replaceWhole(this.text, value, token));
   }
 
   replaceBetweenTokens(value: string, token: string): void {
-    if (!this.#plain.includes(value)) return;
+    if (!this.#searched.includes(inLowerCase(value))) return;
+    this.#changeBetweenTokens((piece) => replaceWhole(piece, value, token));
+  }
+
+  replaceNumber(pattern: RegExp, token: string): void {
+    this.#changeBetweenTokens((piece) => piece.replace(pattern, token));
+  }
+
+  #changeBetweenTokens(change: (piece: string) => string): void {
     // The split keeps the tokens at the odd places.
     const pieces = this.text.split(TOKEN);
-    this.#change(pieces.map((piece, index) => (index % 2 === 1 ? piece : replaceWhole(piece, value, token))).join(''));
+    this.#change(pieces.map((piece, index) => (index % 2 === 1 ? piece : change(piece))).join(''));
   }
 
   #change(text: string): void {
     if (text === this.text) return;
     this.text = text;
-    this.#plain = searchable(text);
+    this.#searched = inLowerCase(plain(text));
     this.isChanged = true;
   }
 }
 
 /** Only where no letter or digit touches the value: the answer "Bo" must not change the word "Boat". */
 function replaceWhole(text: string, value: string, token: string): string {
-  const plain = searchable(text);
+  const searched = inLowerCase(plain(text));
+  const sought = inLowerCase(value);
+  const needsCapital = NAME.test(value);
   let result = '';
   let copied = 0;
-  for (let at = plain.indexOf(value); at >= 0; at = plain.indexOf(value, at)) {
-    const end = at + value.length;
-    if (isLetterOrDigit(text[at - 1]) || isLetterOrDigit(text[end])) {
+  for (let at = searched.indexOf(sought); at >= 0; at = searched.indexOf(sought, at)) {
+    const end = at + sought.length;
+    const isWord = needsCapital && !CAPITAL.test(text.slice(at, end));
+    if (isWord || isLetterOrDigit(text[at - 1]) || isLetterOrDigit(text[end])) {
       at += 1;
       continue;
     }
@@ -142,9 +166,28 @@ function replaceWhole(text: string, value: string, token: string): string {
   return result + text.slice(copied);
 }
 
+/** Pages write a phone, card or account number in groups of their own. Null for any other answer. */
+function numberPattern(value: string): RegExp | null {
+  const characters = value.replace(/[^\p{L}\p{N}]/gu, '');
+  const isNumber = digitsOf(characters).length >= MIN_DIGITS && /^[a-z0-9]+$/i.test(characters);
+  if (!isNumber || characters.length > MAX_NUMBER_LENGTH) return null;
+  const grouped = [...characters].join('[^a-z0-9]{0,3}');
+  return new RegExp(`(?:\\+|\\((?=\\d+\\)))?(?<![a-z0-9])${grouped}(?![a-z0-9])`, 'gi');
+}
+
+function digitsOf(text: string): string {
+  return text.match(/\d+/g)?.join('') ?? '';
+}
+
 /** A line may break in an answer. All places in the text stay the same. */
-function searchable(text: string): string {
-  return withPlainCharacters(text).replace(/\s/g, ' ');
+function plain(text: string): string {
+  // Spaces stay as they are: to replace each of them would take longer than the whole search.
+  return withPlainCharacters(text).replace(/[^\S ]/g, ' ');
+}
+
+/** All places stay the same: no other letter becomes two. */
+function inLowerCase(text: string): string {
+  return text.replaceAll('İ', 'I').toLowerCase();
 }
 
 function isLetterOrDigit(character: string | undefined): boolean {
