@@ -70,6 +70,28 @@ test('a picture covers what the user has answered in confidence by then, but for
   assert.deepEqual(covered, [first, [...first, '__PII_ANSWER_3__ mia']]);
 });
 
+test('a text hides what the user has answered in confidence, also as the page writes it', () => {
+  const answers = [
+    { token: '__PII_ANSWER_1__', value: '078051120' },
+    { token: '__PII_ANSWER_2__', value: '+1 415 555 0199' },
+    { token: '__PII_ANSWER_3__', value: 'Ana Garcia' },
+    { token: '__PII_ANSWER_4__', value: 'DE89370400440532013000' },
+    ...['Single', '12', 'x'.repeat(60_000)].map((value) => ({ token: '__PII_ANSWER_5__', value })),
+  ];
+  const { fill } = createTabFillRun({
+    source: { current: () => assert.fail() },
+    profile: { 'Full Name': 'Ana Garcia' },
+    answers: () => answers,
+    signal: new AbortController().signal,
+  });
+  answers.push({ token: '__PII_ANSWER_6__', value: 'Mia Lindgrove' });
+  const text = '078-05-1120, (415) 555-0199, ANA GARCIA, DE89 3704 0044 0532 0130 00, 12 single, MIA LIND\u00adGROVE';
+  assert.equal(
+    fill.pin!().privacy.redactText(text),
+    '__PII_ANSWER_1__, __PII_ANSWER_2__, __PII_FULL_NAME__, __PII_ANSWER_4__, 12 single, __PII_ANSWER_6__\u00ad',
+  );
+});
+
 test('a page that cannot open its form frames has none', async () => {
   const run = startRun(async () => createTab('only'));
   assert.deepEqual(await answerOf(run, 'detect_form_frame'), { ok: true, kind: 'no-iframe-form' });

@@ -9,6 +9,10 @@ import { SnapshotRefs } from './snapshot-refs.ts';
 
 /** Of an answer that is too long for one pattern: the page's engine would refuse it, and with it every picture. */
 const PIECE = /\S.{0,2000}(?!\S)/gs;
+/** What a page may write in its own way: neither one word, which may be an ordinary one, nor a long text. */
+const REWRITTEN = /^(?=.*\P{L}).{6,100}$/u;
+/** Of the newest answers, or a tool call would begin with a long pause. */
+const MAX_REWRITTEN = 100;
 
 export interface DrivenTab {
   tabId: string;
@@ -27,7 +31,7 @@ interface TabFillRunOptions {
   source: TabSource;
   /** As it is now: later changes do not reach the run. */
   profile: Readonly<ProfileRecord>;
-  /** To be covered in pictures, as they are now. In texts, whoever calls the tools hides them. */
+  /** To be hidden, as they are now. In texts, whoever calls the tools hides what stands there as it was typed. */
   answers?: () => readonly HiddenAnswer[];
   signal: AbortSignal;
   /** Shared by the runs of a chat. */
@@ -48,11 +52,14 @@ export function createTabFillRun({
   scannedForms = new Set(),
 }: TabFillRunOptions): TabFillRun {
   const candidate = new CandidateProfile(profile);
-  const scrubber = ResultScrubber.fromProfile(candidate);
-  const maskEntries = scrubber.maskEntries();
+  const maskEntries = ResultScrubber.fromProfile(candidate).maskEntries();
 
   const bridgeOf = (tab: () => Promise<DrivenTab>) => forwardingBridge(async () => (await tab()).bridge);
-  const privacyOf = (tab: () => Promise<DrivenTab>) => scrubbingPrivacy(scrubber, async () => capture(await tab()));
+  const privacyOf = (tab: () => Promise<DrivenTab>) => {
+    const rewritten = answers().filter(({ value }) => REWRITTEN.test(value.trim()));
+    const scrubber = ResultScrubber.fromProfile(candidate, rewritten.slice(-MAX_REWRITTEN));
+    return scrubbingPrivacy(scrubber, async () => capture(await tab()));
+  };
 
   const captures = new Set<Promise<string>>();
   function capture(tab: DrivenTab): Promise<string> {

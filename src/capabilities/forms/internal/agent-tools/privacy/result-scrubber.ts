@@ -41,8 +41,8 @@ const DIGIT_RUNS = [
 
 /** Puts placeholders in the place of an applicant's hidden values in what tools read from pages. */
 export class ResultScrubber {
-  static fromProfile(candidate: CandidateProfile): ResultScrubber {
-    return new ResultScrubber(withTokens(candidate.hiddenEntries()));
+  static fromProfile(candidate: CandidateProfile, answers: readonly HiddenAnswer[] = []): ResultScrubber {
+    return new ResultScrubber([...withTokens(candidate.hiddenEntries()), ...answers]);
   }
 
   readonly #tokenByValue = new Map<string, string>();
@@ -164,10 +164,14 @@ function patternOf(values: string[]): RegExp {
   return new RegExp(`(?<![\\p{Lu}\\p{Ll}\\d])(?:${alternatives.join('|')})(?![a-z\\d])`, 'giu');
 }
 
-/** A line may break behind a sign such as "@", and the name of a link then has a space there. */
+/**
+ * A line may break behind a sign such as "@", and the name of a link then has a space there. Pages write the number of an
+ * account in groups.
+ */
 function patternOfWord(word: string): string {
   const [first = '', ...rest] = word;
-  const isLetter = (character: string) => /[\p{L}\p{M}\p{N}]/u.test(character);
+  const isNumber = digitsOf(word).length >= MIN_DIGITS;
+  const isLetter = (character: string) => !isNumber && /[\p{L}\p{M}\p{N}]/u.test(character);
   let pattern = RegExp.escape(first);
   let last = first;
   for (const character of rest) {
