@@ -3,6 +3,8 @@ import { PII_TOKENS } from '../../../../shared/pii-token.ts';
 /** The tools that write where the app of the run can read. */
 const WRITES_FOR_APP =
   /^(database_put|schedules_(create|update)|scripts_run|fs_(write|mkdir|rename)|clipboard_writeText)$/;
+/** What is typed into a page, which may be the app's own. Other commands with private values ask the user first. */
+const TYPES_INTO_PAGE = /^Input\./;
 /** Stands for what the user has told the run of the app itself. */
 const ANSWER = /^__PII_ANSWER_[0-9a-f]{32}__$/;
 
@@ -32,7 +34,8 @@ export class KnownValues {
   /** Which placeholders of the call get their values back. All do where this gives nothing. */
   allowedIn(toolName: string, args: unknown): ((token: string) => boolean) | undefined {
     const isKnown = (token: string) => ANSWER.test(token) || this.marks.has(this.#mark(token));
-    if (WRITES_FOR_APP.test(toolName)) return isKnown;
+    const types = toolName === 'browser_cdp' && TYPES_INTO_PAGE.test((args as { method: string }).method);
+    if (types || WRITES_FOR_APP.test(toolName)) return isKnown;
     this.#isFinal ||= ![...tokensIn(JSON.stringify(args) ?? '')].every(isKnown);
     return undefined;
   }
