@@ -1,6 +1,8 @@
 import { redactJsonText } from '../../platform/tool-base/index.ts';
-import { PII_TOKENS } from '../../shared/pii-token.ts';
+import { PII_PREFIX, PII_TOKENS } from '../../shared/pii-token.ts';
 
+/** Stands where the file itself has the text of a placeholder, until the others have got their values. */
+const LITERAL_PREFIX = PII_PREFIX.replace('P', '\uffffP');
 const LINE = /.+/g;
 /** Such as `Math.max` or `max-width`, wherever it stands. */
 const EXPRESSION = /(?<![\p{L}\p{N}])[\p{L}\p{N}]*[^\s"'`()[\]{}<>,;\p{L}\p{N}][^\s"'`()[\]{}<>,;]*/gu;
@@ -12,6 +14,9 @@ const SHOWN_TEXT = /"[^"\n]*"|'[^'\n]*'|`[^`]*`|>[^<>{}=;]*</g;
  * Puts private values into a text for a file as they are spelled there. The code of a user called Max has `Math.max` in
  * it, which a model sees and writes only with a placeholder for the name: that would come back as `Math.Max`. What the
  * file has in several spellings keeps its placeholder. A text for people keeps only the lines that stay.
+ *
+ * An app could put the text of a placeholder into a file to have it filled in. In lines that stay it comes back as it was
+ * by `withLiterals`.
  */
 export function spelledAsIn(file: string, text: string, redact: (text: string) => string, isForPeople = false): string {
   const spellings = (pattern: RegExp) => {
@@ -20,17 +25,23 @@ export function spelledAsIn(file: string, text: string, redact: (text: string) =
     const known = Map.groupBy(parts, (_, index) => shown[index]!);
     return (part: string) => {
       const [spelling, ...others] = known.get(part) ?? [];
-      return spelling === undefined || others.length > 0 ? part : spelling;
+      return others.length > 0 ? undefined : spelling;
     };
   };
-  const ofLine = spellings(LINE);
-  if (isForPeople) return text.replace(LINE, ofLine);
+  const lines = spellings(LINE);
+  const ofLine = (line: string) => lines(line)?.replaceAll(PII_PREFIX, LITERAL_PREFIX);
+  if (isForPeople) return text.replace(LINE, (line) => ofLine(line) ?? line);
   const [ofExpression, ofWord] = [spellings(EXPRESSION), spellings(WORD)];
   return text.replace(LINE, (line) => {
     const known = ofLine(line);
-    if (known !== line) return known;
-    return outside(SHOWN_TEXT, line.replace(EXPRESSION, ofExpression), (code) => code.replace(PII_TOKENS, ofWord));
+    if (known !== undefined) return known;
+    const spelled = line.replace(EXPRESSION, (it) => ofExpression(it) ?? it);
+    return outside(SHOWN_TEXT, spelled, (code) => code.replace(PII_TOKENS, (it) => ofWord(it) ?? it));
   });
+}
+
+export function withLiterals(text: string): string {
+  return text.replaceAll(LITERAL_PREFIX, PII_PREFIX);
 }
 
 /** Changes what does not match. */

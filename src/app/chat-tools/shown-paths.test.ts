@@ -51,7 +51,7 @@ for (const [name, { args, meant }] of Object.entries(calls)) {
 }
 
 const START = 100_000; // so far into the file that no call reads it whole
-const code = 'say("Avery");\nconst size = Math.avery(0, 1);\nconst SACRAMENTO = 1;\n';
+const code = 'say("Avery");\nconst size = Math.avery(0, 1);\nconst SACRAMENTO = 1;\nsend("__PII_EMAIL__", "Avery");\n';
 const codeFile = { path: '/apps/avery/avery.js', truncate: false };
 const revision = () => disk.stat(codeFile.path)?.revision ?? null;
 for (const [index, content] of [' '.repeat(START / 2), ' '.repeat(START / 2), code].entries()) {
@@ -67,14 +67,22 @@ const changes = {
   'and a new name': ['1;\n', '1;\nsay("Dear Avery");\n'],
 };
 for (const [name, [from, to]] of Object.entries(changes)) {
-  test(`a model that changes a file keeps the spelling of private values ${name}`, () => {
+  test(`a model that changes a file keeps the spelling of private values ${name}`, async () => {
     const redact = (text: string) => pii.redact(text);
-    const tool = { name: 'fs_write', label: '', description: '', parameters: {}, execute: assert.fail };
+    let written = '';
+    const execute = async (_callId: string, args: { content: string }) => {
+      written = args.content;
+      return { content: [], details: {} };
+    };
+    const tool = { name: 'fs_write', label: '', description: '', parameters: {}, execute };
     const tools = withShownPaths(new Map([['fs_write', { actions: [], tool }]]), disk, redact);
     const path = redactJsonText(codeFile.path, redact);
     const content = redact(code).replace(redact(from!), redact(to!));
     const args = { ...codeFile, path, content, offset: START, expectedRevision: revision(), requestKey: 'new' };
-    const restored = tools.get('fs_write')!.tool.restoreArguments!(args) as typeof args;
-    assert.equal(pii.restore(restored.content), code.replace(from!, to!));
+    const write = tools.get('fs_write')!.tool;
+    const spelled = write.restoreArguments!(args) as typeof args;
+    const restored = { ...spelled, content: pii.restore(spelled.content) };
+    await write.execute('call', restored, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
+    assert.equal(written, code.replace(from!, to!));
   });
 }

@@ -5,7 +5,7 @@ import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
 import { PII_PREFIX } from '../../shared/pii-token.ts';
 import type { EntryTypes, filesystemContracts } from '../../shared/sdk/index.ts';
 import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
-import { spelledAsIn } from './file-spelling.ts';
+import { spelledAsIn, withLiterals } from './file-spelling.ts';
 
 type Files = Pick<VirtualFileSystem, 'stat' | 'list' | 'snapshotFile'>;
 type Redact = (text: string) => string;
@@ -17,10 +17,11 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
     [...tools].map(([name, { tool, ...host }]) => {
       if (!/^(fs|apps|send_file)_/.test(name)) return [name, { tool, ...host }];
       const execute: typeof tool.execute = (callId, args, ...rest) => {
-        const { path, to } = args;
+        const { path, to, content } = args;
         const onDisk = {
           ...(path && { path: pathOnDisk(path, files, redact) }),
           ...(to && { to: newPathOnDisk(to, files, redact) }),
+          ...(content && { content: withLiterals(content) }),
         };
         return tool.execute(callId, { ...args, ...onDisk }, ...rest);
       };
