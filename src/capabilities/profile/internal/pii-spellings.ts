@@ -1,3 +1,4 @@
+import { isInAddress } from '../../../shared/in-address.ts';
 import { spellingsOf } from '../../../shared/private-values.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { hasSameLetters, plainLetters } from './pii-value-search.ts';
@@ -18,10 +19,6 @@ const UMLAUT_OF: Record<string, string> = { ae: 'ä', oe: 'ö', ue: 'ü' };
 const SHORT = 5;
 /** The name "Thế" is one that often has a capital, too. */
 const ORDINARY = 'the';
-
-/** No link and no email address holds them. */
-const OUTSIDE_ADDRESSES = new Set(' \t\r\n"\'<>(){}[]|\\,;');
-const MAX_ADDRESS = 300;
 
 /** The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". */
 export function waysToWrite(entry: PiiEntry): Spelling[] {
@@ -59,13 +56,4 @@ function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): C
     if (isShort && (isOrdinary || !/\p{Lu}/u.test(text[start]!))) return false;
     return !others.some((it) => hasSameLetters(it.original, text, start));
   };
-}
-
-/** Whether the place belongs to a link or an email address. */
-function isInAddress(text: string, start: number): boolean {
-  let [from, to] = [start, start];
-  while (from > Math.max(0, start - MAX_ADDRESS) && !OUTSIDE_ADDRESSES.has(text[from - 1]!)) from--;
-  while (to < Math.min(text.length, start + MAX_ADDRESS) && !OUTSIDE_ADDRESSES.has(text[to]!)) to++;
-  const word = text.slice(from, to);
-  return word.includes('@') || word.includes('://') || word.startsWith('www.');
 }

@@ -122,7 +122,11 @@ test('a private answer reaches the run as a token, and later texts hide it', asy
   assert.equal(service.redact(`${text} Zoe`), `${redacted} ${last}`);
 });
 
-const words = { Yes: 'Yes', 2: '2', 12: '12', A: 'A', May: 'may', Single: 'single', 4155550: '41555501' };
+const words = {
+  ...{ Yes: 'Yes', 2: '2', 12: '12', A: 'A', May: 'may', Single: 'single', 4155550: '41555501' },
+  // They would come back as links that lead elsewhere.
+  ...{ '1234 5678 9012': 'https://a.example/orders/123456789012', 'Ann-Lee': 'https://a.example/ann-lee' },
+};
 for (const [typed, word] of Object.entries(words)) {
   test(`a private "${typed}" comes back, and leaves "${word}" to everybody`, async () => {
     const token = await answer(typed);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isInAddress } from '../../../shared/in-address.ts';
 import { PII_PREFIX, PII_TOKENS } from '../../../shared/pii-token.ts';
 import { withComposedLetters, withPlainCharacters } from '../../../shared/plain-characters.ts';
 import { identifiesNobody } from '../../../shared/private-values.ts';
@@ -128,7 +129,9 @@ class Draft {
   }
 
   replaceNumber(pattern: RegExp, token: string): void {
-    this.#changeBetweenTokens((piece) => piece.replace(pattern, token));
+    this.#changeBetweenTokens((piece) =>
+      piece.replace(pattern, (number, at: number) => (isInAddress(piece, at) ? number : token)),
+    );
   }
 
   #changeBetweenTokens(change: (piece: string) => string): void {
@@ -154,8 +157,11 @@ function replaceWhole(text: string, value: string, token: string): string {
   let copied = 0;
   for (let at = searched.indexOf(sought); at >= 0; at = searched.indexOf(sought, at)) {
     const end = at + sought.length;
-    const isWord = needsCapital && !CAPITAL.test(text.slice(at, end));
-    if (isWord || isLetterOrDigit(text[at - 1]) || isLetterOrDigit(text[end])) {
+    const found = text.slice(at, end);
+    const isWord = needsCapital && !CAPITAL.test(found);
+    // The answer comes back as it was typed, and the link would lead elsewhere.
+    const isOtherLink = plain(found) !== value && !isInAddress(value, 0) && isInAddress(text, at);
+    if (isWord || isOtherLink || isLetterOrDigit(text[at - 1]) || isLetterOrDigit(text[end])) {
       at += 1;
       continue;
     }

@@ -28,6 +28,7 @@ export function guardedModels(
   refuseWithoutAccess: () => void,
   { onRequest, onFailure }: RequestListener,
 ): Models {
+  const callIds = new Set<string>(); // of the whole run, since a summary takes the place of the first calls
   const send = (
     isSummary: boolean,
     ...[model, context, options]: Parameters<Models['streamSimple']>
@@ -53,7 +54,8 @@ export function guardedModels(
         send: (watched) => models.streamSimple(model, prompt, watched),
         onFailure,
       });
-      return withOwnCallIds(answer, history);
+      for (const message of history) if (message.role === 'toolResult') callIds.add(message.toolCallId);
+      return withOwnCallIds(answer, callIds);
     });
   const guarded: Partial<Models> = {
     streamSimple: (...request) => send(false, ...request),

@@ -19,19 +19,18 @@ export function withValidCalls(messages: readonly Message[]): Message[] {
 }
 
 /**
- * The events of an answer whose calls all have ids of their own. Some models count their calls anew in each answer, and
- * the second call would get the result of the first.
+ * The events of an answer whose calls all have ids of their own, which are then `taken`. Some models count their calls
+ * anew in each answer, and the second call would get the result of the first.
  */
 export async function* withOwnCallIds(
   events: AsyncIterable<AssistantMessageEvent>,
-  history: readonly Message[],
+  taken: Set<string>,
 ): AsyncGenerator<AssistantMessageEvent> {
   for await (const event of events) {
     if (event.type !== 'done') {
       yield event;
       continue;
     }
-    const taken = new Set(history.flatMap((it) => (it.role === 'toolResult' ? it.toolCallId : [])));
     const content = event.message.content.map((part) => {
       if (part.type !== 'toolCall') return part;
       let { id } = part;
