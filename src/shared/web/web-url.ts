@@ -4,6 +4,11 @@ export function isHttpUrl(url: string): boolean {
   return /^https?:\/\//i.test(url);
 }
 
+/** Of a document that a site has made itself, such as an invoice. It lives no longer than the program. */
+export function isMadeBySite(url: string): boolean {
+  return /^blob:https?:\/\//.test(url);
+}
+
 /**
  * Whether a browser tool may open the page: http or https, and no local host as the address is written. Requests that
  * main itself sends have a stricter guard of their own.

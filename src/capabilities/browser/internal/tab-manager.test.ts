@@ -201,6 +201,11 @@ test('a new window becomes a page of the workspace, else a tab of the same owner
   const { owner, resourceId, url } = tabs.getTab('tab_3')!;
   assert.deepEqual([owner, resourceId, url, visible()], ['chat/one', null, 'https://b.example/', []]);
   assert.deepEqual(pageOf('tab_3').loads, [], 'it loads by itself, as the site has asked for it');
+
+  const made = 'blob:https://b.example/7d4aeb03';
+  assert.equal(ask(unknown, made), 4);
+  assert.deepEqual(pageOf('tab_4').loads, [made], 'no window can be taken for what a site has made itself');
+  assert.equal(ask(unknown, 'blob:app://local/7d4aeb03'), 4);
 });
 
 test('while an agent works in the tabs of a workspace, no site leads it to a local address', async () => {

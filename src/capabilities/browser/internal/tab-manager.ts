@@ -5,7 +5,7 @@ import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import { Listeners } from '../../../shared/listeners.ts';
 import { parseUrl, withoutLogin } from '../../../shared/web/parse-url.ts';
-import { isHttpUrl, isWebUrlAllowed } from '../../../shared/web/web-url.ts';
+import { isHttpUrl, isMadeBySite, isWebUrlAllowed } from '../../../shared/web/web-url.ts';
 import type {
   AppWindow,
   Navigation,
@@ -129,7 +129,9 @@ export class TabManager {
   openTab(url = '', options: TabOptions = {}): OpenedTab {
     const { owner = 'browse', resourceId = null, visible = true, opensPages = true, window } = options;
     const id = `tab_${this.#nextId++}`;
-    const view = window ? window.take() : this.#shell.createView(TAB_WEB_PREFERENCES);
+    // A window is prepared when it makes its first request, and for such a document there is none.
+    const taken = window && !isMadeBySite(url) ? window.take() : null;
+    const view = taken ?? this.#shell.createView(TAB_WEB_PREFERENCES);
     const tab: Tab = {
       ...{ id, view, url: url || 'about:blank', firstUrl: null, title: 'New Tab', owner, resourceId },
       hosts: new Set(),
@@ -144,7 +146,7 @@ export class TabManager {
     log.info(`tab created (${id}, host=${loggedHost(tab.url)})`);
     this.created.emit(id);
 
-    const loaded = this.#loadFirst(tab, window).then(() => {
+    const loaded = this.#loadFirst(tab, taken !== null).then(() => {
       if (!this.#tabs.has(id)) return;
       const isBehind = window?.disposition === 'background';
       if (!isBehind && (owner === 'browse' || visible)) this.showTab(id, { visible: visible && !this.#viewsHidden });
@@ -372,7 +374,7 @@ export class TabManager {
     const { id, owner } = tab;
     const { url } = window;
     if (url === '' || url === 'about:blank') return;
-    if (!this.#isBrowsable(url)) {
+    if (!this.#isBrowsable(url) && !isMadeBySite(url)) {
       log.warn(`blocked window.open to non-web scheme (host=${loggedHost(url)})`);
       return;
     }
@@ -391,13 +393,13 @@ export class TabManager {
     return true;
   }
 
-  async #loadFirst({ id, url, view: { page } }: Tab, window?: WindowRequest): Promise<void> {
+  async #loadFirst({ id, url, view: { page } }: Tab, loadsItself = false): Promise<void> {
     if (url === 'about:blank') return;
-    if (!this.#isBrowsable(url)) {
+    if (!this.#isBrowsable(url) && !isMadeBySite(url)) {
       log.warn(`refusing to open tab on non-web scheme (host=${loggedHost(url)})`);
       return;
     }
-    const load = (window ? firstLoad(page) : loadPage(page, url)).catch((error) => {
+    const load = (loadsItself ? firstLoad(page) : loadPage(page, url)).catch((error) => {
       if (!this.#tabs.has(id)) return; // closed while it loaded
       log.warn(`tab initial load failed (${id}, host=${loggedHost(url)}):`, errorMessage(error));
     });

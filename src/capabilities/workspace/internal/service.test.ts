@@ -194,6 +194,24 @@ test('a window that a site opens has a tab of its own, in front or behind, and i
   }
 });
 
+test('a document that a site has made opens under the name of the site, and nothing is left of it once it is closed', async () => {
+  const { db, service, changes } = start();
+  const opener = await service.openPage({ key, url });
+  const made = `blob:${url}7d4aeb03`;
+  await assert.rejects(service.openPage({ key, url: made }), new Error('unsupported-url'));
+  const window = { url: made, disposition: 'foreground', take: () => assert.fail('only the tab does') } as const;
+  const open = () => service.openPage({ key, url: made, contextResourceId: opener.id, window });
+  const [first, second] = [await open(), await open()];
+  assert.notEqual(first.id, second.id);
+  assert.equal(first.url, url);
+  changes();
+  service.closeResource(key, second.id);
+  assert.deepEqual(changes(), ['snapshot', 'selection', 'snapshot']);
+  const idsIn = (program: WorkspaceService) => new Set(program.snapshot(key).resources.map(({ id }) => id));
+  assert.deepEqual(idsIn(service), new Set([opener.id, first.id]));
+  assert.deepEqual(idsIn(start(db).service), new Set([opener.id]));
+});
+
 test('when what is selected closes, the first page of the workspace is, and a page behind closes without effect', async () => {
   const { service } = start();
   for (const path of ['a', 'b', 'c', 'd']) await service.openPage({ key, url: url + path });

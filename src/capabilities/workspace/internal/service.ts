@@ -5,6 +5,7 @@ import type {
   WorkspaceSnapshot,
 } from '../../../shared/platform-contracts/workspace.ts';
 import { withoutLogin } from '../../../shared/web/parse-url.ts';
+import { isHttpUrl, isMadeBySite } from '../../../shared/web/web-url.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
 import type { WindowRequest } from '../../../shell/types.ts';
 import type { WorkspaceStore } from './store.ts';
@@ -74,7 +75,7 @@ export class WorkspaceService {
       panel: store.getPanel(key),
       resources: store
         .listResources(key)
-        .filter((resource) => !this.#isStalePreview(resource))
+        .filter((resource) => !this.#isStale(resource))
         .map((resource) => this.#withLive(resource)),
       resumeReady: false,
     };
@@ -84,7 +85,7 @@ export class WorkspaceService {
     const { store, newId } = this.#deps;
     return this.#transaction(() => {
       store.ensureWorkspace(key);
-      const stale = store.listResources(key).filter((resource) => this.#isStalePreview(resource));
+      const stale = store.listResources(key).filter((resource) => this.#isStale(resource));
       for (const { id } of stale) store.deleteResource(key, id);
       const resource =
         store.findResourceByEntity(key, 'app-preview', preview.viewId) ??
@@ -136,7 +137,8 @@ export class WorkspaceService {
   async openPage(input: OpenPageInput): Promise<WorkspaceResource> {
     const { key, url, contextResourceId = null, resourceId, requestId = null, isForUser = false, window } = input;
     const { store, newId } = this.#deps;
-    if (!/^https?:\/\//i.test(url)) throw new Error('unsupported-url');
+    const isPassing = window !== undefined && isMadeBySite(url);
+    if (!isHttpUrl(url) && !isPassing) throw new Error('unsupported-url');
     const address = withoutLogin(url); // what is stored is shown
     store.ensureWorkspace(key);
 
@@ -166,7 +168,7 @@ export class WorkspaceService {
         workspaceKey: key,
         kind: 'browser',
         entityKey: null,
-        url: address,
+        url: isPassing ? null : address,
         title: '',
         requestKey: requestId,
         contextResourceId,
@@ -206,8 +208,7 @@ export class WorkspaceService {
     this.#transaction(() => {
       this.#returnFrom({ key, resourceId });
       store.deleteResource(key, resourceId);
-      const revision = store.bumpRevision(key); // first, as the snapshot holds it too
-      this.#emit(key, revision, { type: 'snapshot', snapshot: this.snapshot(key) });
+      this.#publishSnapshot(key);
     });
   }
 
@@ -328,8 +329,9 @@ export class WorkspaceService {
     open?.close();
   }
 
-  /** The row of an earlier run, whose view is gone. */
-  #isStalePreview({ kind, id }: WorkspaceResource): boolean {
+  /** The row of a preview whose view is gone, or of a page that no address leads back to. */
+  #isStale({ kind, id, url }: WorkspaceResource): boolean {
+    if (kind === 'browser') return url === null && !this.#liveTabs.has(id) && !this.#opening.has(id);
     return kind === 'app-preview' && !this.#previews.has(id);
   }
 
@@ -351,8 +353,8 @@ export class WorkspaceService {
     }
     return {
       ...resource,
-      url: info.url || resource.url,
-      title: info.title || resource.title,
+      url: readable(info.url) || resource.url,
+      title: readable(info.title) || resource.title,
       live: { tabId: tab.tabId, loading: info.loading },
     };
   }
@@ -418,7 +420,16 @@ export class WorkspaceService {
 
   #publishStored({ key, resourceId }: { key: string; resourceId: string }): void {
     const resource = this.#deps.store.getResource(key, resourceId);
-    if (resource) this.#showChange(key, () => void this.#publishResource(resource));
+    if (!resource) return;
+    this.#showChange(key, () => {
+      if (this.#isStale(resource)) this.#publishSnapshot(key);
+      else this.#publishResource(resource);
+    });
+  }
+
+  #publishSnapshot(key: string): void {
+    const revision = this.#deps.store.bumpRevision(key); // first, as the snapshot holds it too
+    this.#emit(key, revision, { type: 'snapshot', snapshot: this.snapshot(key) });
   }
 }
 
@@ -435,4 +446,9 @@ function boundedDetail(detail: string): string {
 
 function withoutFragment(url: string): string {
   return url.replace(/#.*/s, '');
+}
+
+/** An address, or a title made of it. That of a document which a site has made itself tells the user only the site. */
+function readable(text: string): string {
+  return text.replace(/^blob:(https?:\/\/[^/]+\/).*/s, '$1');
 }

@@ -167,6 +167,12 @@ const ends: { name: string; element: string; heard: string; isSeen?: boolean; op
     heard: 'closed',
   },
   {
+    name: 'an empty one that its opener sends to a document of its own making',
+    element: script(`const it = window.open(''); setInterval(() => it.closed && (heard[0] = 'closed'));
+      setTimeout(() => it.location = window.URL.createObjectURL(new Blob(['text'])) + '#refused', 100)`),
+    heard: 'closed',
+  },
+  {
     name: 'an empty one that its opener writes into',
     element: script(`const it = window.open(''); it.alert(1); it.document.write('text');
       heard.push(it.document.body.textContent); it.close()`),

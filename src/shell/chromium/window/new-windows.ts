@@ -91,6 +91,7 @@ export class NewWindows {
 
   #look({ targetId, url }: Devtools.Target.TargetInfo): void {
     if (url) this.#nameless.delete(targetId);
+    if (url.startsWith('blob:')) this.#targets.get(targetId)?.go(url); // there is no request for it
     if (!url.startsWith('chrome://print')) return;
     // An empty window can be printed before anybody could keep it from that, and its opener waits until that is over.
     for (const target of this.#targets.values()) if (target.url === EMPTY && !target.mayPrint) target.end();
@@ -146,10 +147,14 @@ class WindowTarget {
     this.sessionId.catch(() => this.end());
   }
 
-  hold(requestId: string, url: string): void {
+  go(url: string): void {
     this.url = url;
-    this.#held = requestId;
     this.#tell(url);
+  }
+
+  hold(requestId: string, url: string): void {
+    this.#held = requestId;
+    this.go(url);
     if (this.#isAnswered) this.answer();
   }
 
