@@ -277,6 +277,8 @@ export interface PageEvents {
    * sends a page on to is always asked.
    */
   navigationRequested: NavigationRequest;
+  /** A site's page is sent elsewhere, by a touch of the user or by another page that knows its window. */
+  sentOn: undefined;
   /** Comes only for a navigation that was not refused, also for those the program started. */
   navigationStarted: Navigation;
   navigationCommitted: Navigation;

@@ -6,13 +6,15 @@ import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts
 
 const window = { url: 'https://example.com/', disposition: 'foreground', take: () => assert.fail() } as const;
 
-test('a window that a page of a workspace opens goes to that workspace', () => {
+test('a window that a page of a workspace opens goes to that workspace, which also brings it to the front', () => {
   const openPage = mock.fn(async () => ({ id: 'opened' }));
+  const select = mock.fn();
   const service = {
     resourceForTab: (tabId: string) => (tabId === 'tab_1' ? { key: 'chat/one', resourceId: 'source' } : null),
     openPage,
+    select,
   } as unknown as WorkspaceService;
-  const { openWorkspacePage } = workspaceBrowserCallbacks({ current: service });
+  const { openWorkspacePage, selectWorkspacePage } = workspaceBrowserCallbacks({ current: service });
 
   assert.equal(openWorkspacePage('tab_2', window), false);
   assert.equal(openWorkspacePage('tab_1', window), true);
@@ -20,6 +22,8 @@ test('a window that a page of a workspace opens goes to that workspace', () => {
     openPage.mock.calls.map((call) => call.arguments),
     [[{ key: 'chat/one', url: window.url, contextResourceId: 'source', window }]],
   );
+  assert.deepEqual([selectWorkspacePage('tab_2'), selectWorkspacePage('tab_1')], [false, true]);
+  assert.deepEqual(select.mock.calls[0]?.arguments, [{ key: 'chat/one', resourceId: 'source' }]);
 });
 
 test('a workspace hears once of changes that follow each other closely, and of none after the end of the tab', (t) => {

@@ -17,7 +17,7 @@ const SHOWN_LENGTH = 32_768;
 
 type PageOwner = Pick<
   WorkspaceService,
-  'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'tabForResource' | 'openPage' | 'snapshot'
+  'onTabClosed' | 'onTabChanged' | 'resourceForTab' | 'tabForResource' | 'openPage' | 'select' | 'snapshot'
 >;
 
 /** The browser's tabs as the workspaces use them. */
@@ -80,6 +80,13 @@ export function workspaceBrowserCallbacks(workspaces: Late<PageOwner>) {
         .openPage({ key, url: window.url, contextResourceId, window })
         .catch(() => log.warn('workspace could not open a requested browser page'));
       return true;
+    },
+
+    /** False when no workspace owns the tab. */
+    selectWorkspacePage(tabId: string): boolean {
+      const page = workspaces.current?.resourceForTab(tabId);
+      if (page) workspaces.current?.select(page);
+      return Boolean(page);
     },
 
     /** The page of a chat, where its agent works. */

@@ -18,7 +18,7 @@ import { websiteBrowserEntries } from './websites/website-entries.ts';
 import { WebsiteBrowser } from './websites/website-service.ts';
 
 export interface BrowserInstallDeps
-  extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'openExternal'>,
+  extends Pick<TabManagerOptions, 'isDev' | 'openWorkspacePage' | 'selectWorkspacePage' | 'openExternal'>,
     Pick<BrowserHostDeps, 'resolveTab'>,
     Pick<PaneEntriesDeps, 'toWindow' | 'testMocks'> {
   shell: Pick<
@@ -50,10 +50,10 @@ export interface InstalledBrowser extends BridgedTabs {
 }
 
 export function install(ctx: ModuleContext, deps: BrowserInstallDeps): InstalledBrowser {
-  const { shell, window, access, isDev, openWorkspacePage, openExternal } = deps;
+  const { shell, window, access } = deps;
   const { entries, testMode } = ctx;
   const isTestMode = testMode !== null;
-  const tabs = new TabManager(shell, window, { isTestMode, isDev, openWorkspacePage, openExternal });
+  const tabs = new TabManager(shell, window, { ...deps, isTestMode });
   shell.keepViewReady(TAB_WEB_PREFERENCES.partition);
   wireTabEvents(tabs, { onClosed: deps.onTabClosed, onChanged: deps.onTabChanged });
   const hosts = new BrowserHostRegistry({ ...deps, tabs });

@@ -242,6 +242,28 @@ test('a link that the user opens behind the page stays there', async () => {
   assert.deepEqual([tabs.getActiveTabId(), visible()], [source, [source]]);
 });
 
+test('a link that leads to a hidden tab brings it to the front, and a hidden tab that goes on by itself stays there', async () => {
+  const selected: string[] = [];
+  tabs = manager({
+    selectWorkspacePage: (tabId) => tabs.getTab(tabId)!.owner !== 'browse' && selected.push(tabId) > 0,
+  });
+  const sendOn = async (tabId: string, isSeenTouched: boolean) => {
+    shell.answers.script = () => isSeenTouched;
+    pageOf(tabId).events.emit('sentOn', undefined);
+    await new Promise(setImmediate);
+    return tabs.getActiveTabId();
+  };
+  const [hidden, seen] = [await tabs.createTab('https://a.example/'), await tabs.createTab('https://b.example/')];
+  const [page, opener] = [await tabs.createTab('', inWorkspace), await tabs.createTab('', inWorkspace)];
+  assert.equal(await sendOn(hidden, false), seen);
+  assert.equal(await sendOn(page, true), seen, 'the user looks at something else');
+  assert.equal(await sendOn(hidden, true), hidden);
+
+  await tabs.navigateTab(page, 'https://a.example/');
+  tabs.showTab(opener);
+  assert.deepEqual([await sendOn(page, true), selected], [opener, [page]], 'the workspace decides what its pane shows');
+});
+
 test('the menu of a page hands only web addresses to the system', async () => {
   const openExternal = mock.fn();
   tabs = manager({ openExternal });

@@ -72,6 +72,8 @@ export interface TabManagerOptions {
   isDev?: boolean;
   /** Takes a window that a page opens into a tab. False when it does not know the tab of that page. */
   openWorkspacePage?: (sourceTabId: string, window: WindowRequest) => boolean;
+  /** Brings the page of a tab to the front of its workspace. False when it does not know the tab. */
+  selectWorkspacePage?: (tabId: string) => boolean;
   openExternal(url: string): void;
 }
 
@@ -342,6 +344,7 @@ export class TabManager {
     page.on('navigationRequested', (request) => {
       if (request.isMainFrame && this.#isKeptFrom(tab, request)) request.refuse();
     });
+    page.on('sentOn', () => void this.#followLink(tab).catch(() => {})); // the page that the user sees is gone
     const addHost = ({ url, isMainFrame }: Navigation) => isMainFrame && tab.hosts.add(hostOf(url));
     page.on('navigationStarted', addHost); // it may be sent on before it arrives
     page.on('navigationCommitted', addHost);
@@ -381,6 +384,16 @@ export class TabManager {
     if (this.#isKeptFrom(tab, window)) return;
     if (this.#options.openWorkspacePage?.(id, window)) return;
     this.openTab(url, { owner, visible: owner === 'browse', window });
+  }
+
+  /** A link with a named target leads to the tab that it has opened before, which the user then wants to see. */
+  async #followLink({ id, owner, firstUrl }: Tab): Promise<void> {
+    if (firstUrl === null) return; // it opens, maybe behind the page
+    const seen = this.#active();
+    if (!seen?.view.isVisible || seen.id === id || seen.owner !== owner) return;
+    // Otherwise the hidden page goes on by itself, after a touch of its own.
+    if (!(await seen.view.page.runScript('navigator.userActivation.isActive', { isOnlyLook: true }))) return;
+    if (!this.#options.selectWorkspacePage?.(id)) this.showTab(id);
   }
 
   #isKeptFrom({ url: from, owner }: Tab, { url, isRedirect = false }: { url: string; isRedirect?: boolean }): boolean {

@@ -49,6 +49,8 @@ export class Navigation {
   #taken: Promise<unknown> = Promise.resolve();
   /** The address to which the program sends the page. Only the page's own wishes are asked about. */
   #ownGoal: { url: string; isReload?: boolean; isStep?: boolean } | null = null;
+  /** The page itself has asked for its next document. */
+  #isOwnWish = false;
   #loader = { id: '', hasEnded: true };
   #earlierLoaders: string[] = [];
   #hasArrived = false;
@@ -176,6 +178,8 @@ export class Navigation {
     if (method === 'Page.javascriptDialogOpening') this.#isMute = params.type !== 'beforeunload';
     if (method === 'Page.javascriptDialogClosed') this.#isMute = false;
     if (method === 'Page.frameDetached') this.#going.delete(params.frameId);
+    if (method === 'Page.frameRequestedNavigation' && params.frameId === this.#target.targetId) this.#isOwnWish = true;
+    if (method === 'Network.requestWillBeSent') this.#noteRequest(params);
     if (method === 'Page.frameStartedLoading' || method === 'Page.frameStoppedLoading') {
       const isLoading = method === 'Page.frameStartedLoading';
       if (params.frameId === this.#target.targetId) void this.#inOrder(() => this.#setLoading(isLoading));
@@ -220,6 +224,14 @@ export class Navigation {
     this.#send('Runtime.terminateExecution').catch(() => {}); // as above
     await endsWithin(HANG_LIMIT_MS, run(END_TIMERS));
     void allowScripts(true);
+  }
+
+  #noteRequest({ type, frameId, redirectResponse, hasUserGesture }: Devtools.Network.RequestWillBeSentEvent): void {
+    if (type !== 'Document' || frameId !== this.#target.targetId || redirectResponse) return;
+    // If a page of another site sends it, the engine tells no touch. But then that page reports the wish, not this one.
+    const isSent = hasUserGesture || !(this.#isOwnWish || this.#ownGoal);
+    this.#isOwnWish = false;
+    if (isSent) void this.#inOrder(() => this.#events.emit('sentOn', undefined));
   }
 
   #prepare({ frameId, url, loaderId, navigationType }: Devtools.Page.FrameStartedNavigatingEvent): void {

@@ -243,6 +243,31 @@ test('a frame of another site opens a window too', { skip }, async () => {
   page.close();
 });
 
+for (const [name, element] of [
+  ['of its own site', '<a target="named" href="/opened"></a>'],
+  ['of another site', link('target="named"')],
+] as const) {
+  test(`a page is sent on by a click in one ${name}, and goes on by itself`, { skip }, async () => {
+    const opener = await openPage(element);
+    const taken = new Promise<Page>((resolve) => {
+      opener.page.on('windowRequested', (request) => resolve(request.take().page));
+    });
+    await click();
+    const page = await taken;
+    await until(() => page.title === 'opened');
+    const heard: string[] = [];
+    page.on('sentOn', () => heard.push('sent on'));
+    page.on('navigationCommitted', () => heard.push('arrived'));
+    await page.runScript('void setTimeout(() => location.reload())', { isOnlyLook: true });
+    await until(() => heard.length === 1);
+    await click();
+    await until(() => heard.length === 3);
+    assert.deepEqual(heard, ['arrived', 'sent on', 'arrived']);
+    opener.page.close();
+    page.close();
+  });
+}
+
 test('an opened page outlives its opener, and the user types there', { skip }, async () => {
   const opener = await openPage(script(`window.open('TO')`));
   const taken = new Promise<ChromiumView>((resolve) => {
