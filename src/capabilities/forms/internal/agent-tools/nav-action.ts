@@ -16,14 +16,14 @@ interface NavAction {
 // Each line has the words of a language: English, German, French, Spanish, Portuguese, Italian, Dutch and Polish.
 /** Also where it sends by a script, beside a button such as "Add another". */
 const SUBMIT = anyWord(
-  'submit|finish|complete (?:my |your )?application',
-  'absenden|abschicken|einreichen|abschließen',
-  'soumettre|terminer',
-  'finalizar|terminar',
-  'submeter|concluir',
-  'concludi|termina',
-  'indienen|afronden',
-  'złóż|zakończ',
+  'submit|finish|(?:complete|confirm|finali[sz]e) (?:my |your )?application',
+  'absenden|abschicken|einreichen|abschließen|bewerbung (?:abgeben|bestätigen)',
+  'soumettre|terminer|valider et envoyer|(?:confirmer?|déposer?|finaliser?|valider?) (?:ma |votre )?candidature',
+  'finalizar|terminar|(?:completar|confirmar|presentar) (?:mi |tu |su )?(?:candidatura|solicitud)',
+  'submeter|concluir|(?:completar|confirmar) (?:a )?(?:minha |sua )?(?:candidatura|inscrição)',
+  'concludi|termina|(?:completa|conferma|presenta) (?:la )?(?:mia |tua )?(?:candidatura|domanda)',
+  'indienen|afronden|sollicitatie (?:bevestigen|voltooien)',
+  'złóż|zakończ|(?:potwierdź|zatwierdź) (?:aplikację|podanie|zgłoszenie)',
 );
 /** Beside the button that sends a form, it may be for a discount. */
 const APPLY = anyWord(
@@ -48,8 +48,8 @@ const NEXT = anyWord(
 );
 const SEND = anyWord(
   'send',
-  'senden',
-  'envoyer',
+  'senden|versenden|einsenden|übermitteln',
+  'envoyer|envoie|transmettre',
   'enviar|envía',
   'envie',
   'invia|inviare',

@@ -228,6 +228,25 @@ test('only submit sends the last step of a form that was scanned, also on a page
   assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true });
 });
 
+test('only submit presses what confirms an application on a last step without fields, in several languages', async () => {
+  await show(form(FIELDS + button('Next')));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  for (const names of [
+    ['Confirm application', 'Finalize your application'],
+    ['Bewerbung übermitteln', 'Bewerbung versenden', 'Bewerbung bestätigen', 'Bewerbung abgeben'],
+    ['J’envoie ma candidature', 'Valider ma candidature', 'Je dépose ma candidature', 'Valider et envoyer'],
+    ['Confirmar candidatura', 'Presentar candidatura', 'Completar solicitud'],
+    ['Confirmar inscrição', 'Conferma candidatura', 'Sollicitatie bevestigen', 'Potwierdź zgłoszenie'],
+  ]) {
+    for (const target of names) {
+      await show(button('Confirm') + button(target));
+      assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+      assert.deepEqual(await answerOf(run, 'click', { target: 'Confirm' }), { ok: true }, 'such as that of cookies');
+    }
+  }
+});
+
 test('only submit presses what says that it sends an application, whatever it is', async (t) => {
   const press = `note('pressed')`;
   for (const control of [
