@@ -70,6 +70,12 @@ export function sendsEarly() {
   return fields.length > 1 && pressed !== undefined && !pressed.checkVisibility({ visibilityProperty: true });
 }
 
+/** What the page shows, without what its fields hold. It has no receiver. */
+export function readTextNode() {
+  // biome-ignore lint/performance/useDomNodeTextContent: what is hidden does not count
+  return document.body?.innerText ?? '';
+}
+
 /** Whether a click would do nothing. */
 export function isOffNode() {
   return this.matches(':disabled, [aria-disabled=true]');

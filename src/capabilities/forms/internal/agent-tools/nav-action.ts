@@ -1,12 +1,14 @@
 import type { BrowserBridge, PageElement } from '../browser-bridge.port.ts';
 import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-text/snapshot-lines.ts';
-import type { FillRun } from './fill-run.ts';
-import { fieldsOfButtonNode, placeInFormNode, scriptedSenderNode } from './nav-action.page.js';
+import { type FillRun, scrubText } from './fill-run.ts';
+import { fieldsOfButtonNode, placeInFormNode, readTextNode, scriptedSenderNode } from './nav-action.page.js';
+import { ResultScrubber } from './privacy/result-scrubber.ts';
+import type { HiddenEntry } from './profile/candidate-profile.ts';
 
 /** The control that leads on from a form. */
 interface NavAction {
   type: 'submit' | 'next';
-  /** Whether its name says that it sends a form. An "Apply" may only lead to one. */
+  /** Whether its name says that it sends a form. An "Apply" may only lead to one, unless the page shows the answers. */
   isNamed: boolean;
   /** Whether its name also says that this is an application. */
   isPlain: boolean;
@@ -74,6 +76,9 @@ const FILTER = /\bfilt/i;
 /** The user would be signed out. */
 const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
 
+/** And not only a country code. */
+const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
+
 /** What makes a button lead on from a form. What comes first counts more. */
 const REASONS = ['submit', 'next', 'send', 'default'] as const;
 type Reason = (typeof REASONS)[number];
@@ -85,12 +90,14 @@ const MINOR_FORM_FIELDS = 3;
  * The control that sends the page's largest form, or else the one that leads on in it. A page can have an "Apply" above
  * its form that only leads there, and a search with a button of its own.
  */
-export async function findNavAction(bridge: BrowserBridge): Promise<NavAction | null> {
-  return (await findNavActions(bridge))[0] ?? null;
+export async function findNavAction(fill: FillRun): Promise<NavAction | null> {
+  return (await findNavActions(fill))[0] ?? null;
 }
 
 /** The best comes first. */
-async function findNavActions(bridge: BrowserBridge): Promise<NavAction[]> {
+async function findNavActions(fill: FillRun): Promise<NavAction[]> {
+  const { bridge } = fill;
+  const isSummary = await showsAnswers(fill);
   const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
   const controls = elements.flatMap(({ line, normalized, refId }) => {
     const label = extractQuotedLabel(line);
@@ -108,7 +115,7 @@ async function findNavActions(bridge: BrowserBridge): Promise<NavAction[]> {
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
       if (!reason || (place === 'beside' && !isSending(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
-      const isNamed = SUBMIT.test(label) || isApplication(label);
+      const isNamed = SUBMIT.test(label) || isApplication(label) || (isSummary && ['submit', 'send'].includes(reason));
       const isPlain = saysApplication(label);
       const type = reason === 'next' ? 'next' : 'submit';
       // The last step may only show the answers.
@@ -125,6 +132,17 @@ async function findNavActions(bridge: BrowserBridge): Promise<NavAction[]> {
   const isLastStep = all.some(({ isAlone }) => isAlone);
   const ranked = all.filter(({ isMinor }) => !(isMinor && isLastStep)).toSorted((a, b) => compare(b.rank, a.rank));
   return ranked.map(({ action }) => action);
+}
+
+/**
+ * Whether the page has the user's phone number in its text, as a summary before the last step does. Names and mail addresses
+ * tell nothing: many sites show them on every page.
+ */
+async function showsAnswers({ bridge, candidate }: FillRun): Promise<boolean> {
+  const isNumber = ({ attribute, value }: HiddenEntry) => /phone/i.test(attribute) && WHOLE_NUMBER.test(value);
+  const numbers = new ResultScrubber(candidate.hiddenEntries().filter(isNumber));
+  const text = String(await bridge.evaluateIsolated(readTextNode));
+  return scrubText(numbers, text) !== text;
 }
 
 /** What runs a script when a link or a text is clicked, if that is no button. */
@@ -173,11 +191,11 @@ function compare(a: readonly number[], b: readonly number[]): number {
  * The controls that only `submit` may press: once a form was scanned, the user is asked before it is sent. Its last step may
  * be another page, where a button of any other name can be that of a search.
  */
-export async function findGuarded({ bridge, index }: FillRun): Promise<number[]> {
-  const forms = await index();
+export async function findGuarded(fill: FillRun): Promise<number[]> {
+  const forms = await fill.index();
   const isScanned = await forms.isScanned();
   if (!isScanned && !(await forms.isSiteScanned())) return [];
-  const [best, ...others] = await findNavActions(bridge);
+  const [best, ...others] = await findNavActions(fill);
   const isGuarded = best?.type === 'submit' && (isScanned || best.isNamed);
   return [...(isGuarded ? [best] : []), ...others.filter(({ isPlain }) => isPlain)].map(({ backendId }) => backendId);
 }

@@ -65,7 +65,7 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     } catch (error) {
       return refuse(errorMessage(error));
     }
-    const control = await findNavAction(fill.bridge);
+    const control = await findNavAction(fill);
     if (!control) return refuse('no submit/next control found');
     const { type, backendId } = control;
     if (await fill.bridge.callOnRef(backendId, isOffNode)) {

@@ -247,6 +247,22 @@ test('only submit presses what confirms an application on a last step without fi
   }
 });
 
+test('only submit leads on from a page that shows the answers, whatever its button says', async () => {
+  const run = startRun({ Email: 'ada@example.com', Phone: '+49 170 5550132', 'Phone Country': '+49' });
+  await show(form(FIELDS + button('Next')));
+  await answerOf(run, 'scan_form');
+  const user = '<header>ada@example.com</header>';
+  for (const target of ['Apply now', 'Jetzt bewerben', 'Envoyer']) {
+    await show(`${user}${search}<p>Phone: 0170 / 555 01 32</p>${button(target)}`);
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+    await answerOf(run, 'scan_form');
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+    assert.equal(await notes(), target);
+    await show(`${user}${search}<p>Call us: +49 30 5550199</p>${button(target)}`); // the next job
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true }, target);
+  }
+});
+
 test('only submit presses what says that it sends an application, whatever it is', async (t) => {
   const press = `note('pressed')`;
   for (const control of [
