@@ -1,3 +1,5 @@
+import { COVER_LETTER, RESUME } from '../form-adapters/widgets/index.ts';
+
 export interface FileMatch {
   kind: 'resume' | 'cover_letter';
   /** Its path. */
@@ -12,10 +14,6 @@ interface FileInputNames {
   css?: string;
 }
 
-const RESUME_RE = /resume|résumé|\bcv\b|curriculum/;
-const COVER_LABEL_RE = /cover\s*letter/;
-const COVER_CSS_RE = /cover[-_]?letter/;
-
 /** What of the profile belongs into a file input. */
 export function matchHiddenFileInput(
   input: FileInputNames,
@@ -28,9 +26,7 @@ export function matchHiddenFileInput(
 
 /** What a file input asks for. One that looks like both kinds gets nothing. */
 export function wantedFile({ label = '', css = '' }: FileInputNames): FileMatch['kind'] | null {
-  const [text, selector] = [label.toLowerCase(), css.toLowerCase()];
-  const isResume = RESUME_RE.test(text) || RESUME_RE.test(selector);
-  const isCover = COVER_LABEL_RE.test(text) || COVER_CSS_RE.test(selector);
+  const [isResume, isCover] = [RESUME, COVER_LETTER].map((kind) => kind.test(label) || kind.test(css));
   if (isResume === isCover) return null;
   return isResume ? 'resume' : 'cover_letter';
 }

@@ -1,3 +1,4 @@
+import { anyWord } from '../any-word.ts';
 import type { BrowserBridge, PageElement } from '../browser-bridge.port.ts';
 import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-text/snapshot-lines.ts';
 import { type FillRun, scrubText } from './fill-run.ts';
@@ -175,11 +176,6 @@ function isApplication(label: string): boolean {
 
 function isMessage(label: string): boolean {
   return SEND.test(label) && !CODE.test(label);
-}
-
-/** `\b` would see the end of a word at every letter such as "ś". */
-function anyWord(...words: string[]): RegExp {
-  return new RegExp(`(?<![\\p{L}\\p{N}_])(?:${words.join('|')})(?![\\p{L}\\p{N}_])`, 'iu');
 }
 
 /** By the first place in which they differ. */

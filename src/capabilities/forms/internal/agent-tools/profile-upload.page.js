@@ -1,8 +1,8 @@
 // @ts-nocheck: runs in pages, which have what the type checker does not know here
 
-/** What the file input takes, empty for anything. */
+/** What the file input takes, empty for anything. Without a selector it is the receiver. */
 export function acceptedFilesNode(css) {
-  return document.querySelector(css)?.accept ?? '';
+  return (css ? document.querySelector(css) : this)?.accept ?? '';
 }
 
 /** Whether the page says so. It runs in the page with nothing of the program beside it. */

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { errorMessage } from '../../../../shared/error-message.ts';
-import type { UploadTarget } from '../form-adapters/form-adapter.ts';
+import type { FieldTarget, UploadTarget } from '../form-adapters/form-adapter.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
 import { type FileMatch, matchHiddenFileInput, wantedFile } from './file-match.ts';
@@ -14,6 +14,8 @@ interface UploadSummary {
 }
 
 const ASK_FOR_FILE = 'Ask the user to attach the missing file to a message in this chat, then call this again.';
+const NOTHING_FOUND =
+  'No empty field for a file was found. If the page still asks for one, tell the user that it has no file.';
 
 const log = createPrivateLogger('fill-tools');
 
@@ -26,18 +28,22 @@ export async function uploadProfileFiles(
 ): Promise<UploadSummary> {
   const { bridge, panel } = fill;
   const summary: UploadSummary = { uploaded: [], skipped: [] };
-  for (const { label, css } of targets) {
+  for (const target of targets) {
     signal.throwIfAborted();
-    const known = index.targets().find((it) => it.action === 'upload' && it.css === css);
-    const id = known?.id ?? `upload:${css ?? label}`;
+    const { label, css, backendId } = target;
+    const isSame = (it: FieldTarget) => (backendId === undefined ? it.css === css : it.backendId === backendId);
+    const known = index.targets().find((it) => it.action === 'upload' && isSame(it));
+    const id = known?.id ?? `upload:${backendId ?? css ?? label}`;
     const report = (row: object) => panel([{ op: 'fields', fields: [{ id, label, ...row }] }]);
     try {
-      const kind = css ? wantedFile({ label, css }) : null;
-      const path = css && kind && (await fileFor(fill, kind, { label, css }));
-      if (!css || !kind || !path) {
-        const reason = css ? 'no matching profile file' : 'no css selector';
-        const skipReason = css ? 'no_profile_data' : 'unsupported_widget';
-        report({ state: 'skipped', skipReason, note: css ? 'No matching profile file' : 'No upload control found' });
+      const isFound = css !== undefined || backendId !== undefined;
+      const kind = isFound ? wantedFile(target) : null;
+      const path = kind && (await fileFor(fill, kind, target));
+      if (!kind || !path) {
+        const reason = isFound ? 'no matching profile file' : 'no css selector';
+        const skipReason = isFound ? 'no_profile_data' : 'unsupported_widget';
+        const note = isFound ? 'No matching profile file' : 'No upload control found';
+        report({ state: 'skipped', skipReason, note });
         summary.skipped.push({ field: label, reason });
         if (fill.lendFile && kind) summary.advice = ASK_FOR_FILE;
         continue;
@@ -45,7 +51,7 @@ export async function uploadProfileFiles(
       // The user may have taken their time to allow it, and the tab have gone on.
       if (!(await index.isCurrent())) throw new Error('another page is shown now');
       report({ state: 'active', note: 'file' });
-      await bridge.uploadByCss(css, [path]);
+      await (backendId === undefined ? bridge.uploadByCss(css!, [path]) : bridge.upload(backendId, [path]));
       report({ state: 'filled', value: basename(path), note: 'file' });
       summary.uploaded.push({ field: label, kind });
     } catch (error) {
@@ -55,6 +61,7 @@ export async function uploadProfileFiles(
       summary.skipped.push({ field: label, reason: errorMessage(error) });
     }
   }
+  if (targets.length === 0) summary.advice = NOTHING_FOUND;
   return summary;
 }
 
@@ -62,9 +69,13 @@ export async function uploadProfileFiles(
 async function fileFor(
   { bridge, candidate, lendFile }: FillRun,
   kind: FileMatch['kind'],
-  input: { label: string; css: string },
+  target: UploadTarget,
 ): Promise<string | undefined> {
-  const match = matchHiddenFileInput(input, candidate.enriched());
+  const match = matchHiddenFileInput(target, candidate.enriched());
   if (match) return match.value;
-  return lendFile?.(kind, String((await bridge.evaluate(acceptedFilesNode, input.css)) ?? ''));
+  const { css, backendId } = target;
+  const accept = await (backendId === undefined
+    ? bridge.evaluate(acceptedFilesNode, css)
+    : bridge.callOnRef(backendId, acceptedFilesNode));
+  return lendFile?.(kind, String(accept ?? ''));
 }

@@ -78,11 +78,12 @@ export interface FieldTarget
   optionTextToId?: ReadonlyMap<string, string>;
 }
 
-/** An input for files. */
+/** An input for files, found by one of the two. */
 export interface UploadTarget {
   refId: string;
   label: string;
   css?: string;
+  backendId?: number;
 }
 
 /** How many of the form's controls a scan has found. */

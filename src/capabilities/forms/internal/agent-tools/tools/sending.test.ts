@@ -359,6 +359,7 @@ test('a file goes to an input that only what stands around it names', async () =
   for (const path of [resumePath, coverLetterPath]) writeFileSync(path, 'a file');
   const input = '<input type="file" hidden>';
   const drop = `<div><p>Drop a file here (max. 5 MB) or</p><button type="button">Select files</button>${input}</div>`;
+  const shadow = (content: string) => `<div><template shadowrootmode="open">${content}</template></div>`;
   const cases = [
     { content: `<div><h3>Resume/CV</h3>${drop}</div><div><h3>Cover letter</h3>${drop}</div>`, files: 'Resume Letter' },
     { content: `<h3>Resume</h3>${drop}<h3>Photo</h3>${drop}<h3>Cover letter</h3>${drop}`, files: 'Resume - Letter' },
@@ -368,13 +369,33 @@ test('a file goes to an input that only what stands around it names', async () =
     },
     { content: `${input}<button type="button">Upload your resume</button>`, files: 'Resume' },
     { content: `<p>Your resume has come.</p><label>Portfolio ${input}</label>`, files: '-' },
+    ...[
+      ['Lebenslauf', 'Datei auswählen', 'Anschreiben'],
+      ['Currículum', 'Seleccionar archivo', 'Carta de presentación'],
+      ['CV', 'Choisir un fichier', 'Lettre de motivation'],
+      ['Życiorys', 'Wybierz plik', 'List motywacyjny'],
+    ].map(([resume, choose, letter]) => ({
+      content: `<b>${resume}</b><label>${choose}${input}</label> <b>${letter}</b><label>${choose}${input}</label>`,
+      files: 'Resume Letter',
+    })),
+    { content: `<h3>Resume</h3>${shadow(drop)}<h3>Photo</h3>${shadow(drop)}`, files: 'Resume -' },
+    { content: shadow(`Resume ${input}`), files: 'Resume' },
+    { content: `<iframe srcdoc="<label>Cover letter <input type=file></label>"></iframe>`, files: 'Letter' },
   ];
   for (const { content, files } of cases) {
     await show(form(FIELDS + content + button('Apply')));
     await answerOf(startRun({ resumePath, coverLetterPath }), 'upload_files');
-    const read = '[...document.querySelectorAll("[type=file]")].map((it) => it.files[0]?.name ?? "-").join(" ")';
+    const read = `(function filesIn(root) {
+      return [...root.querySelectorAll('*')].flatMap((it) => {
+        const inner = it.shadowRoot ?? it.contentDocument;
+        return inner ? filesIn(inner) : it.type === 'file' ? (it.files[0]?.name ?? '-') : [];
+      });
+    })(document).join(' ')`;
     assert.equal(String(await tab.bridge.evaluate(read)).replaceAll('.pdf', ''), files, content);
   }
+  await show(FIELDS);
+  const { advice } = (await answerOf(startRun({ resumePath }), 'upload_files')) as { advice: string };
+  assert.match(advice, /^No empty field for a file was found/);
 });
 
 test('a file that the user lends to a page does not go to the one that has taken its place', async () => {

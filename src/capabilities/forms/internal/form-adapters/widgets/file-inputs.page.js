@@ -14,13 +14,15 @@ export function showsFileNode({ css = 'input[type="file"]', name }) {
   return isHeld || document.body.innerText.includes(name);
 }
 
-/** Those that hold no file yet: another call must not add a second one. */
-export function findEmptyFileInputsNode() {
+/**
+ * What the receiver asks for, and where no selector finds it, none. Null when it holds a file: another call must not add a
+ * second one. `kind` has the words for a resume or a letter, `vague` those that tell nothing.
+ */
+export function describeFileInputNode({ kind, vague }) {
+  if (this.files.length > 0) return null;
   const FIELDS = 'input:not([type=hidden]), select, textarea';
-  const KIND = /resume|résumé|\bcv\b|curriculum|cover[\s_-]*letter/i;
-  // Nothing else is in "Choose file" or "Drag and drop a file here, or click to upload (PDF, max. 5 MB)".
-  const VAGUE =
-    /\b(?:accepted|add|allowed|an?|and|attach|browse|choose|click|computer|device|docx?|drag|drop|files?|formats?|from|here|kb|max|maximum|mb|no|or|pdf|rtf|select|selected|size|the|to|txt|types?|up|upload|your?)\b|[^\p{L}]/giu;
+  const KIND = new RegExp(kind, 'iu');
+  const VAGUE = new RegExp(`${vague}|[^\\p{L}]`, 'giu');
   const find = (texts) => {
     const telling = texts
       .map((it) => (it ?? '').replace(/\s+/g, ' ').trim())
@@ -31,20 +33,29 @@ export function findEmptyFileInputsNode() {
     const walker = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
     const texts = [];
     while (walker.nextNode()) texts.push(walker.currentNode);
-    return texts.filter((it) => !it.parentElement.matches('script, style')).map((it) => it.data);
+    return texts.filter((it) => !it.parentElement?.matches('script, style')).map((it) => it.data);
   };
-  const hasField = (it) => it.matches(FIELDS) || it.querySelector(FIELDS) !== null;
+  const fieldsIn = (box) =>
+    [box, ...box.querySelectorAll('*')].flatMap((it) => {
+      if (it.shadowRoot) return fieldsIn(it.shadowRoot);
+      return it.matches?.(FIELDS) ? [it] : [];
+    });
 
   /** The nearest text that says what the file is, as long as it can belong to no other field. */
   const textAround = (input) => {
+    const around = (it) => it.parentNode ?? it.host; // out of a shadow tree
     let box = input;
-    while (box.parentElement !== document.body && box.parentElement.querySelectorAll(FIELDS).length === 1) {
-      box = box.parentElement;
+    while (around(box) !== document.body && fieldsIn(around(box)).length === 1) {
+      box = around(box);
       const text = find(textsIn(box));
       if (text) return text;
     }
     let above;
-    for (let it = box.previousElementSibling; it && !above && !hasField(it); it = it.previousElementSibling) {
+    for (
+      let it = box.previousElementSibling;
+      it && !above && fieldsIn(it).length === 0;
+      it = it.previousElementSibling
+    ) {
       above = find(textsIn(it));
     }
     const next = box.nextElementSibling;
@@ -67,14 +78,13 @@ export function findEmptyFileInputsNode() {
     return selectors.find(isOwn) ?? [':root', ...path].join(' > ');
   };
 
-  return [...document.querySelectorAll('input[type="file"]')]
-    .filter(({ files }) => !files?.length)
-    .map((input) => {
-      const { id, name, ariaLabel, labels } = input;
-      const ids = (input.getAttribute('aria-labelledby') ?? '').split(/\s+/);
-      const named = ids.map((it) => document.getElementById(it)?.textContent).join(' ');
-      const own = [named, ariaLabel, ...[...labels].map((it) => it.textContent)];
-      const label = find(own) ?? [name, id].find((it) => KIND.test(it)) ?? textAround(input);
-      return { css: selectorOf(input), label: label || own.find((it) => it?.trim())?.trim() || name || id || 'file' };
-    });
+  const { id, name, ariaLabel, labels } = this;
+  const ids = (this.getAttribute('aria-labelledby') ?? '').split(/\s+/);
+  const named = ids.map((it) => this.getRootNode().getElementById(it)?.textContent).join(' ');
+  const own = [named, ariaLabel, ...[...labels].map((it) => it.textContent)];
+  const label = find(own) ?? [name, id].find((it) => KIND.test(it)) ?? textAround(this);
+  return {
+    label: label || own.find((it) => it?.trim())?.trim() || name || id || 'file',
+    ...(window === top && this.getRootNode() === document && { css: selectorOf(this) }),
+  };
 }

@@ -2,7 +2,7 @@ export { readChosenNode } from './checkable.page.js';
 export { checkedState, pickOption, readChecked } from './checkable-group.ts';
 export { Dropdown, fold, readAnswer, readOptions } from './dropdown.ts';
 export { showsFileNode } from './file-inputs.page.js';
-export { probeHiddenFileInputs, readFileName } from './file-inputs.ts';
+export { COVER_LETTER, probeHiddenFileInputs, RESUME, readFileName } from './file-inputs.ts';
 export { clearFilterIfPresent, readFilterValueNode } from './filter-input.ts';
 export { readPhone } from './phone-input.ts';
 export { isPlace, matchPlace, placeName, placeOfProfile, placeSearches } from './places.ts';
