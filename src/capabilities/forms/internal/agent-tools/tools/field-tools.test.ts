@@ -173,6 +173,28 @@ test('the end of a run names the questions that still need an answer, a file or 
   assert.deepEqual(await end(), { ok: true, required_empty: [name] });
 });
 
+test('a field that keeps only what is chosen from its list gets that, and no text', async () => {
+  await bridge.evaluate(`document.forms[0].innerHTML = \`<label for="source">Source</label>
+      <div><input id="source" data-uxi-widget-type="selectinput" placeholder="Search">
+        <ul role="listbox" aria-label="items selected"></ul></div><div role="listbox"></div>\`;
+    const [chosen, list] = document.querySelectorAll('[role=listbox]');
+    source.onclick = () => { list.innerHTML = '<p role="option">Job board</p><p role="option">Referral</p>'; };
+    list.onclick = ({ target }) => {
+      chosen.innerHTML = '<li role="option" data-automation-id="selectedItem">' + target.textContent + '</li>';
+      list.replaceChildren();
+    };`);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
+  assert.deepEqual(
+    fields.map(({ label }) => label),
+    ['Source'],
+  );
+  for (const value of ['Referral', 'Job board']) {
+    const answer = { id: fields[0]!.id, value };
+    assert.deepEqual(await answerOf(run, 'fill_field', answer), { ok: true, field: 'Source' });
+    assert.equal(await bridge.evaluate('document.querySelector("li")?.textContent'), value);
+  }
+});
+
 test('a field that nobody sees stays empty, whatever it asks for', async () => {
   const hidden = [
     'position: absolute; left: -5000px',

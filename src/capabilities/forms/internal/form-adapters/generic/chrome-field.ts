@@ -19,6 +19,7 @@ const FURNITURE_LABELS = [
   /\bleave (?:this|it)(?: field)? (?:blank|empty)\b/,
   /^(?:other response|your information|select from the list below)$/,
   /^need help/,
+  /^items selected$/, // a list of answers beside the field that takes them
 ];
 
 /** Whether the control belongs to what surrounds a page's content, or is a trap for programs. */

@@ -246,6 +246,8 @@ function typeOf(input: PageElement): string {
 }
 
 function roleOf(element: PageElement): ControlRole {
+  // It looks like a text field, but keeps only what is chosen from its list.
+  if (element.getAttribute('data-uxi-widget-type') === 'selectinput') return 'combobox';
   if (element.localName === 'input') return INPUT_ROLES[typeOf(element)] ?? 'text';
   if (element.localName === 'select') return element.hasAttribute('multiple') ? 'listbox' : 'select';
   if (element.localName === 'textarea') return 'textarea';

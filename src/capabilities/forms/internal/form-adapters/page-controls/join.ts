@@ -7,7 +7,7 @@ import type { ListedNode } from './dom-nodes.ts';
 
 /** What a control of the accessibility tree may be in the markup. */
 const COMPAT: Record<ControlRole, readonly ControlRole[]> = {
-  text: ['text', 'textarea', 'contenteditable'],
+  text: ['text', 'textarea', 'contenteditable', 'combobox'],
   searchbox: ['searchbox', 'text'],
   textarea: ['textarea', 'text', 'contenteditable'],
   combobox: ['combobox', 'select', 'text'],
@@ -129,8 +129,8 @@ function controlOf(ax: AxControlFact, dom: DomControlFact | undefined): Control 
   const legendPath = ax.legendPath.length > 0 ? ax.legendPath : dom?.signals.legendPath;
   const richer = (dom?.options?.length ?? 0) >= (ax.options?.length ?? 0) ? dom : ax;
   const isFile = dom?.role === 'file'; // which the accessibility tree calls a button
-  const isDropdown = ax.role === 'button' && dom?.role === 'combobox';
-  const axName = isDropdown ? withoutAnswer(ax.axName, dom.element.textContent) : ax.axName;
+  const isDropdown = dom?.role === 'combobox'; // which may look like a button or a text field there
+  const axName = isDropdown && ax.role === 'button' ? withoutAnswer(ax.axName, dom.element.textContent) : ax.axName;
   const { hidden, ...domState } = dom?.state ?? {};
   return {
     censusId: `${frameKey}:${id}`,

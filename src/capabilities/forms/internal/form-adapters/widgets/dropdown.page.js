@@ -31,7 +31,7 @@ export function readDropdownNode() {
   const CHOSEN = [
     ...['[class*="singleValue"]', '[class*="single-value"]', '[class*="multiValue"]', '[class*="multi-value__label"]'],
     ...['[class*="select-selection-item"]', '[class*="select-content-has-value"]'],
-    ...['.select2-selection__choice__display', '.MuiChip-label'],
+    ...['.select2-selection__choice__display', '.MuiChip-label', '[data-automation-id="selectedItem"]'],
     '[data-field-path] [class*="selected"]:not([role="listbox"] *)',
   ].join();
   const CONTROLS = 'input:not([type="hidden"], [aria-hidden="true"]), select, textarea, [role="combobox"]';
@@ -85,7 +85,7 @@ export function listedOptionsNode({ choose, scroll } = {}) {
   const STATUS =
     /^(loading|searching|start typing|type to search|no (options?|results?|match(es)?|data)\b|nothing found)/i;
   const OPTIONS =
-    '[role="option"], [class*="select__option"], [class*="select-item-option"], .ui-autocomplete .ui-menu-item, .pac-item';
+    '[role="option"]:not([data-automation-id="selectedItem"]), [class*="select__option"], [class*="select-item-option"], .ui-autocomplete .ui-menu-item, .pac-item';
   const isPart = (it) => it.role !== 'option' && /select-item-option-(content|state)/.test(it.className);
   const isSeen = (it) => {
     const list = it.closest('[role="listbox"]');
