@@ -145,6 +145,20 @@ test('a country or a state under another of its names, and no other that begins 
   assert.equal(await select(id, 'Virginia'), 'VA');
 });
 
+test('a country in the language of the page', async () => {
+  const lists = [
+    ['Frankreich', 'Deutschland', 'Vereinigte Staaten'],
+    ['Algérie', 'Allemagne', 'États-Unis'],
+    ['Argelia', 'Alemania', 'Estados Unidos'],
+    ['Francja (+33)', 'Niemcy (+49)', 'Stany Zjednoczone (+1)'],
+  ];
+  for (const options of lists) {
+    const [id = 0] = await show({ widget: 'native', options });
+    assert.equal(await select(id, 'Germany'), options[1]);
+    assert.equal(await select(id, 'US'), options[2]);
+  }
+});
+
 test('a country code that the page shortens', async () => {
   const options = ['Canada +1', 'Peru +51', 'United States +1'];
   const [id = 0] = await show({ widget: 'react-select that shortens', options, held: ['Peru +51'] });

@@ -33,6 +33,18 @@ const cases: { name: string; place: string; suggestions?: string[]; chosen: stri
   },
   { name: 'a list of cities', place: 'New York, NY', suggestions: ['New Jersey', 'New York'], chosen: 'New York' },
   { name: 'no commas', place: 'Lisbon, Portugal', suggestions: ['Lisbon Portugal'], chosen: 'Lisbon Portugal' },
+  {
+    name: 'a country in another language',
+    place: 'Berlin, Germany',
+    suggestions: ['Berlin, NH, USA', 'Berlin, Deutschland'],
+    chosen: 'Berlin, Deutschland',
+  },
+  {
+    name: 'a city with the name of a country',
+    place: 'Granada, Spain',
+    suggestions: ['Grenada, MS, USA', 'Granada España'],
+    chosen: 'Granada España',
+  },
   { name: 'accents', place: 'Sao Paulo', suggestions: ['São Paulo, Brazil'], chosen: 'São Paulo, Brazil' },
 ];
 

@@ -18,6 +18,13 @@ const NAMES = new Map(
 
 const STATE_NAMES = new Set(NAMES.values());
 
+/** English comes first. */
+const LANGUAGES = ['en', 'de', 'fr', 'es', 'pt', 'it', 'nl', 'pl'];
+const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
+
+/** The English names of countries by those in each language. Made when it is first needed, which takes a moment. */
+let countries: ReadonlyMap<string, string> | undefined;
+
 /** The city first, then what lies around it. An address has numbers as well. */
 function placeParts(place: string): string[] {
   const parts = place.split(',').map((part) => part.trim());
@@ -26,7 +33,7 @@ function placeParts(place: string): string[] {
 
 /** Whether a value can name one: a city and what lies around it, or a state. */
 export function isPlace(value: string): boolean {
-  return value.includes(',') || STATE_NAMES.has(placeName(value));
+  return value.includes(',') || STATE_NAMES.has(stateName(value));
 }
 
 /** What to look for: the city alone, and where too many have its name, with its region. */
@@ -46,9 +53,9 @@ export function placeOfProfile(place: string, { City, State, Country }: Readonly
  * side may leave a part out, such as the country.
  */
 export function matchPlace(suggestions: readonly string[], place: string): number {
-  const [city = '', ...around] = placeParts(place).map(placeName);
+  const [city = '', ...around] = placeNames(place);
   const region = around.join(', ');
-  const offered = suggestions.map((suggestion) => partsBehind(city, placeParts(suggestion).map(placeName)));
+  const offered = suggestions.map((suggestion) => partsBehind(city, placeNames(suggestion)));
   const find = (fits: (parts: string[]) => boolean) => offered.findIndex((parts) => parts !== undefined && fits(parts));
   const named = find((parts) => around.every((part) => hasWords(parts.join(', '), part)));
   if (named >= 0) return named;
@@ -64,13 +71,37 @@ export function matchPlace(suggestions: readonly string[], place: string): numbe
 function partsBehind(city: string, [first = '', ...rest]: readonly string[]): string[] | undefined {
   if (city === '') return undefined;
   if (first === city) return rest;
-  return rest.length === 0 && first.startsWith(`${city} `) ? [first.slice(city.length + 1)] : undefined;
+  return rest.length === 0 && first.startsWith(`${city} `) ? [placeName(first.slice(city.length + 1))] : undefined;
 }
 
-/** In one spelling, also for the letters of a state. */
+/** A city can have the name of a country in another language, such as Granada. */
+function placeNames(place: string): string[] {
+  return placeParts(place).map((part, at) => (at === 0 ? stateName(part) : placeName(part)));
+}
+
+/** In one spelling, also for the letters of a state and for a country in another language. */
 export function placeName(part: string): string {
+  countries ??= countryNames();
+  const name = stateName(part);
+  return countries.get(name) ?? name;
+}
+
+function stateName(part: string): string {
   const name = plainName(part);
   return NAMES.get(name) ?? name;
+}
+
+function countryNames(): Map<string, string> {
+  const found = new Map([
+    ['turkey', 'turkiye'],
+    ['czech republic', 'czechia'],
+  ]);
+  const languages = LANGUAGES.map((it) => new Intl.DisplayNames(it, { type: 'region', fallback: 'none' }));
+  for (const code of LETTERS.flatMap((first) => LETTERS.map((second) => first + second))) {
+    const names = languages.flatMap((it) => it.of(code) ?? []).map(plainName);
+    for (const name of names) found.set(name, names[0]!);
+  }
+  return found;
 }
 
 /** Without accents. */
