@@ -380,6 +380,10 @@ test('a file goes to an input that only what stands around it names', async () =
     })),
     { content: `<h3>Resume</h3>${shadow(drop)}<h3>Photo</h3>${shadow(drop)}`, files: 'Resume -' },
     { content: shadow(`Resume ${input}`), files: 'Resume' },
+    {
+      content: `</form><form id="application-form"><input id="first_name"><label>Lebenslauf ${input}</label>`,
+      files: 'Resume',
+    },
     { content: `<iframe srcdoc="<label>Cover letter <input type=file></label>"></iframe>`, files: 'Letter' },
   ];
   for (const { content, files } of cases) {

@@ -3,7 +3,7 @@ import { focusInputNode, reactAwareFillNode } from '../../fill-tools/type.page.j
 import { attributeSelector } from '../css-text.ts';
 import type { AdapterAction, FormAdapter } from '../form-adapter.ts';
 import { GENERIC_ACTIONS } from '../generic-actions.ts';
-import { readPhone, SELECT_ALL } from '../widgets/index.ts';
+import { probeHiddenFileInputs, readPhone, SELECT_ALL } from '../widgets/index.ts';
 import { presentNode } from './actions.page.js';
 
 const PHONE_SETTLE_MS = 250;
@@ -35,5 +35,6 @@ export const greenhouseType: AdapterAction = async (env, item, target) => {
 export const greenhouseUploadTargets: FormAdapter['uploadTargets'] = async (bridge) => {
   const selectors = UPLOAD_TARGETS.map(({ css }) => css);
   const present = (await bridge.evaluate(presentNode, selectors)) as boolean[];
-  return UPLOAD_TARGETS.filter((_, at) => present[at]);
+  const own = UPLOAD_TARGETS.filter((_, at) => present[at]);
+  return own.length > 0 ? own : probeHiddenFileInputs(bridge); // forms of others can look like one of these
 };
