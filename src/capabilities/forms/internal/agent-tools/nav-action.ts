@@ -77,6 +77,8 @@ const FILTER = /\bfilt/i;
 /** The user would be signed out. */
 const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
 
+const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde', 'più tardi', 'później');
+
 /** And not only a country code. */
 const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
 
@@ -102,7 +104,7 @@ async function findNavActions(fill: FillRun): Promise<NavAction[]> {
   const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
   const controls = elements.flatMap(({ line, normalized, refId }) => {
     const label = extractQuotedLabel(line);
-    if (!label || SIGN_OUT.test(label)) return [];
+    if (!label || SIGN_OUT.test(label) || LATER.test(label)) return [];
     const isButton = /^button\b/i.test(normalized);
     const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : saysApplication(label);
     return isMeant ? [{ label, isButton, ref: Number(refId.slice('@e'.length)) }] : [];
@@ -121,11 +123,13 @@ async function findNavActions(fill: FillRun): Promise<NavAction[]> {
       const type = reason === 'next' ? 'next' : 'submit';
       // The last step may only show the answers.
       const count = Math.max(fields.count, isSending(label) ? 1 : 0);
+      // What explains a form can have such a name, too.
+      const isCertain = isPlain && (fields.isOwn || count <= MINOR_FORM_FIELDS);
       return {
         action: { type, isNamed, isPlain, backendId } as const,
         isAlone: isNamed && !(fields.isOwn && fields.count > 0),
         isMinor: reason === 'default' && count <= MINOR_FORM_FIELDS,
-        rank: [count, Number(isPlain), Number(fields.isOwn), -REASONS.indexOf(reason)],
+        rank: [count, Number(isCertain), Number(fields.isOwn), -REASONS.indexOf(reason)],
       };
     }),
   );
@@ -167,7 +171,7 @@ function isSending(label: string): boolean {
 
 /** Whether it can be nothing else, wherever it stands. */
 function saysApplication(label: string): boolean {
-  return isSending(label) && APPLICATION.test(label);
+  return isSending(label) && APPLICATION.test(label) && !label.trimEnd().endsWith('?');
 }
 
 function isApplication(label: string): boolean {

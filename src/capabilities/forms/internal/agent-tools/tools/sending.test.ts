@@ -113,6 +113,11 @@ const pages = [
     pressed: 'Submit application',
   },
   {
+    name: 'a question about it and a pause may have its name in theirs',
+    content: `${form(FIELDS + FIELDS + button('Finish application later', 'type="button"') + button('Submit'))}
+      ${button('What happens after I submit my application?')} ${button('How to submit your application')}`,
+  },
+  {
     name: 'a link to the form does not send it',
     content: `<a href="#form">Submit application</a>${form(FIELDS + button('Sign up'))}`,
     pressed: 'Sign up',
