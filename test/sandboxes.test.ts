@@ -7,7 +7,7 @@ import { bringBuildUpToDate } from '../scripts/set-up.mjs';
 import { PackageSnapshot } from '../src/platform/app-host/index.ts';
 import { DesktopDispatcher } from '../src/platform/ingress/ipc/index.ts';
 import { EmptyArgs, EntryRegistry } from '../src/platform/registry/index.ts';
-import { SandboxService } from '../src/platform/sandbox/index.ts';
+import { type SandboxHandle, SandboxService } from '../src/platform/sandbox/index.ts';
 import { JsonObject } from '../src/shared/sdk/schemas.ts';
 import { createChromiumShell } from '../src/shell/chromium/index.ts';
 import { until } from '../src/shell/chromium/testing/engine.ts';
@@ -186,12 +186,14 @@ test('a script that loops for ever is closed at once, and leaves its partition t
   await sandbox.ready;
   const { partition } = sandbox.view.page.session;
   await sandbox.close();
+  const others: SandboxHandle[] = []; // open, or they would have each other's partitions
   await until(async () => {
     const next = run('next', 'export default () => 1;');
+    others.push(next.sandbox);
     assert.equal(await next.end, 1);
-    await next.sandbox.close();
     return next.sandbox.view.page.session.partition === partition; // not before nothing is left in it
   });
+  await Promise.all(others.map((it) => it.close()));
 });
 
 test('an app that keeps main at work leaves time for the interface', async () => {
