@@ -5,7 +5,7 @@ const FORM_NAMES = [
   ...['ok', 'error', 'field', 'fields', 'id', 'label', 'role', 'required', 'options', 'text', 'optionsTruncated'],
   ...['needsInput', 'maxLength', 'selectionMode', 'conditional', 'requiredAlternativeGroup', 'attributes', 'values'],
   ...['adapter', 'coverage', 'schema', 'claimed', 'rendered', 'groupedOptions', 'unseen', 'unseenIds', 'snapshot'],
-  ...['field_addressing', 'kind', 'url', 'uploaded', 'skipped', 'reason', 'required_empty'],
+  ...['field_addressing', 'kind', 'url', 'uploaded', 'skipped', 'reason', 'required_empty', 'advice'],
 ];
 
 let names: Set<string> | undefined;

@@ -5,7 +5,7 @@ import type { Emitter } from '../../emitter.ts';
 import { LoadError, type PageEvents } from '../../types.ts';
 import type { PagePlace, Protocol, ProtocolEvent, Send, Target } from '../contract.ts';
 import { sessionSender } from '../engine/protocol.ts';
-import { fromEngine, toEngine } from './schemes.ts';
+import { AWAY_URL, fromEngine, toEngine } from './schemes.ts';
 
 /** A page that gives no answer for so long hangs. One that is only busy must get to it. */
 const HANG_LIMIT_MS = 3_000;
@@ -226,8 +226,10 @@ export class Navigation {
     void allowScripts(true);
   }
 
-  #noteRequest({ type, frameId, redirectResponse, hasUserGesture }: Devtools.Network.RequestWillBeSentEvent): void {
-    if (type !== 'Document' || frameId !== this.#target.targetId || redirectResponse) return;
+  #noteRequest(event: Devtools.Network.RequestWillBeSentEvent): void {
+    const { type, frameId, request, redirectResponse, hasUserGesture } = event;
+    const isMain = type === 'Document' && frameId === this.#target.targetId;
+    if (!isMain || redirectResponse || request.url === AWAY_URL) return;
     // If a page of another site sends it, the engine tells no touch. But then that page reports the wish, not this one.
     const isSent = hasUserGesture || !(this.#isOwnWish || this.#ownGoal);
     this.#isOwnWish = false;

@@ -7,11 +7,8 @@ import { FrameQueue } from './frame-queue.ts';
 import { Logins } from './logins.ts';
 import type { Navigation } from './navigation.ts';
 import type { Questions } from './questions.ts';
-import { fromEngine, privateOrigin, privateScheme } from './schemes.ts';
+import { AWAY_URL, fromEngine, privateOrigin, privateScheme } from './schemes.ts';
 import type { ChromiumSession } from './session.ts';
-
-/** Nothing is ever loaded from there. About to leave for it, a page says whether it holds something unsaved. */
-export const AWAY_URL = 'https://away.invalid/';
 
 type Held = Devtools.Fetch.RequestPausedEvent;
 

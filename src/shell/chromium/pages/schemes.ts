@@ -13,6 +13,9 @@ const RESERVED = new RegExp(`^(blob:)?http://([a-z0-9.-]+)\\.(${SCHEMES.join('|'
 /** What the engine asks about before it looks a reserved host up. */
 export const PRIVATE_PATTERNS = SCHEMES.map((scheme) => ({ urlPattern: `http://*.${scheme}.localhost/*` }));
 
+/** Nothing is ever loaded from there. About to leave for it, a page says whether it holds something unsaved. */
+export const AWAY_URL = 'https://away.invalid/';
+
 /** An address or origin as the engine has to see it. Works also for texts that name several, such as a policy. */
 export function toEngine(text: string): string {
   return text.replace(PRIVATE, (_, scheme: string, host: string) => {
