@@ -184,6 +184,27 @@ test('the agent asks in the thread, and the keyboard answers', async () => {
   await ui.waitFor(MESSAGE_HAS_FOCUS);
 });
 
+test('a question takes the keyboard, and what was written in the message for it', async () => {
+  const isAnswer = (text: string) =>
+    ui.waitFor(
+      `document.activeElement.matches('.request-answer input') && document.activeElement.value === '${text}'`,
+      ANSWER_LIMIT_MS,
+    );
+  await send(question());
+  await isAnswer('');
+  await ui.type('53');
+  await ui.click('.composer textarea');
+  await ui.type('34');
+  await ui.press('Enter');
+  await isAnswer('53 34');
+  assert.equal(await ui.evaluate(`document.querySelector('.composer textarea').value`), '');
+  await ui.press('Enter');
+  await ui.waitFor(
+    `document.querySelector('.message:last-child .answer')?.textContent.includes('53 34')`,
+    ANSWER_LIMIT_MS,
+  );
+});
+
 test('a request tells what it is about, a long text in short until the user wants all of it', async () => {
   const path = '/references/long.md';
   const content = Array.from({ length: 9 }, (_, index) => `Line ${index + 1}`).join('\n');

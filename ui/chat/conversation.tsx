@@ -47,6 +47,9 @@ export function Conversation(props: ConversationProps) {
     };
   }, []);
 
+  const questions = props.pending.filter(({ kind }) => kind === 'question').map(({ id }) => id);
+  const question = view?.messages.flatMap((it) => it.interactionIds).find((id) => questions.includes(id));
+
   const [message] = useState(() => unsentMessage(slot));
   useEffect(() => {
     message.send = async (text, requestKey) => {
@@ -95,6 +98,7 @@ export function Conversation(props: ConversationProps) {
         onEffort={props.onEffort}
         hiddenTexts={hiddenTexts}
         disabled={isGone}
+        question={question}
         message={message}
         onStop={() => {
           if (conversationId) callPlatform('chat.cancel', { conversationId }).catch(() => {}); // the view tells

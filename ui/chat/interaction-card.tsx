@@ -1,4 +1,4 @@
-import { type FormEvent, useId } from 'react';
+import { type FormEvent, useId, useLayoutEffect, useRef } from 'react';
 import { Link } from 'react-router';
 import type { InteractionReply, PendingInteraction } from '../../src/shared/sdk/index.ts';
 import { ACCESS_ROUTES } from '../access/access-routes.ts';
@@ -74,6 +74,17 @@ function QuestionCard({ interaction: { id, title, summary, options } }: CardProp
   const [answer, setAnswer] = useUnsentAnswer(id);
   const headingId = useId();
   const fieldId = useId();
+  const field = useRef<HTMLInputElement>(null);
+
+  // An answer that is begun in the message would go to the AI as it is.
+  useLayoutEffect(() => {
+    const own = field.current!;
+    const isMessageEmpty = document.activeElement?.matches('.composer textarea:placeholder-shown');
+    if (isMessageEmpty && document.hasFocus()) own.focus({ preventScroll: true });
+    return () => {
+      if (document.activeElement === own && !own.value) focusMessageField(); // answered elsewhere
+    };
+  }, []);
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -112,6 +123,7 @@ function QuestionCard({ interaction: { id, title, summary, options } }: CardProp
         </label>
         <div className="request-answer">
           <input
+            ref={field}
             id={fieldId}
             className={inputClass}
             value={answer}

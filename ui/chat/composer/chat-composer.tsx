@@ -7,10 +7,11 @@ import type { ThinkingLevel } from '../../../src/shared/models/thinking-levels.t
 import type { ChatModelList, ConversationView } from '../../../src/shared/sdk/index.ts';
 import { chatWorkspaceKey } from '../../../src/shared/workspace-contracts.ts';
 import { Button, IconButton, ignoreDoubleClick, Toast, useIgnoreEarlyClick } from '../../kit/index.ts';
+import { addToAnswer } from '../../shell/activity/index.ts';
 import { TOO_LARGE_TO_COPY } from '../../workspace/copy-file.ts';
 import { clearFileDraft, WorkspaceFileSelection } from '../../workspace/pane-stores.ts';
 import { isConversationBusy } from '../conversations.ts';
-import { focusMessageField } from '../focus-message-field.ts';
+import { focusAnswerField, focusMessageField } from '../focus-message-field.ts';
 import type { UnsentMessage } from '../unsent-messages.ts';
 import { AttachmentPreviewDialog } from './attachment-preview-dialog.tsx';
 import { AttachmentTiles } from './attachment-tiles.tsx';
@@ -38,13 +39,15 @@ export interface ChatComposerProps {
   hiddenTexts: string[];
   /** The chat is gone. */
   disabled: boolean;
+  /** The question in the thread that waits for an answer. */
+  question: string | undefined;
   message: UnsentMessage;
   onStop(): void;
 }
 
 /** The box in which the user writes a message. A chat has one of its own; the message outlives it. */
 export function ChatComposer(props: ChatComposerProps) {
-  const { view, models, disabled, message, onStop } = props;
+  const { view, models, disabled, question, message, onStop } = props;
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const navigate = useNavigate();
@@ -91,7 +94,15 @@ export function ChatComposer(props: ChatComposerProps) {
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    void send();
+    if (question) answer(question);
+    else void send();
+  }
+
+  /** What is written here would go to the AI as it is, once the question has closed. */
+  function answer(interactionId: string) {
+    addToAnswer(interactionId, text);
+    setText('');
+    focusAnswerField();
   }
 
   function onPaste(event: ClipboardEvent) {

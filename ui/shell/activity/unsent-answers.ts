@@ -9,6 +9,12 @@ export function useUnsentAnswer(interactionId: string): [answer: string, setAnsw
   return [answer, (text) => UnsentAnswers.setState({ [interactionId]: text })];
 }
 
+/** One line, after what the user has already begun to answer. */
+export function addToAnswer(interactionId: string, text: string): void {
+  const line = `${UnsentAnswers.getState()[interactionId] ?? ''} ${text}`.replace(/\s+/g, ' ').trim();
+  UnsentAnswers.setState({ [interactionId]: line });
+}
+
 /** Of the interactions that are no longer pending. */
 export function forgetEndedAnswers(pending: readonly { id: string }[]): void {
   const kept = Object.entries(UnsentAnswers.getState()).filter(([id]) => pending.some((it) => it.id === id));
