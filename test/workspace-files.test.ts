@@ -48,6 +48,7 @@ test('a file of this computer is copied, edited in the pane and handed to the ch
   await ui.click('.pane textarea');
   await ui.press('Control+End');
   await ui.type('?');
+  await ui.waitFor('document.querySelector(".pane").innerText.includes("Not saved yet")');
   await call(ui, 'fs.write', { path, content: 'Changed', expectedRevision: revision, requestKey: 'other' });
   await leaveAndComeBack();
   await append('!'); // to the text that was left

@@ -30,6 +30,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
   const draft = edit?.refused === 'closed' ? undefined : edit;
   const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file
   const name = fileNameOf(path);
+  const isSaved = !draft || withLineEndsOf(draft.file.content, draft.text) === file?.content;
 
   useEffect(() => () => forgetEditWithoutChange(path), [path]);
 
@@ -49,7 +50,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
         </div>
       </header>
       {!file && !error && <Loading>Loading file…</Loading>}
-      {file && <FileNotes file={file} />}
+      {file && <FileNotes file={file} isSaved={isSaved} />}
       {file && !draft && <FileContent file={file} name={name} />}
       {draft && (
         <textarea
@@ -137,10 +138,13 @@ function useFinishedCalls(workspaceKey: string): number {
   return view?.messages.flatMap(({ tools }) => tools).filter(({ state }) => state === 'done').length ?? 0;
 }
 
-function FileNotes({ file }: { file: FilePreview }) {
+function FileNotes({ file, isSaved }: { file: FilePreview; isSaved: boolean }) {
   return (
     <div className="small muted">
-      <p>Saved on this computer{file.readOnly && ' · Read only'}</p>
+      <p>
+        {isSaved ? 'Saved on this computer' : 'Not saved yet'}
+        {file.readOnly && ' · Read only'}
+      </p>
       {file.truncated && file.preview === 'text' && <p>This preview shows the first 64 KiB. Editing is disabled.</p>}
     </div>
   );
