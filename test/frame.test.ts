@@ -68,3 +68,18 @@ test('the page follows the theme of the system until the user chooses one', asyn
   await choose('dark');
   await showsTheme('dark');
 });
+
+test('with large type in a low window, the menu still shows an app', async () => {
+  await ui.send('Emulation.setDeviceMetricsOverride', {
+    width: 450,
+    height: 300,
+    deviceScaleFactor: 2,
+    mobile: false,
+  });
+  await ui.click('button', 'Open navigation menu');
+  await ui.waitFor(`(() => {
+    const app = document.querySelector('.layer-panel .rail-apps a');
+    const { x, y, width, height } = app?.getBoundingClientRect() ?? {};
+    return app?.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  })()`);
+});
