@@ -10,6 +10,16 @@ test('a new user without a keyring hears of it, signs in by the code, and reache
   const shows = (text: string) => page.waitFor(`document.body.innerText.includes(${JSON.stringify(text)})`);
   const isAccessible = async () => assert.deepEqual(await accessibilityProblems(page), []);
 
+  // With large type.
+  await page.send('Emulation.setDeviceMetricsOverride', {
+    width: 853,
+    height: 533,
+    deviceScaleFactor: 1.5,
+    mobile: false,
+  });
+  await page.waitFor(`document.querySelector('.intro .wordmark').getBoundingClientRect().height === 22`);
+  await page.send('Emulation.clearDeviceMetricsOverride');
+
   await page.click('input[type=email]');
   await shows('install gnome-keyring');
   await isAccessible();
