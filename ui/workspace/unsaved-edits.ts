@@ -1,6 +1,7 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { FilePreview } from './file-preview.ts';
+import { withLineEndsOf } from './line-ends.ts';
 
 /** A change of a file that is not saved yet. */
 export interface UnsavedEdit {
@@ -25,6 +26,11 @@ export function keepUnsavedEdit(path: string, edit: UnsavedEdit): void {
 export function markEditRefused(path: string): void {
   const edit = UnsavedEditStore.getState()[path];
   if (edit) keepUnsavedEdit(path, { ...edit, refused: 'open' });
+}
+
+export function holdsUnsavedEdit(): boolean {
+  const edits = Object.values(UnsavedEditStore.getState());
+  return edits.some((edit) => edit && withLineEndsOf(edit.file.content, edit.text) !== edit.file.content);
 }
 
 /** Gives up the change, but not one that was refused: the next editor of the file goes on with it. */

@@ -10,7 +10,7 @@ import { uiDevPort } from './ui-address.ts';
 
 export interface ApplicationWindowDeps {
   shell: Pick<Shell, 'app' | 'createWindow' | 'createView' | 'ipc'>;
-  nativeUi: Pick<NativeUi, 'confirmQuitDuringFill'>;
+  nativeUi: Pick<NativeUi, 'confirmQuitDuringFill' | 'confirmLeave'>;
   isDev: boolean;
   testMode: boolean;
   hasActiveBrowserRun(): boolean;
@@ -30,8 +30,6 @@ export function createApplicationWindow(deps: ApplicationWindowDeps): { window: 
     ...(isDev && existsSync(icon) && { icon }),
     ...frameOf(shell.app.platform),
   });
-  if (shell.app.platform === 'darwin') hideOnClose(window, shell.app);
-  else confirmClose(window, deps);
   const host = new ChromeViewHost(shell, window, {
     isDev,
     testMode,
@@ -39,6 +37,8 @@ export function createApplicationWindow(deps: ApplicationWindowDeps): { window: 
     bridgeScriptPath: BRIDGE_SCRIPT_ENTRY,
     openExternal,
   });
+  if (shell.app.platform === 'darwin') hideOnClose(window, shell.app);
+  else confirmClose(window, host.page, deps);
   wireChromeNavGuard(host.page, deps.tabs);
   return { window, host };
 }
@@ -77,6 +77,7 @@ export function wireChromeNavGuard(page: Page, tabs: Late<TabManager>): void {
 
 function confirmClose(
   window: AppWindow,
+  page: Page,
   { nativeUi, hasActiveBrowserRun }: Pick<ApplicationWindowDeps, 'nativeUi' | 'hasActiveBrowserRun'>,
 ): void {
   let isQuitting = false;
@@ -84,14 +85,15 @@ function confirmClose(
   const ask = async () => {
     isAsking = true;
     try {
-      isQuitting = await nativeUi.confirmQuitDuringFill(window);
+      const isLeft = !hasActiveBrowserRun() || (await nativeUi.confirmQuitDuringFill(window));
+      isQuitting = isLeft && (!(await page.holdsUnsaved()) || (await nativeUi.confirmLeave(window)));
     } finally {
       isAsking = false;
     }
     if (isQuitting) setImmediate(() => window.close());
   };
   window.on('close', (request) => {
-    if (isQuitting || !hasActiveBrowserRun()) return;
+    if (isQuitting) return;
     request.refuse();
     if (!isAsking) void ask();
   });

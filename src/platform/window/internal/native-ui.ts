@@ -1,3 +1,4 @@
+import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import type { AppWindow, Boxes } from '../../../shell/types.ts';
 import type { AccessPrompt } from '../../ingress/ipc/index.ts';
 
@@ -44,6 +45,11 @@ export class NativeUi {
       blocking: true,
     });
     return answer === 1;
+  }
+
+  /** True to close the window although its page holds something unsaved. */
+  async confirmLeave(window: AppWindow): Promise<boolean> {
+    return (await this.#boxes.ask(window, { kind: 'warning', ...LEAVE_QUESTION, defaultId: 1, cancelId: 0 })) === 1;
   }
 
   /** The index of the chosen label, or -1. No page is served until the answer. */

@@ -121,6 +121,20 @@ test('closing the window during a fill asks first', async () => {
   assert.equal(window.isDestroyed, true);
 });
 
+test('closing the window asks first while its page holds something unsaved', async () => {
+  shell.page(host.page).isUnsaved = true;
+  for (const answer of [0, 1]) {
+    window.close();
+    window.close();
+    await tick();
+    assert.equal(shell.boxes.asked.length, answer + 1);
+    shell.boxes.asked[answer]!.answer(answer);
+    await tick();
+    await tick();
+    assert.equal(window.isDestroyed, answer === 1);
+  }
+});
+
 test('on macOS closing hides the window, out of full screen first, and quitting closes it', () => {
   start('darwin');
   window.setFullScreen(true);
