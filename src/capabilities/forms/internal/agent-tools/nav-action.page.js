@@ -12,6 +12,16 @@ export function fieldsOfButtonNode() {
 }
 
 /**
+ * Whether the button sends the letter that was written last: it stands by an editor, as that of a mail, and neither is part
+ * of a form.
+ */
+export function isOfLetterNode() {
+  const written = this.ownerDocument[Symbol.for('zivra filled field')];
+  if (!written?.isConnected || written.closest('form') || this.closest('form')) return false;
+  return this.closest(':has([contenteditable]:not([contenteditable=false]))')?.contains(written) === true;
+}
+
+/**
  * What the button is in the page's largest form: the "default" sends it, whatever its name ("Sign up", "Place order"). One
  * before it that sends nothing is only "beside" it, such as the "Apply" of a discount code. One after it may send the
  * form by a script, when what the browser takes for the sender is an "Add another".
@@ -49,13 +59,13 @@ export function showsTextNode(text) {
   return [this.textContent, this.value ?? ''].some((it) => it.trim().toLowerCase().includes(text));
 }
 
-/** Whether the key would press the button now. In a field of its form Enter does. */
+/** Whether the key would press the button now. In a field of its form Enter does, and in a mail Alt+s may. */
 export function isPressedByNode(key) {
   let focused = this.ownerDocument.activeElement;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
   if (focused === this || this.contains(focused)) return true;
   const form = this.form ?? this.closest('form');
-  if (!key.endsWith('Enter') || !focused) return false;
+  if (!/Enter$|^Alt\+s$/i.test(key) || !focused) return false;
   // Without a form, a script decides what it sends.
   if (form === null) return focused.isContentEditable || ['input', 'textarea'].includes(focused.localName);
   return focused.localName === 'input' && focused.form === form;

@@ -2,7 +2,13 @@ import { anyWord } from '../any-word.ts';
 import type { BrowserBridge, PageElement } from '../browser-bridge.port.ts';
 import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-text/snapshot-lines.ts';
 import { type FillRun, scrubText } from './fill-run.ts';
-import { fieldsOfButtonNode, placeInFormNode, readTextNode, scriptedSenderNode } from './nav-action.page.js';
+import {
+  fieldsOfButtonNode,
+  isOfLetterNode,
+  placeInFormNode,
+  readTextNode,
+  scriptedSenderNode,
+} from './nav-action.page.js';
 import { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { HiddenEntry } from './profile/candidate-profile.ts';
 
@@ -118,6 +124,7 @@ async function findNavActions(fill: FillRun): Promise<NavAction[]> {
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
       if (!reason || (place === 'beside' && !isSending(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };
+      const isLetter = isSending(label) && (await bridge.callOnRef(backendId, isOfLetterNode)) === true;
       const isNamed = SUBMIT.test(label) || isApplication(label) || (isSummary && ['submit', 'send'].includes(reason));
       const isPlain = saysApplication(label);
       const type = reason === 'next' ? 'next' : 'submit';
@@ -129,7 +136,7 @@ async function findNavActions(fill: FillRun): Promise<NavAction[]> {
         action: { type, isNamed, isPlain, backendId } as const,
         isAlone: isNamed && !(fields.isOwn && fields.count > 0),
         isMinor: reason === 'default' && count <= MINOR_FORM_FIELDS,
-        rank: [count, Number(isCertain), Number(fields.isOwn), -REASONS.indexOf(reason)],
+        rank: [Number(isLetter), count, Number(isCertain), Number(fields.isOwn), -REASONS.indexOf(reason)],
       };
     }),
   );

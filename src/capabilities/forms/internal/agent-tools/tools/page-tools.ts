@@ -22,8 +22,8 @@ const NAMED_ROLES = CONTROL_ROLES.filter((role) => !CLICK_ROLES.includes(role) &
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
 
-/** With or without Control and the like. */
-const PRESSING_KEY = /(?:Enter|Space| )$/;
+/** With or without Control and the like. The last one sends a mail on many sites. */
+const PRESSING_KEY = /(?:Enter|Space| )$|^Alt\+s$/i;
 
 /** The user is asked before a form is sent. */
 const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';

@@ -178,6 +178,26 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   assert.equal(await notes(), 'Save Apply filter sent');
 });
 
+const mail = `<div><div contenteditable role="textbox" aria-label="Body"><br></div>${button('Send')}</div>`;
+const nextDay = button('Next day');
+for (const { name, content } of [
+  { name: 'a search', content: search + mail },
+  { name: 'a calendar before it', content: nextDay + mail },
+  { name: 'a calendar after it, and more fields', content: `${search}<div>${FIELDS}${mail}</div>${nextDay}` },
+]) {
+  test(`only submit sends a mail that was written, beside ${name}`, async () => {
+    await show(content);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Body', value: 'I agree.' });
+    const refused = { ok: false, error: REFUSAL };
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Send' }), refused);
+    for (const key of ['Control+Enter', 'Alt+s']) assert.deepEqual(await answerOf(run, 'press_key', { key }), refused);
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+    assert.equal(await notes(), 'Send');
+  });
+}
+
 test('Enter does not send a form whose last step is still to come', async () => {
   await show(form(FIELDS + button('Next', 'type="button"') + button('Submit', 'hidden')));
   const run = startRun();
