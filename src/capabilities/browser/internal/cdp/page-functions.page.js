@@ -24,7 +24,8 @@ export const SCROLL_INTO_VIEW_CENTRE_FN = String(function () {
 });
 
 /**
- * The middle of the visible button or link with this text, or else of the only one that has it among its words.
+ * The middle of the visible button or link with this text, or else of the only one that has it among its words. None if
+ * something else that one can click has just this text, such as an item of a menu.
  * `isOnly`: no other has the same text. `show`: the function above, which brings it into view.
  */
 export const VISIBLE_TEXT_TARGET_FN = String((needle, show) => {
@@ -33,9 +34,9 @@ export const VISIBLE_TEXT_TARGET_FN = String((needle, show) => {
     `(?<![\\p{L}\\p{N}])${wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}(?![\\p{L}\\p{N}])`,
     'u',
   );
-  const visible = [...document.querySelectorAll('button, a, [role="button"], [role="link"]')].filter((element) =>
-    element.checkVisibility({ visibilityProperty: true }),
-  );
+  const findVisible = (selector) =>
+    [...document.querySelectorAll(selector)].filter((it) => it.checkVisibility({ visibilityProperty: true }));
+  const visible = findVisible('button, a, [role="button"], [role="link"]');
   const find = (isMatch) =>
     visible
       .filter((element) => isMatch(element.textContent.trim().toLowerCase()))
@@ -43,6 +44,9 @@ export const VISIBLE_TEXT_TARGET_FN = String((needle, show) => {
   const same = find((text) => text === wanted);
   const [match, ...others] = same.length > 0 ? same : find((text) => words.test(text));
   if (!match || (same.length === 0 && others.length > 0)) return null;
+  const isClickable = (it) => it.closest('[onclick], [role=menuitem]') || getComputedStyle(it).cursor === 'pointer';
+  const isMeant = (it) => it.textContent.trim().toLowerCase() === wanted && !match.contains(it) && isClickable(it);
+  if (same.length === 0 && findVisible('body *').some(isMeant)) return null;
   // The middle of a text that wraps may lie beside it.
   const lines = [...show.call(match).getClientRects()];
   const { left, top, width, height } = lines.reduce((longest, line) => (line.width > longest.width ? line : longest));

@@ -11,6 +11,7 @@ export const ADDRESSABLE_ROLES: ReadonlySet<string> = new Set([
   'spinbutton',
   'slider',
   'switch',
+  'menuitem',
   'menuitemcheckbox',
   'menuitemradio',
   'option',

@@ -121,6 +121,18 @@ const near = [
     other: 'Join us',
   },
   {
+    name: 'item of a menu, beside its shortcut',
+    html: '<div role="menuitem" onclick="log(2)"><span>Delete</span><span>Shift+3</span></div>',
+    target: 'Delete',
+    other: 'Delete all',
+  },
+  {
+    name: 'item of a menu that is an icon',
+    html: '<div role="menuitem" aria-label="Archive" onclick="log(2)"><svg width="9"></svg></div>',
+    target: 'Archive',
+    other: 'Archive all',
+  },
+  {
     name: 'option in two parts',
     html: '<ul role="listbox"><li role="option" onclick="log(2)"><div>Paris</div><div>France</div></li></ul>',
     target: 'Paris France',
