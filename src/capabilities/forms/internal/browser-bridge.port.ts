@@ -65,7 +65,10 @@ export interface BrowserBridge {
   /** The visible button or link with this text, or else the only one that has it among its words. */
   clickByText(text: string): Promise<void>;
   clickByCss(css: string): Promise<void>;
-  /** False when no visible option of an open dropdown has exactly this text. */
+  /**
+   * False when no visible option of an open dropdown has exactly this text, nor anything else. Throws a `ClickRefusedError`
+   * when several have it.
+   */
   clickComboboxOptionByText(text: string): Promise<boolean>;
   listVisibleComboboxOptions(): Promise<string[]>;
   scrollToCenter(backendId: number): Promise<void>;

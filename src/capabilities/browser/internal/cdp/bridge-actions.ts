@@ -104,6 +104,10 @@ export class DebuggerBridgeActions {
       log.debug('clickComboboxOptionByText: no exact match found');
       return false;
     }
+    if (!option.isOnly)
+      throw new ClickRefusedError(
+        `several places show '${text}': take a snapshot and pass the ref of the one you mean`,
+      );
     if (!option.obscured) {
       await clickInFrame(this.#page, option); // some dropdowns take no click but the user's
       return true;

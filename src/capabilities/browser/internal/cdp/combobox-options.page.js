@@ -11,10 +11,14 @@ function listOptions() {
   return visible(OPTION).map(textOf).filter(Boolean);
 }
 
-/** A point where a click reaches the option, or what covers it. `target`: its text in lower case. */
+/**
+ * A point where a click reaches the option, or what covers it. `target`: its text in lower case. `isOnly`: no other place
+ * shows the same.
+ */
 function locateOption(target) {
-  const option = findOption(target);
+  const [option, ...others] = findOptions(target);
   if (!option) return null;
+  const isOnly = others.length === 0;
   const { left, right, top, bottom, width } = showText(option);
   const row = option.closest(OPTION);
   const isReached = (element) =>
@@ -24,14 +28,14 @@ function locateOption(target) {
   // The middle alone may be a gap or a picture, and the text is mostly left of it.
   const y = Math.min(Math.max((top + bottom) / 2, 1), innerHeight - 1);
   const x = [left + 8, left + width / 4, left + width / 2, right - 8].find((x) => isReached(elementAt(x, y)));
-  if (x !== undefined) return { x, y, obscured: false };
+  if (x !== undefined) return { x, y, isOnly, obscured: false };
   const cover = elementAt(left + width / 2, y);
-  return { x: left + width / 2, y, obscured: true, obscuredBy: cover ? describe(cover) : 'null' };
+  return { x: left + width / 2, y, isOnly, obscured: true, obscuredBy: cover ? describe(cover) : 'null' };
 }
 
 /** Many dropdowns choose on the option's own `mousedown`, whatever lies over it. */
 function clickOption(target) {
-  const option = findOption(target);
+  const [option] = findOptions(target);
   if (!option) return false;
   const { left, top, width, height } = showText(option);
   const place = { clientX: left + width / 2, clientY: top + height / 2 };
@@ -42,12 +46,14 @@ function clickOption(target) {
   return true;
 }
 
-function findOption(target) {
-  const find = (selector) => visible(selector).find((element) => textOf(element).toLowerCase() === target);
-  const option = find(OPTION);
-  if (option) return option;
-  const other = find('*');
-  return other ? innermost(other) : null;
+/** Where nothing says that it is an option, whatever shows the text. */
+function findOptions(target) {
+  const find = (selector) =>
+    visible(selector)
+      .filter((element) => textOf(element).toLowerCase() === target)
+      .filter((element, index, all) => !element.contains(all[index + 1] ?? null)); // a list around its only option
+  const options = find(OPTION);
+  return options.length > 0 ? options : find('*');
 }
 
 /** The place of the option's text, once it is in view. */

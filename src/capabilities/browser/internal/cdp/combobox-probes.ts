@@ -4,6 +4,8 @@ import { readFileSync } from 'node:fs';
 export interface OptionClickTarget {
   x: number;
   y: number;
+  /** No other place shows the same text. */
+  isOnly: boolean;
   obscured: boolean;
   /** An element such as `DIV.overlay`; `null` as a text when the option lies outside the viewport. */
   obscuredBy?: string;

@@ -176,6 +176,12 @@ for (const { name, html = '', target, error } of [
     target: 'Edit',
     error: () => `clickByText: several buttons or links show 'Edit', so name one by its ref`,
   },
+  {
+    name: 'one of two texts that are the same',
+    html: '<p>Invoice <span onclick="log(1)">Delete</span></p>'.repeat(2),
+    target: 'Delete',
+    error: () => `several places show 'Delete': take a snapshot and pass the ref of the one you mean`,
+  },
 ]) {
   test(`a click on ${name} is refused`, async () => {
     await add(html);
@@ -200,6 +206,18 @@ test("a click on a button under another site's frame is refused", async () => {
   await evaluate(`document.title = 'Apply'; document.querySelector('iframe').style.pointerEvents = 'none'`);
   assert.deepEqual(await answerOf(run, 'click', { target: 'Buy' }), { ok: true });
   assert.equal(await notes(), 'Buy');
+});
+
+test('a click by ref presses that one of several texts alike, and none that stands among others', async () => {
+  await add(['1', '2'].map((it) => `<p>Invoice <span onclick="log(${it})">Delete</span></p>`).join(''));
+  const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
+  const refOf = (text: string) =>
+    [...snapshot.matchAll(/"([^"]*)" \[ref=(e\d+)/g)].findLast((it) => it[1]!.trim() === text)![2];
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Delete', ref: refOf('Delete') }), { ok: true });
+  const invoice = { target: 'Invoice', ref: refOf('Invoice') };
+  const error = `No control has the ref ${invoice.ref} now. Take a new snapshot.`;
+  assert.deepEqual(await answerOf(run, 'click', invoice), { ok: false, error });
+  assert.equal(await notes(), '2');
 });
 
 test('a click by ref presses that one of several alike, until the page has gone', async () => {

@@ -71,7 +71,7 @@ const ClickParams = Type.Object({
   ref: Type.Optional(
     Type.String({
       pattern: '^e\\d+$',
-      description: 'For one of several with the same name: its ref in your last snapshot, such as e34.',
+      description: 'For one of several with the same name or text: its ref in your last snapshot, such as e34.',
     }),
   ),
 });
@@ -101,8 +101,9 @@ async function clickRef(
 ): Promise<void> {
   const id = await refs.find(bridge, ref);
   const control = id !== null && (await readControl(bridge, id).catch(orFinal));
-  // A click on a text or a group could press any button there.
-  if (!control || !CONTROL_ROLES.includes(control.role)) {
+  // A click on a group, or on a text among others, could press any button there.
+  const isText = control && control.role === 'StaticText' && (await bridge.callOnRef(id, isAloneNode)) === true;
+  if (!control || !(isText || CONTROL_ROLES.includes(control.role))) {
     throw new Error(`No control has the ref ${ref} now. Take a new snapshot.`);
   }
   // The user has read the name, where the click needed a yes.
@@ -110,7 +111,8 @@ async function clickRef(
     throw new Error(`${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`);
   // By name, as a long form may have its button twice.
   const names = await Promise.all(guarded.map(async (it) => (await readControl(bridge, it)).name));
-  if (names.includes(control.name)) throw new Error(SENDS_FORM);
+  const isPart = isText && (await isAny(bridge, guarded, showsTextNode, target.trim().toLowerCase()));
+  if (isPart || names.includes(control.name)) throw new Error(SENDS_FORM);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
 }
 
@@ -176,6 +178,11 @@ async function clickOnlyOne(bridge: BrowserBridge, target: string, ids: number[]
 function isButtonOfText(this: PageNode, text: string): boolean {
   const shows = (it: PageNode) => it.textContent.trim().toLowerCase() === text;
   return shows(this) && ![...this.querySelectorAll('a, button')].some(shows);
+}
+
+/** Whether what is around the text shows nothing else. It runs in the page. */
+function isAloneNode(this: PageNode & { parentElement: PageNode | null }): boolean {
+  return this.parentElement?.textContent.trim() === this.textContent.trim();
 }
 
 /** Not so for an option of a closed dropdown. It runs in the page. */

@@ -148,7 +148,11 @@ export class Dropdown {
     const shown = await this.#shown(option, texts);
     if (shown !== '' || !(await this.#readAfter(option)).isOpen) return shown;
     // Some lists take no click but the user's.
-    return (await this.#bridge.clickComboboxOptionByText(option)) ? this.#shown(option, texts) : '';
+    const isClicked = await this.#bridge.clickComboboxOptionByText(option).catch((error: unknown) => {
+      if (error instanceof Error && error.name === 'ClickRefusedError') return false;
+      throw error;
+    });
+    return isClicked ? this.#shown(option, texts) : '';
   }
 
   /** Closes the list and takes away what a search has left, but never the answer. */
