@@ -7,7 +7,7 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { isSameText } from '../fill-tools/field-text.ts';
 import type { FillActionEnv, FillPlanItem, FillResult } from '../fill-tools/fill-actions.ts';
 import { unhighlightFieldNode } from '../fill-tools/type.page.js';
-import type { FieldTarget } from '../form-adapters/form-adapter.ts';
+import type { AdapterAction, FieldTarget } from '../form-adapters/form-adapter.ts';
 import { genericReadValue } from '../form-adapters/generic-actions.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
@@ -64,10 +64,10 @@ async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
   const { fill, index, signal } = plan;
   const { field, action } = item;
   try {
-    const answer = await act(plan, item).finally(() => settle(plan));
+    const { actualValue: answer = item.value, note } = await act(plan, item).finally(() => settle(plan));
     await index.requireDocument();
     const actualValue = await keptValue(plan, item, answer);
-    if (actualValue !== null) return { field, action, ok: true, actualValue };
+    if (actualValue !== null) return { field, action, ok: true, actualValue, ...(note && { note }) };
     throw new Error(notKept(item));
   } catch (error) {
     signal.throwIfAborted();
@@ -79,12 +79,11 @@ async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
   }
 }
 
-/** Gives the answer that the page should hold then. */
-async function act({ fill, index, signal, page }: Plan, item: FillPlanItem): Promise<string> {
+/** Gives the answer that the page should hold then, if that is not the value itself. */
+async function act({ fill, index, signal, page }: Plan, item: FillPlanItem): ReturnType<AdapterAction> {
   await index.requireDocument(); // the user may have gone on meanwhile
   const env: FillActionEnv = { bridge: page, signal, profile: fill.candidate.enriched() };
-  const { actualValue = item.value } = await index.adapter.actions[item.action](env, item, targetOf(index, item));
-  return actualValue;
+  return index.adapter.actions[item.action](env, item, targetOf(index, item));
 }
 
 /** Many pages build a form anew after each answer, and some then put back what it held before. */

@@ -87,6 +87,11 @@ export function isSameText(onPage: string, text: string): boolean {
   return shown === digits || (isWithoutCode && digits.endsWith(shown));
 }
 
+/** Whether an editor holds the text among others. */
+export function hasText(onPage: string, text: string): boolean {
+  return plain(onPage).includes(plain(text));
+}
+
 const numbersIn = (date: string) => date.match(/\d+/g)?.map(Number) ?? [];
 const sorted = (numbers: number[]) => String(numbers.toSorted((a, b) => a - b));
 

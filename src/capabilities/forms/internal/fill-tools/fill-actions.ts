@@ -23,8 +23,8 @@ export interface FillActionEnv {
   signal?: AbortSignal;
 }
 
-/** The error names the field and counts, never the value. */
+/** The error names the field and counts, never the value. `note`: what else became of the field. */
 export type FillResult = { field: string; action: FieldAction } & (
-  | { ok: true; actualValue: string }
+  | { ok: true; actualValue: string; note?: string }
   | { ok: false; error: string }
 );

@@ -57,6 +57,9 @@ export function reactAwareFillNode(value) {
   if (this.isContentEditable) {
     getSelection().selectAllChildren(this);
     document.execCommand(value === '' ? 'delete' : 'insertText', false, value);
+    const part = document.createRange();
+    part.selectNodeContents(this);
+    this[Symbol.for('zivra written text')] = { text: value, part };
   } else {
     const kind = this.tagName === 'TEXTAREA' ? HTMLTextAreaElement : HTMLInputElement;
     Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(this, value);
@@ -64,6 +67,38 @@ export function reactAwareFillNode(value) {
   }
   this.ownerDocument[Symbol.for('zivra filled field')] = this;
   this.blur();
+}
+
+/**
+ * Puts a text into an editor that holds lines of others, such as a document, or a mail with a signature: in the place of
+ * what came here before, into an empty first line, or else to the end. False, and nothing is done, for any other field.
+ */
+export function addToEditorNode(text) {
+  if (!this.isContentEditable) return false;
+  const WRITTEN = Symbol.for('zivra written text');
+  const written = this[WRITTEN];
+  // biome-ignore lint/performance/useDomNodeTextContent: only this has the lines of an editor
+  const held = this.innerText.trimEnd();
+  const isHeld = (it) => it?.replace(/\s+/g, '') === held.replace(/\s+/g, '');
+  if (!held.includes('\n') || isHeld(text) || isHeld(written?.text)) return false;
+  this.focus();
+  const selection = getSelection();
+  selection.selectAllChildren(this);
+  if (written && !written.part.collapsed) {
+    selection.removeAllRanges();
+    selection.addRange(written.part);
+  } else if (/^[\s\u200b]*\n/.test(held)) selection.collapseToStart();
+  else {
+    selection.collapseToEnd();
+    document.execCommand('insertParagraph');
+  }
+  const part = selection.getRangeAt(0).cloneRange();
+  document.execCommand('insertText', false, text);
+  part.setEnd(selection.focusNode, selection.focusOffset);
+  this[WRITTEN] = { text, part };
+  this.ownerDocument[Symbol.for('zivra filled field')] = this;
+  this.blur();
+  return true;
 }
 
 /** Keys that follow are meant for the field that was filled last, unless something else has the focus. Runs in the page. */

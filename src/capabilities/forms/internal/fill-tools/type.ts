@@ -2,8 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import { poll, SELECT_ALL } from '../form-adapters/widgets/index.ts';
 import { createPrivateLogger } from '../private-log.ts';
-import { isSameText, shorterNumbers, textFor, VALUE_FORMS } from './field-text.ts';
+import { hasText, isSameText, shorterNumbers, textFor, VALUE_FORMS } from './field-text.ts';
 import {
+  addToEditorNode,
   focusInputNode,
   isSeenNode,
   leaveInputNode,
@@ -28,19 +29,21 @@ const SEEN_LIMIT_MS = 1_000;
 /** Keys that are typed without a look whether the run goes on. */
 const KEYS_AT_ONCE = 40;
 
+const KEPT_OTHERS = `The editor still holds its other text. To replace all of it, press ${SELECT_ALL} and Delete there and fill it again.`;
+
 /** The page keeps no such text in the field. */
 export class TextRefusedError extends Error {}
 
 const log = createPrivateLogger('fill');
 
 /**
- * Puts a text into a field, and gives it as the page has kept it. The field stays marked until the plan takes that away.
+ * Puts a text into a field, and gives what the page holds there then. The field stays marked until the plan takes that away.
  */
 export async function typeInto(
   bridge: BrowserBridge,
   { field, value, ref }: TypeParams,
   signal?: AbortSignal,
-): Promise<string> {
+): Promise<{ actualValue: string; note?: string }> {
   log.debug(`type: field=${field} len=${value.length}`);
   const read = async (id: number) => ((await bridge.callOnRef(id, readInputValueNode)) as string | undefined) ?? null;
   const settle = () => sleep(SETTLE_MS, undefined, { signal });
@@ -61,6 +64,15 @@ export async function typeInto(
 
   let found = await find();
   await requireSeen(bridge, found.id, field, signal);
+  if (await bridge.callOnRef(found.id, addToEditorNode, found.text)) {
+    await settle();
+    const all = await read(found.id);
+    if (isKept(all, found.text)) return { actualValue: all }; // all of it came from here, and was only edited
+    if (all !== null && hasText(all, found.text)) return { actualValue: all, note: KEPT_OTHERS };
+    throw new Error(
+      `type(field=${JSON.stringify(field)}) did not persist — the editor holds other text and took no more`,
+    );
+  }
   let kept = await set(found);
   if (!isKept(kept, found.text) && ref === undefined) {
     log.debug(`type: field=${field} did not persist on cached id, refreshing AX index`);
@@ -92,7 +104,7 @@ export async function typeInto(
     throw new TextRefusedError(`${call} did not persist — ${reason} — keystroke retry also failed`);
   }
   log.debug(`type ok: field=${field}`);
-  return kept;
+  return { actualValue: kept };
 }
 
 /** Fails for a field that the page hides from the user. */

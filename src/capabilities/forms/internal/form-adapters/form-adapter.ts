@@ -133,7 +133,7 @@ export type AdapterAction = (
   env: FillActionEnv,
   item: FillPlanItem,
   target?: FieldTarget,
-) => Promise<{ actualValue?: string }>;
+) => Promise<{ actualValue?: string; note?: string }>;
 
 export type ActionTable = Readonly<Record<FieldAction, AdapterAction>>;
 

@@ -20,7 +20,7 @@ const log = createPrivateLogger('fill-tools');
 export const GENERIC_ACTIONS: ActionTable = {
   async type({ bridge, profile, signal }, { field, value, backendId: ref }) {
     try {
-      return { actualValue: await typeInto(bridge, { field, value, ref }, signal) };
+      return await typeInto(bridge, { field, value, ref }, signal);
     } catch (error) {
       if (!(error instanceof TextRefusedError) || ref === undefined) throw error;
       // Some fields keep only what is chosen from their suggestions.

@@ -3,6 +3,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import { startTestPages, type TestPages } from '../../../../../shell/chromium/testing/pages.ts';
 import { openTestBridge } from '../../../../browser/testing.ts';
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
+import { SELECT_ALL } from '../../form-adapters/widgets/index.ts';
 import type { FieldIndex } from '../field-index.ts';
 import type { PrivateFillRun } from '../fill-run.ts';
 import { answerOf, callTool, startTestRun } from '../testing-calls.ts';
@@ -194,6 +195,41 @@ test('a field that keeps only what is chosen from its list gets that, and no tex
     assert.equal(await bridge.evaluate('document.querySelector("li")?.textContent'), value);
   }
 });
+
+const editors = [
+  {
+    name: 'a mail',
+    html: '<div><br></div><p>Maria, Acme</p><p>Bob wrote: hello</p>',
+    lines: (it: string) => [it, 'Maria, Acme', 'Bob wrote: hello'],
+  },
+  {
+    name: 'a document',
+    html: '<h1>Plan</h1><ul><li>one</li><li>two</li></ul>',
+    lines: (it: string) => ['Plan', 'one', 'two', it],
+  },
+];
+for (const { name, html, lines } of editors) {
+  test(`a text goes into ${name} beside what others wrote there, and a later one takes its place`, async () => {
+    const editor = `<div contenteditable aria-label="Body">${html}</div>`;
+    await bridge.evaluate(`document.body.innerHTML = ${JSON.stringify(editor)}`);
+    const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
+    const read = () => bridge.evaluate(`document.querySelector('div').innerText.trim().split(/\\n+/)`);
+    for (const value of ['Dear Bob,\nthanks.', 'Hi Bob']) {
+      const { ok, note } = (await answerOf(run, 'fill_field', { id: fields[0]!.id, value })) as Record<string, unknown>;
+      assert.equal(ok, true);
+      assert.match(String(note), /^The editor still holds its other text/);
+      assert.deepEqual(
+        await read(),
+        lines(value).flatMap((it) => it.split('\n')),
+      );
+    }
+    for (const key of [SELECT_ALL, 'Delete']) await answerOf(run, 'press_key', { key });
+    for (const value of ['One\nTwo', 'Three\nFour']) {
+      assert.deepEqual(await answerOf(run, 'fill_field', { id: fields[0]!.id, value }), { ok: true, field: 'Body' });
+      assert.deepEqual(await read(), value.split('\n'));
+    }
+  });
+}
 
 test('a field that nobody sees stays empty, whatever it asks for', async () => {
   const hidden = [

@@ -6,6 +6,7 @@ import { identifiesNobody } from '../../../../../shared/private-values.ts';
 import type { FillPlanItem, FillResult } from '../../fill-tools/fill-actions.ts';
 import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import { checkedBy } from '../../form-adapters/generic-actions.ts';
+import { SELECT_ALL } from '../../form-adapters/widgets/index.ts';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { BuiltItem, FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
@@ -92,7 +93,7 @@ export class FillFieldTool extends PageTool<typeof Mapping> {
   readonly name = 'fill_field';
   readonly label = 'Fill field';
   readonly description =
-    `Fill one field. Call it for all fields in one message where you can: they are filled in turn, and the user waits less. ${VALUE_RULE} Returns {ok, field, error?}.`;
+    `Fill one field. Call it for all fields in one message where you can: they are filled in turn, and the user waits less. ${VALUE_RULE} An editor keeps the lines that others wrote in it: yours come into its empty first line or to its end. To replace them, press ${SELECT_ALL} and Delete in it before. Returns {ok, field, note?, error?}.`;
   readonly parameters = Mapping;
 
   protected async act(mapping: Mapping, fill: FillRun, signal: AbortSignal): Promise<ToolResult> {
@@ -225,6 +226,6 @@ async function fillAlone(fill: FillRun, item: FillPlanItem, signal: AbortSignal,
   return { ok, field: item.field, ...rest };
 }
 
-function outcomeOf(result: Pick<FillResult, 'ok'> & { error?: string }, failure: string) {
-  return result.ok ? { ok: true } : { ok: false, error: result.error || failure };
+function outcomeOf({ ok, note, error }: Pick<FillResult, 'ok'> & { note?: string; error?: string }, failure: string) {
+  return ok ? { ok, ...(note && { note }) } : { ok, error: error || failure };
 }
