@@ -97,6 +97,28 @@ function showTypeahead(place, { name, options, isDeaf }) {
   };
 }
 
+/** Of a mail. Tab takes the first one that is suggested, and a text that is left there becomes one as well. */
+function showRecipients(place, { name, options }) {
+  place.innerHTML = `<span></span><input role="combobox" aria-label="${name}" aria-controls="people">
+    <div role="listbox" id="people" hidden></div>`;
+  const [chosen, input, list] = place.children;
+  const add = (person) => {
+    if (person) chosen.insertAdjacentHTML('beforeend', `<b role="option">${person.replace(/.* /, '')}</b> `);
+    input.value = '';
+    list.hidden = true;
+  };
+  input.oninput = () => {
+    const found = options.filter((it) => it.toLowerCase().includes(input.value.toLowerCase()));
+    list.innerHTML = found.map((it) => `<div role="option">${it}</div>`).join('');
+    list.hidden = found.length === 0;
+  };
+  input.onkeydown = ({ key }) => {
+    if (key === 'Tab') add(list.hidden ? input.value : list.textContent);
+  };
+  input.onblur = () => setTimeout(() => add(input.value), 50);
+  list.onmousedown = ({ target }) => add(target.textContent);
+}
+
 function showSuggestions(place, { name, options }) {
   place.innerHTML = `<input list="${name}"><datalist id="${name}"></datalist>`;
   place.firstChild.ariaLabel = name;
@@ -111,6 +133,7 @@ function showSelectAnew(place, dropdown) {
 
 const own = {
   'native made anew': showSelectAnew,
+  recipients: showRecipients,
   typeahead: showTypeahead,
   suggestions: showSuggestions,
   native: showSelect,

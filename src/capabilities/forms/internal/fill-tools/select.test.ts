@@ -131,6 +131,15 @@ test('a typeahead keeps its answer when a search finds nothing, and a text that 
   assert.equal(await readAnswer(bridge, deaf), '');
 });
 
+test('the recipients of a mail are people whom it suggests, and any address', async () => {
+  const [id = 0] = await show({ widget: 'recipients', options: ['Bob Smith bob@example.com', 'Eve eve@example.com'] });
+  assert.equal(await select(id, 'bob@example.co'), 'bob@example.co');
+  for (const value of ['Eve', 'eve@example.com']) {
+    assert.equal(await select(id, value), 'bob@example.co, eve@example.com');
+  }
+  assert.equal(await readAnswer(bridge, id), 'bob@example.co, eve@example.com');
+});
+
 test('an input with suggestions takes one, or the value itself', async () => {
   const [id = 0] = await show({ widget: 'suggestions', options: COUNTRIES });
   assert.deepEqual(await readOptions(bridge, id), COUNTRIES);

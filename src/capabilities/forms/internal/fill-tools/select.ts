@@ -20,6 +20,7 @@ import {
   pickByDiallingCode,
   pickComboboxOption,
 } from './option-matching.ts';
+import { isSeenNode } from './type.page.js';
 import { requireSeen } from './type.ts';
 
 export interface SelectParams {
@@ -31,6 +32,7 @@ export interface SelectParams {
 
 export const DROPDOWN_ROLES = ['combobox', 'listbox', 'menu'];
 const COUNTRY_KEYS = ['country', 'Country', 'Address Country'];
+const MAIL_ADDRESS = /^[^\s@,;]+@[^\s@,;]+$/;
 const NATIVE_MS = 250;
 const OPTIONS_TOLD = 30;
 
@@ -44,7 +46,7 @@ const log = createPrivateLogger('fill');
 
 /**
  * Chooses an option of a dropdown, native or not, and gives what the page shows for it. Where no option is the value
- * itself, the one that answers it is chosen.
+ * itself, the one that answers it is chosen. The mail address of a recipient need not be one.
  */
 export async function selectIn(
   bridge: BrowserBridge,
@@ -68,6 +70,9 @@ export async function selectIn(
     return others.length === 0 ? found : undefined;
   };
   const dropdown = new Dropdown(bridge, id, { signal, findAgain });
+  const isRecipient = !isNative && MAIL_ADDRESS.test(value) && (await bridge.callOnRef(id, isSeenNode)) === true;
+  const entered = isRecipient && (await dropdown.enter(value));
+  if (entered) return entered;
   const choose = (wanted: string) =>
     isNative ? chooseNative(bridge, id, dropdown, wanted, pick) : chooseOrRestore(dropdown, wanted, pick);
   const place = placeOfProfile(value, profile);

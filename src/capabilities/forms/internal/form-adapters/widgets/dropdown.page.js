@@ -37,8 +37,22 @@ export function readDropdownNode() {
   const CONTROLS = 'input:not([type="hidden"], [aria-hidden="true"]), select, textarea, [role="combobox"]';
   const isOthers = (box) => [...box.querySelectorAll(CONTROLS)].some((it) => it !== this && !this.contains(it));
   const isInput = this.matches('input, textarea');
+  // The recipients of a mail stand before the input that takes the next one, as its list can do, too.
+  const lists = ['aria-controls', 'aria-owns'].flatMap((it) => this.getAttribute(it)?.match(/\S+/g) ?? []);
+  const isListed = (it) => (lists.length > 0 ? lists.some((id) => it.closest(`#${CSS.escape(id)}`)) : isOpen);
+  const isRecipient = (it) =>
+    it.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING &&
+    it.checkVisibility({ visibilityProperty: true }) &&
+    !isListed(it);
+  const boxes = [];
   for (let box = this, level = isInput ? 5 : 1; box && level > 0 && !isOthers(box); box = box.parentElement, level--) {
-    const chosen = [...box.querySelectorAll(CHOSEN)];
+    boxes.push(box);
+  }
+  const beside = isInput && this.previousElementSibling;
+  if (beside && !beside.matches(CONTROLS) && !isOthers(beside)) boxes.push(beside);
+  for (const box of boxes) {
+    const listed = [...box.querySelectorAll(`${CHOSEN}, [role="option"]`)];
+    const chosen = listed.filter((it) => it.matches(CHOSEN) || (isInput && isRecipient(it)));
     const inner = chosen.filter((it) => !chosen.some((other) => other !== it && it.contains(other)));
     if (inner.length > 0) return answer(inner.map(textOf));
   }

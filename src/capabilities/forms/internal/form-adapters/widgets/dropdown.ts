@@ -155,6 +155,30 @@ export class Dropdown {
     return isClicked ? this.#shown(option, texts) : '';
   }
 
+  /**
+   * Enters an answer that need not be listed, such as the mail address of a recipient. Gives all that is there then: "" if
+   * the field does not take it.
+   */
+  async enter(text: string): Promise<string> {
+    const before = await this.answer();
+    if ((await this.held(text)) !== '') return before;
+    const limits = { signal: this.#signal, limitMs: COMMIT_LIMIT_MS, intervalMs: LOOK_MS };
+    const isTaken = ({ answers, isTyped }: Answers) => !isTyped && answers.join(', ') !== before;
+    const taken = async () => {
+      const read = await poll(() => this.#read(), isTaken, limits);
+      return isTaken(read) ? read.answers.join(', ') : '';
+    };
+    await this.focus();
+    if (!(await this.#bridge.callOnRef(this.#id, selectFilterNode, ''))) return '';
+    await this.#bridge.keyboardType(text);
+    await this.#bridge.callOnRef(this.#id, leaveDropdownNode);
+    const answer = await taken();
+    if (answer !== '' || (await this.#bridge.callOnRef(this.#id, readFilterValueNode)) !== text) return answer;
+    await this.focus();
+    if (!(await this.#read()).isOpen) await this.#bridge.keyboardPress('Tab'); // in an open list it could choose another
+    return (await taken()) || ((await this.answer()) === text ? text : '');
+  }
+
   /** Closes the list and takes away what a search has left, but never the answer. */
   async leave(): Promise<void> {
     await this.#bridge.callOnRef(this.#id, leaveDropdownNode);
