@@ -16,9 +16,11 @@ function listOptions() {
  * shows the same.
  */
 function locateOption(target) {
-  const [option, ...others] = findOptions(target);
+  const options = findOptions(target);
+  const [option] = options;
   if (!option) return null;
-  const isOnly = others.length === 0;
+  const places = options.map((it) => it.getBoundingClientRect()).map(({ x, y }) => `${x} ${y}`);
+  const isOnly = new Set(places).size === 1; // some lists draw a row twice
   const { left, right, top, bottom, width } = showText(option);
   const row = option.closest(OPTION);
   const isReached = (element) =>
