@@ -64,10 +64,10 @@ async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
   const { fill, index, signal } = plan;
   const { field, action } = item;
   try {
-    const { actualValue: answer = item.value, note } = await act(plan, item).finally(() => settle(plan));
+    const { actualValue: answer = item.value, advice } = await act(plan, item).finally(() => settle(plan));
     await index.requireDocument();
     const actualValue = await keptValue(plan, item, answer);
-    if (actualValue !== null) return { field, action, ok: true, actualValue, ...(note && { note }) };
+    if (actualValue !== null) return { field, action, ok: true, actualValue, ...(advice && { advice }) };
     throw new Error(notKept(item));
   } catch (error) {
     signal.throwIfAborted();

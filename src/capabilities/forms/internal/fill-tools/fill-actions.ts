@@ -23,8 +23,8 @@ export interface FillActionEnv {
   signal?: AbortSignal;
 }
 
-/** The error names the field and counts, never the value. `note`: what else became of the field. */
+/** The error names the field and counts, never the value. `advice`: what to know about what the field holds. */
 export type FillResult = { field: string; action: FieldAction } & (
-  | { ok: true; actualValue: string; note?: string }
+  | { ok: true; actualValue: string; advice?: string }
   | { ok: false; error: string }
 );

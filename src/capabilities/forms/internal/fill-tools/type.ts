@@ -43,7 +43,7 @@ export async function typeInto(
   bridge: BrowserBridge,
   { field, value, ref }: TypeParams,
   signal?: AbortSignal,
-): Promise<{ actualValue: string; note?: string }> {
+): Promise<{ actualValue: string; advice?: string }> {
   log.debug(`type: field=${field} len=${value.length}`);
   const read = async (id: number) => ((await bridge.callOnRef(id, readInputValueNode)) as string | undefined) ?? null;
   const settle = () => sleep(SETTLE_MS, undefined, { signal });
@@ -68,7 +68,7 @@ export async function typeInto(
     await settle();
     const all = await read(found.id);
     if (isKept(all, found.text)) return { actualValue: all }; // all of it came from here, and was only edited
-    if (all !== null && hasText(all, found.text)) return { actualValue: all, note: KEPT_OTHERS };
+    if (all !== null && hasText(all, found.text)) return { actualValue: all, advice: KEPT_OTHERS };
     throw new Error(
       `type(field=${JSON.stringify(field)}) did not persist — the editor holds other text and took no more`,
     );

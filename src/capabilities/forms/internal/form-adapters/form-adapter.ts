@@ -133,7 +133,7 @@ export type AdapterAction = (
   env: FillActionEnv,
   item: FillPlanItem,
   target?: FieldTarget,
-) => Promise<{ actualValue?: string; note?: string }>;
+) => Promise<{ actualValue?: string; advice?: string }>;
 
 export type ActionTable = Readonly<Record<FieldAction, AdapterAction>>;
 

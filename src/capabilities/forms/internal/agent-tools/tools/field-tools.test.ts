@@ -215,9 +215,12 @@ for (const { name, html, lines } of editors) {
     const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
     const read = () => bridge.evaluate(`document.querySelector('div').innerText.trim().split(/\\n+/)`);
     for (const value of ['Dear Bob,\nthanks.', 'Hi Bob']) {
-      const { ok, note } = (await answerOf(run, 'fill_field', { id: fields[0]!.id, value })) as Record<string, unknown>;
+      const { ok, advice } = (await answerOf(run, 'fill_field', { id: fields[0]!.id, value })) as Record<
+        string,
+        unknown
+      >;
       assert.equal(ok, true);
-      assert.match(String(note), /^The editor still holds its other text/);
+      assert.match(String(advice), /^The editor still holds its other text/);
       assert.deepEqual(
         await read(),
         lines(value).flatMap((it) => it.split('\n')),

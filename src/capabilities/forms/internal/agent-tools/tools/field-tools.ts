@@ -93,7 +93,7 @@ export class FillFieldTool extends PageTool<typeof Mapping> {
   readonly name = 'fill_field';
   readonly label = 'Fill field';
   readonly description =
-    `Fill one field. Call it for all fields in one message where you can: they are filled in turn, and the user waits less. ${VALUE_RULE} An editor keeps the lines that others wrote in it: yours come into its empty first line or to its end. To replace them, press ${SELECT_ALL} and Delete in it before. Returns {ok, field, note?, error?}.`;
+    `Fill one field. Call it for all fields in one message where you can: they are filled in turn, and the user waits less. ${VALUE_RULE} An editor keeps the lines that others wrote in it: yours come into its empty first line or to its end. To replace them, press ${SELECT_ALL} and Delete in it before. Returns {ok, field, advice?, error?}.`;
   readonly parameters = Mapping;
 
   protected async act(mapping: Mapping, fill: FillRun, signal: AbortSignal): Promise<ToolResult> {
@@ -226,6 +226,9 @@ async function fillAlone(fill: FillRun, item: FillPlanItem, signal: AbortSignal,
   return { ok, field: item.field, ...rest };
 }
 
-function outcomeOf({ ok, note, error }: Pick<FillResult, 'ok'> & { note?: string; error?: string }, failure: string) {
-  return ok ? { ok, ...(note && { note }) } : { ok, error: error || failure };
+function outcomeOf(
+  { ok, advice, error }: Pick<FillResult, 'ok'> & { advice?: string; error?: string },
+  failure: string,
+) {
+  return ok ? { ok, ...(advice && { advice }) } : { ok, error: error || failure };
 }
