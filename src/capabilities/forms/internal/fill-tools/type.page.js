@@ -71,10 +71,11 @@ export function reactAwareFillNode(value) {
 
 /**
  * Puts a text into an editor that holds lines of others, such as a document, or a mail with a signature: in the place of
- * what came here before, into an empty first line, or else to the end. False, and nothing is done, for any other field.
+ * what came here before, into an empty first line, or else to the end. False, and nothing is done, for any other field, also
+ * for the editors of forms, whose text is an answer as a whole.
  */
 export function addToEditorNode(text) {
-  if (!this.isContentEditable) return false;
+  if (!this.isContentEditable || this.closest('form')) return false;
   const WRITTEN = Symbol.for('zivra written text');
   const written = this[WRITTEN];
   // biome-ignore lint/performance/useDomNodeTextContent: only this has the lines of an editor
