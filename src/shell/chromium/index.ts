@@ -98,7 +98,7 @@ class ChromiumShell implements Shell {
     const hasService = process.platform === 'linux' && !this.#isHeadless();
     const service = hasService ? new NotificationService(() => this.app.name) : null;
     this.#notifications = new SystemNotifications(engine, service);
-    this.#menus = new HostMenus(engine, { quit: () => this.app.quit(), close: () => this.#window?.close() });
+    this.#menus = new HostMenus(engine, { quit: () => this.#quit(), close: () => this.#window?.close() });
   }
 
   session(partition = ''): ChromiumSession {
@@ -258,6 +258,12 @@ class ChromiumShell implements Shell {
     const wanted = this.app.userAgent(userAgent.replace('Headless', ''));
     if (wanted !== userAgent) await engine.host.call('setUserAgent', wanted);
     return engine;
+  }
+
+  /** Where the program ends with its window, that may ask first. */
+  #quit(): void {
+    if (this.#window && this.app.platform !== 'darwin') this.#window.close();
+    else this.app.quit();
   }
 
   #activate(): void {

@@ -161,6 +161,13 @@ for (const { name, typed, text } of spellings) {
   });
 }
 
+test('a private number is hidden in what a form has sent, and beside a mail address', async () => {
+  const token = await answer('4111 1111 1111 1111');
+  for (const before of ['https://a.example/?card=', 'ann@example.com\xa0', '邮箱：ann@example.com，卡：']) {
+    assert.equal(service.redact(`${before}4111+1111+1111+1111`), before + token);
+  }
+});
+
 test('private answers are read once, and again after they have changed', async () => {
   const rex = await answer('Rex');
   assert.equal(service.redact('Rex'), rex);

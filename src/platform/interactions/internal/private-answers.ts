@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isInAddress } from '../../../shared/in-address.ts';
+import { isInLinkPath } from '../../../shared/in-address.ts';
 import { PII_PREFIX, PII_TOKENS } from '../../../shared/pii-token.ts';
 import { withComposedLetters, withPlainCharacters } from '../../../shared/plain-characters.ts';
 import { identifiesNobody } from '../../../shared/private-values.ts';
@@ -130,7 +130,7 @@ class Draft {
 
   replaceNumber(pattern: RegExp, token: string): void {
     this.#changeBetweenTokens((piece) =>
-      piece.replace(pattern, (number, at: number) => (isInAddress(piece, at) ? number : token)),
+      piece.replace(pattern, (number, at: number) => (isInLinkPath(piece, at) ? number : token)),
     );
   }
 
@@ -160,7 +160,7 @@ function replaceWhole(text: string, value: string, token: string): string {
     const found = text.slice(at, end);
     const isWord = needsCapital && !CAPITAL.test(found);
     // The answer comes back as it was typed, and the link would lead elsewhere.
-    const isOtherLink = plain(found) !== value && !isInAddress(value, 0) && isInAddress(text, at);
+    const isOtherLink = plain(found) !== value && isInLinkPath(text, at);
     if (isWord || isOtherLink || isLetterOrDigit(text[at - 1]) || isLetterOrDigit(text[end])) {
       at += 1;
       continue;

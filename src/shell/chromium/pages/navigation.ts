@@ -172,7 +172,11 @@ export class Navigation {
 
   /** An event of the page's session or of that of one of its frames. */
   handle({ method, params }: ProtocolEvent): void {
-    if (method === 'Page.frameStartedNavigating') void this.#inOrder(() => this.#prepare(params));
+    if (method === 'Page.frameStartedNavigating') {
+      // Of a step back or forward, nothing else tells that the page itself has taken it.
+      if (params.frameId === this.#target.targetId && /^history/i.test(params.navigationType)) this.#isOwnWish = true;
+      void this.#inOrder(() => this.#prepare(params));
+    }
     if (method === 'Page.frameNavigated') void this.#inOrder(() => this.#commit(params.frame));
     if (method === 'Page.navigatedWithinDocument') void this.#inOrder(() => this.#moveWithin(params));
     if (method === 'Page.javascriptDialogOpening') this.#isMute = params.type !== 'beforeunload';

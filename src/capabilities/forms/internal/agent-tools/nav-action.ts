@@ -110,7 +110,7 @@ async function findNavActions(fill: FillRun): Promise<NavAction[]> {
   const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
   const controls = elements.flatMap(({ line, normalized, refId }) => {
     const label = extractQuotedLabel(line);
-    if (!label || SIGN_OUT.test(label) || LATER.test(label)) return [];
+    if (!label || SIGN_OUT.test(label)) return [];
     const isButton = /^button\b/i.test(normalized);
     const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : saysApplication(label);
     return isMeant ? [{ label, isButton, ref: Number(refId.slice('@e'.length)) }] : [];
@@ -121,6 +121,7 @@ async function findNavActions(fill: FillRun): Promise<NavAction[]> {
       const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
       if (backendId === null) return [];
       const place = await bridge.callOnRef(backendId, placeInFormNode);
+      if (place !== 'default' && LATER.test(label)) return []; // but "Book now, pay later" sends its form
       const reason = reasonIn(label) ?? (place === 'default' ? place : null);
       if (!reason || (place === 'beside' && !isSending(label))) return [];
       const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as { count: number; isOwn: boolean };

@@ -68,6 +68,11 @@ const pages = [
     pressed: 'Sign up',
   },
   {
+    name: 'what comes later may be the payment',
+    content: search + form(FIELDS + button('Book now, pay later')),
+    pressed: 'Book now, pay later',
+  },
+  {
     name: 'a discount code and a calendar have buttons of their own',
     content: form(FIELDS + button('Apply', 'type="button"') + button('Next month', 'type="button"') + button('Order')),
     pressed: 'Order',
