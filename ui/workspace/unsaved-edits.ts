@@ -28,9 +28,13 @@ export function markEditRefused(path: string): void {
   if (edit) keepUnsavedEdit(path, { ...edit, refused: 'open' });
 }
 
+/** An edit that was taken back changes nothing, though a text field has written its line ends anew. */
+export function isChanged({ text, file }: UnsavedEdit): boolean {
+  return withLineEndsOf(file.content, text) !== file.content;
+}
+
 export function holdsUnsavedEdit(): boolean {
-  const edits = Object.values(UnsavedEditStore.getState());
-  return edits.some((edit) => edit && withLineEndsOf(edit.file.content, edit.text) !== edit.file.content);
+  return Object.values(UnsavedEditStore.getState()).some((edit) => edit && isChanged(edit));
 }
 
 /** Gives up the change, but not one that was refused: the next editor of the file goes on with it. */
@@ -49,7 +53,7 @@ export function forgetUnsavedEdit(path: string, text?: string): void {
 /** For a user who only looked. Later, the file may read otherwise. */
 export function forgetEditWithoutChange(path: string): void {
   const edit = UnsavedEditStore.getState()[path];
-  if (edit?.text === edit?.file.content) forgetUnsavedEdit(path);
+  if (edit && !isChanged(edit)) forgetUnsavedEdit(path);
 }
 
 export function forgetUnsavedEdits(): void {

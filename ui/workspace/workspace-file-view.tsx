@@ -14,6 +14,7 @@ import {
   closeEdit,
   forgetEditWithoutChange,
   forgetUnsavedEdit,
+  isChanged,
   keepUnsavedEdit,
   useUnsavedEdit,
 } from './unsaved-edits.ts';
@@ -30,7 +31,7 @@ export function WorkspaceFileView({ workspaceKey, path }: { workspaceKey: string
   const draft = edit?.refused === 'closed' ? undefined : edit;
   const [hasBegun, setHasBegun] = useState(false); // here, rather than before the user left the file
   const name = fileNameOf(path);
-  const isSaved = !draft || withLineEndsOf(draft.file.content, draft.text) === file?.content;
+  const isSaved = !draft || !isChanged(draft);
 
   useEffect(() => () => forgetEditWithoutChange(path), [path]);
 
