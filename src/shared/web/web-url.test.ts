@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { isHttpUrl, isWebUrlAllowed } from './web-url.ts';
+import { isHttpUrl, isLocalUrl, isWebUrlAllowed } from './web-url.ts';
 
 test('only the prefix makes an http URL', () => {
   const yes = ['http://a', 'HTTPS://A', 'https://'];
@@ -70,5 +70,6 @@ for (const { name, allowed, withLocal, urls } of cases) {
       urls.filter((url) => isWebUrlAllowed(url, { allowLocal: true }) !== withLocal),
       [],
     );
+    assert.deepEqual(urls.filter(isLocalUrl), withLocal && !allowed ? urls : []);
   });
 }

@@ -19,6 +19,12 @@ export function isWebUrlAllowed(url: string, options: { allowLocal?: boolean } =
   return options.allowLocal === true || !isLocalHost(parsed.hostname);
 }
 
+/** Of a page on this computer or in the user's own network, as the address is written. */
+export function isLocalUrl(url: string): boolean {
+  const host = isHttpUrl(url) ? parseUrl(url)?.hostname : undefined;
+  return host !== undefined && isLocalHost(host);
+}
+
 function isLocalHost(hostname: string): boolean {
   const host = hostname.toLowerCase().replace(/\.$/, '');
   if (host === '' || host === 'localhost' || /\.(localhost|local)$/.test(host)) return true;

@@ -4,11 +4,10 @@ import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import { Listeners } from '../../../shared/listeners.ts';
-import { parseUrl, withoutLogin } from '../../../shared/web/parse-url.ts';
-import { isHttpUrl, isMadeBySite, isWebUrlAllowed } from '../../../shared/web/web-url.ts';
+import { withoutLogin } from '../../../shared/web/parse-url.ts';
+import { isHttpUrl, isMadeBySite } from '../../../shared/web/web-url.ts';
 import type {
   AppWindow,
-  Navigation,
   Page,
   Rectangle,
   Shell,
@@ -18,6 +17,7 @@ import type {
   WindowRequest,
 } from '../../../shell/types.ts';
 import { firstLoad, loadPage } from './load-page.ts';
+import { LocalGuard } from './local-guard.ts';
 import { loggedHost } from './logged-host.ts';
 import { tabMenu } from './tab-menu.ts';
 
@@ -79,10 +79,7 @@ export interface TabManagerOptions {
 
 type TabShell = Pick<Shell, 'boxes' | 'createView' | 'popupMenu' | 'clipboard'>;
 
-type Tab = { -readonly [Field in keyof TabInfo]: TabInfo[Field] } & {
-  /** Where its pages were. */
-  readonly hosts: Set<string | undefined>;
-};
+type Tab = { -readonly [Field in keyof TabInfo]: TabInfo[Field] };
 
 export function isBrowsableUrl(url: string, allowFileUrls = false): boolean {
   return isHttpUrl(url) || url === 'about:blank' || (allowFileUrls && /^file:\/\//i.test(url));
@@ -109,8 +106,7 @@ export class TabManager {
   readonly #asked = new Map<string, Promise<boolean>>();
   /** Tabs whose page has lost its process and is not loaded again yet. */
   readonly #crashed = new Set<string>();
-  /** By the owner of the tabs in which an agent works: tells it that a site was kept from a local address. */
-  readonly #agents = new Map<string, () => void>();
+  readonly #localGuard = new LocalGuard();
   /** Set by `hideAllViews` until somebody asks to see a tab again. */
   #viewsHidden = false;
 
@@ -134,10 +130,7 @@ export class TabManager {
     // A window is prepared when it makes its first request, and for such a document there is none.
     const taken = window && !isMadeBySite(url) ? window.take() : null;
     const view = taken ?? this.#shell.createView(TAB_WEB_PREFERENCES);
-    const tab: Tab = {
-      ...{ id, view, url: url || 'about:blank', firstUrl: null, title: 'New Tab', owner, resourceId },
-      hosts: new Set(),
-    };
+    const tab: Tab = { id, view, url: url || 'about:blank', firstUrl: null, title: 'New Tab', owner, resourceId };
     this.#tabs.set(id, tab);
     view.setVisible(false);
     view.setCornerRadius(PANE_PAGE_RADIUS);
@@ -242,15 +235,10 @@ export class TabManager {
     this.getTabPage(tabId)?.reload();
   }
 
-  /**
-   * While an agent works in the tabs of the owner, until undone: no site leads it to the user's router or to a service on
-   * this computer. Local hosts at which these tabs have been stay open, as a sign-in returns there.
-   */
+  /** While an agent works in the tabs of the owner, until undone: no site leads it to a local address. */
   keepFromLocal(owner: string, onRefused: () => void): Undo {
-    this.#agents.set(owner, onRefused);
-    return () => {
-      if (this.#agents.get(owner) === onRefused) this.#agents.delete(owner);
-    };
+    if (this.#options.isTestMode) return () => {};
+    return this.#localGuard.keepFromLocal(owner, onRefused);
   }
 
   /** Where the pane lies in the window. */
@@ -341,13 +329,8 @@ export class TabManager {
       log.debug(`tab navigated (${id}, host=${loggedHost(url)})`);
     };
     page.on('rendererGone', () => this.#crashed.add(id));
-    page.on('navigationRequested', (request) => {
-      if (request.isMainFrame && this.#isKeptFrom(tab, request)) request.refuse();
-    });
+    this.#localGuard.follow(tab);
     page.on('sentOn', () => void this.#followLink(tab).catch(() => {})); // the page that the user sees is gone
-    const addHost = ({ url, isMainFrame }: Navigation) => isMainFrame && tab.hosts.add(hostOf(url));
-    page.on('navigationStarted', addHost); // it may be sent on before it arrives
-    page.on('navigationCommitted', addHost);
     page.on('navigationStarted', ({ isMainFrame }) => isMainFrame && this.#crashed.delete(id));
     page.on('navigationCommitted', moveTo);
     page.on('navigatedWithinDocument', moveTo);
@@ -377,11 +360,11 @@ export class TabManager {
     const { id, owner } = tab;
     const { url } = window;
     if (url === '' || url === 'about:blank') return;
-    if (!this.#isBrowsable(url) && !isMadeBySite(url)) {
+    if (!this.#mayOpen(url)) {
       log.warn(`blocked window.open to non-web scheme (host=${loggedHost(url)})`);
       return;
     }
-    if (this.#isKeptFrom(tab, window)) return;
+    if (this.#localGuard.refuses(tab, window)) return;
     if (this.#options.openWorkspacePage?.(id, window)) return;
     this.openTab(url, { owner, visible: owner === 'browse', window });
   }
@@ -396,19 +379,9 @@ export class TabManager {
     if (!this.#options.selectWorkspacePage?.(id)) this.showTab(id);
   }
 
-  #isKeptFrom({ url: from, owner }: Tab, { url, isRedirect = false }: { url: string; isRedirect?: boolean }): boolean {
-    const tellAgent = this.#agents.get(owner);
-    if (!tellAgent || this.#options.isTestMode || !isLocal(url) || (isLocal(from) && !isRedirect)) return false;
-    const isKnown = [...this.#tabs.values()].some((tab) => tab.owner === owner && tab.hosts.has(hostOf(url)));
-    if (isKnown) return false;
-    log.warn('kept a site from leading an agent to a local address');
-    tellAgent();
-    return true;
-  }
-
   async #loadFirst({ id, url, view: { page } }: Tab, loadsItself = false): Promise<void> {
     if (url === 'about:blank') return;
-    if (!this.#isBrowsable(url) && !isMadeBySite(url)) {
+    if (!this.#mayOpen(url)) {
       log.warn(`refusing to open tab on non-web scheme (host=${loggedHost(url)})`);
       return;
     }
@@ -437,14 +410,11 @@ export class TabManager {
   #isBrowsable(url: string): boolean {
     return isBrowsableUrl(url, this.#options.isTestMode);
   }
-}
 
-function isLocal(url: string): boolean {
-  return isHttpUrl(url) && !isWebUrlAllowed(url);
-}
-
-function hostOf(url: string): string | undefined {
-  return parseUrl(url)?.hostname;
+  /** In a new tab, which may also show what a site has made. */
+  #mayOpen(url: string): boolean {
+    return this.#isBrowsable(url) || isMadeBySite(url);
+  }
 }
 
 function hasArea({ width, height }: Rectangle): boolean {
