@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import type { TabManager } from '../../capabilities/browser/index.ts';
 import type { WorkspaceService } from '../../capabilities/workspace/index.ts';
-import { workspaceBrowserCallbacks, workspaceTabs } from './workspace-browser.ts';
+import { workspaceBrowserCallbacks } from './workspace-browser.ts';
 
 const window = { url: 'https://example.com/', disposition: 'foreground', take: () => assert.fail() } as const;
 
@@ -50,15 +49,6 @@ test('a change that a workspace could not take is told again', async () => {
   const open = setInterval(() => {}, 1_000); // the program's own timers keep no process running
   assert.equal(await toldAgain.promise, 'tab_1');
   clearInterval(open);
-});
-
-test('a workspace hears no more of an address than a user could read, and no name that would pass for the host', () => {
-  const path = 'x'.repeat(2_000_000);
-  const url = `https://www.bank.example:sign-in@example.com/${path}`;
-  const tab = { url, firstUrl: url, title: url, view: { page: { isLoading: false } } };
-  const info = workspaceTabs({ getTab: () => tab } as unknown as TabManager).info('tab_1');
-  const shown = `https://example.com/${path}`.slice(0, 32_768);
-  assert.deepEqual(info, { url: shown, firstUrl: shown, title: shown, loading: false });
 });
 
 test('until there are workspaces, the browser keeps its pages', () => {

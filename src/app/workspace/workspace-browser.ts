@@ -4,7 +4,6 @@ import { whenDiskHasSpace } from '../../platform/db/index.ts';
 import { createLogger } from '../../platform/logging/index.ts';
 import { errorMessage } from '../../shared/error-message.ts';
 import type { Late } from '../../shared/late.ts';
-import { withoutLogin } from '../../shared/web/parse-url.ts';
 import type { WindowRequest } from '../../shell/types.ts';
 import { currentChatTab } from '../chat-tools/phone-chat/phone-chat-browser.ts';
 
@@ -12,8 +11,6 @@ const log = createLogger('workspace-browser');
 
 /** Every change that a workspace hears of is stored, and a page may change its title all the time. */
 const CHANGE_PAUSE_MS = 100;
-/** As much as a browser shows. An address may have two million characters, and drawing them would stop the interface. */
-const SHOWN_LENGTH = 32_768;
 
 type PageOwner = Pick<
   WorkspaceService,
@@ -31,15 +28,8 @@ export function workspaceTabs(tabs: TabManager): TabPort {
     info(tabId) {
       const tab = tabs.getTab(tabId);
       if (!tab) return null;
-      // Also the title, which is the address where the page has none.
-      const shown = (text: string) => withoutLogin(text).slice(0, SHOWN_LENGTH);
-      const { firstUrl } = tab;
-      return {
-        url: shown(tab.url),
-        firstUrl: firstUrl && shown(firstUrl),
-        title: shown(tab.title),
-        loading: tab.view.page.isLoading,
-      };
+      const { url, firstUrl, title, view } = tab;
+      return { url, firstUrl, title, loading: view.page.isLoading };
     },
   };
 }

@@ -13,7 +13,15 @@ export function parseUrl(text: string): ParsedUrl | null {
   return URL.parse(text);
 }
 
-/** The address as the user may read it: a name before the host would pass for the host. */
+/**
+ * An address, or a title made of it, as the user may read it. That of a document which a site has made itself tells only
+ * the site.
+ */
+export function shownAddress(text: string): string {
+  return withoutLogin(text.replace(/^blob:(https?:\/\/[^/]+\/).*/s, '$1'));
+}
+
+/** A name before the host would pass for the host. */
 export function withoutLogin(url: string): string {
   const parsed = parseUrl(url);
   if (!parsed?.username && !parsed?.password) return url;

@@ -2,7 +2,7 @@ import type { DebuggerBridge, TabManager } from '../../../capabilities/browser/i
 import type { DrivenTab, TabSource } from '../../../capabilities/forms/index.ts';
 import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
 import type { WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
-import { withoutLogin } from '../../../shared/web/parse-url.ts';
+import { shownAddress } from '../../../shared/web/parse-url.ts';
 import type { Page, Undo } from '../../../shell/types.ts';
 
 const NO_PAGE = "No page or app preview is open in this chat's workspace. Use open_page or apps_open_preview first.";
@@ -65,7 +65,7 @@ export class PhoneChatBrowser implements TabSource {
   /** As the user knows it, so none for the preview of an app. */
   addressOfCall(): string | undefined {
     const url = this.#pageOfCall?.url;
-    return url && /^https?:/.test(url) ? withoutLogin(url) : undefined;
+    return url && /^https?:/.test(url) ? shownAddress(url) : undefined;
   }
 
   /** True also when there was none. A page that was left by a link is another one, too. */

@@ -56,11 +56,12 @@ test('the user is asked once before a page with something unsaved closes, unless
   const [kept, left, gone] = await Promise.all(['a', 'b', 'c'].map((it) => tabs.createTab(`https://${it}.example/`)));
   assert.equal(await tabs.mayClose(kept!), true);
   for (const tabId of [kept!, left!, gone!]) pageOf(tabId).isUnsaved = true;
+  pageOf(left!).changeTitle('blob:https://b.example/7d4aeb03'); // as a document that the site has made is called
   const ask = async (tabId: string) => {
     const answers = Promise.all([tabs.mayClose(tabId), tabs.mayClose(tabId)]);
     await new Promise(setImmediate);
     const [box, ...others] = shell.boxes.asked.splice(0);
-    assert.deepEqual([box?.detail, others], [tabs.getTab(tabId)!.title, []]);
+    assert.deepEqual([box?.detail, others], [tabs.getTab(tabId)!.url, []]);
     return { box: box!, answers };
   };
   for (const [button, tabId] of [kept!, left!].entries()) {

@@ -4,7 +4,7 @@ import { errorMessage } from '../../../shared/error-message.ts';
 import { SCROLLBAR_CSS } from '../../../shared/interface/scrollbar-style.ts';
 import { LEAVE_QUESTION } from '../../../shared/leave-question.ts';
 import { Listeners } from '../../../shared/listeners.ts';
-import { withoutLogin } from '../../../shared/web/parse-url.ts';
+import { shownAddress } from '../../../shared/web/parse-url.ts';
 import { isHttpUrl, isMadeBySite } from '../../../shared/web/web-url.ts';
 import type {
   AppWindow,
@@ -308,7 +308,7 @@ export class TabManager {
     const answer = await this.#shell.boxes.ask(this.#window, {
       kind: 'warning',
       ...LEAVE_QUESTION,
-      detail: withoutLogin(tab.title || tab.url).slice(0, ASKED_TITLE_LENGTH), // it may be another than the one that is shown
+      detail: shownAddress(tab.title || tab.url).slice(0, ASKED_TITLE_LENGTH), // it may be another than the one that is shown
       defaultId: 1,
       cancelId: 0,
       signal: closed.signal,

@@ -154,6 +154,16 @@ test('a name and password open the page, and are neither stored nor shown', asyn
   assert.equal(service.snapshot(key).resources[0]?.url, url);
 });
 
+test('a workspace shows no more of an address than a user could read, and no name that would pass for the host', async () => {
+  const { service, tabs } = start();
+  await service.openPage({ key, url });
+  const path = 'x'.repeat(2_000_000);
+  const there = `https://www.bank.example:sign-in@example.com/${path}`;
+  mock.method(tabs, 'info', () => ({ url: there, firstUrl: there, title: there, loading: false }));
+  const shown = `${url}${path}`.slice(0, 32_768);
+  assert.partialDeepStrictEqual(service.snapshot(key).resources, [{ url: shown, title: shown }]);
+});
+
 test('an address that the user opens again is opened anew if its page has gone elsewhere', async () => {
   const { service, tabs } = start();
   const open = () => service.openPage({ key, url, isForUser: true });

@@ -4,7 +4,7 @@ import type {
   WorkspaceResource,
   WorkspaceSnapshot,
 } from '../../../shared/platform-contracts/workspace.ts';
-import { withoutLogin } from '../../../shared/web/parse-url.ts';
+import { shownAddress } from '../../../shared/web/parse-url.ts';
 import { isHttpUrl, isMadeBySite } from '../../../shared/web/web-url.ts';
 import { RECORD_DETAIL_BYTES, RECORD_DETAIL_CUT } from '../../../shared/workspace-contracts.ts';
 import type { WindowRequest } from '../../../shell/types.ts';
@@ -13,6 +13,8 @@ import type { TabPort } from './tab-port.ts';
 
 /** A page that still loads after this time counts as open. */
 export const PAGE_LOAD_LIMIT_MS = 30_000;
+/** As much as a browser shows. An address may have two million characters, and drawing them would stop the interface. */
+const SHOWN_LENGTH = 32_768;
 
 export interface WorkspaceServiceDeps {
   store: WorkspaceStore;
@@ -137,9 +139,9 @@ export class WorkspaceService {
   async openPage(input: OpenPageInput): Promise<WorkspaceResource> {
     const { key, url, contextResourceId = null, resourceId, requestId = null, isForUser = false, window } = input;
     const { store, newId } = this.#deps;
-    const isPassing = window !== undefined && isMadeBySite(url);
-    if (!isHttpUrl(url) && !isPassing) throw new Error('unsupported-url');
-    const address = withoutLogin(url); // what is stored is shown
+    const isSiteDocument = window !== undefined && isMadeBySite(url);
+    if (!isHttpUrl(url) && !isSiteDocument) throw new Error('unsupported-url');
+    const address = isSiteDocument ? null : shownAddress(url); // what is stored is shown, and leads back to the page
     store.ensureWorkspace(key);
 
     const repeated = requestId === null ? null : store.findResourceByRequestKey(key, requestId);
@@ -168,7 +170,7 @@ export class WorkspaceService {
         workspaceKey: key,
         kind: 'browser',
         entityKey: null,
-        url: isPassing ? null : address,
+        url: address,
         title: '',
         requestKey: requestId,
         contextResourceId,
@@ -299,8 +301,9 @@ export class WorkspaceService {
   }
 
   /** The page that was opened at this address. The user wants none that has gone elsewhere since. */
-  #find(key: string, url: string, isForUser: boolean): WorkspaceResource | null {
+  #find(key: string, url: string | null, isForUser: boolean): WorkspaceResource | null {
     const { store, tabs } = this.#deps;
+    if (url === null) return null;
     if (!isForUser) return store.findResourceByUrl(key, url);
     const isThere = ({ id }: WorkspaceResource) => {
       const tab = this.#liveTabs.get(id);
@@ -353,8 +356,8 @@ export class WorkspaceService {
     }
     return {
       ...resource,
-      url: readable(info.url) || resource.url,
-      title: readable(info.title) || resource.title,
+      url: shown(info.url) || resource.url,
+      title: shown(info.title) || resource.title,
       live: { tabId: tab.tabId, loading: info.loading },
     };
   }
@@ -448,7 +451,7 @@ function withoutFragment(url: string): string {
   return url.replace(/#.*/s, '');
 }
 
-/** An address, or a title made of it. That of a document which a site has made itself tells the user only the site. */
-function readable(text: string): string {
-  return text.replace(/^blob:(https?:\/\/[^/]+\/).*/s, '$1');
+/** Also for a title, which is the address where the page has none. */
+function shown(text: string): string {
+  return shownAddress(text).slice(0, SHOWN_LENGTH);
 }
