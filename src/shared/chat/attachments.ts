@@ -4,6 +4,14 @@ export const ATTACHMENTS_FOLDER = '/references/attachments';
 /** The name there of a copy that is written in pieces, until it is whole. */
 export const UNFINISHED_COPY = 'unfinished copy';
 
+/**
+ * Whether a write there is a piece of such a copy. Any other write to a copied file is a change by somebody, for which
+ * the copy is kept when the disk is full.
+ */
+export function isUnfinishedCopy(path: string): boolean {
+  return path.startsWith(`${ATTACHMENTS_FOLDER}/`) && path.endsWith(`/${UNFINISHED_COPY}`);
+}
+
 /** A file on the virtual disk that a message carries. */
 export interface AttachedFile {
   name: string;

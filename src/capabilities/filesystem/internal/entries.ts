@@ -7,7 +7,7 @@ import {
   requireUserInterface,
 } from '../../../platform/registry/index.ts';
 import { mountForPath, type VirtualFileSystem } from '../../../platform/vfs/index.ts';
-import { UNFINISHED_COPY } from '../../../shared/chat/attachments.ts';
+import { isUnfinishedCopy } from '../../../shared/chat/attachments.ts';
 import { vfsContracts } from '../../../shared/platform-contracts/filesystem.ts';
 import { filesystemContracts } from '../../../shared/sdk/index.ts';
 import { filesystemConnection } from '../connector.ts';
@@ -31,7 +31,7 @@ export function fileEntries(service: VirtualFileSystem): Entry[] {
     fileEntry('fs.read', { access: mountAccess('fs.read'), read: (args) => service.read(args) }),
     fileEntry('fs.write', {
       access: mountAccess('fs.write'),
-      run: (args, caller) => service.write(receiptCaller(caller), args, args.path.endsWith(`/${UNFINISHED_COPY}`)),
+      run: (args, caller) => service.write(receiptCaller(caller), args, isUnfinishedCopy(args.path)),
     }),
     fileEntry('fs.mkdir', {
       access: mountAccess('fs.write'),
