@@ -70,9 +70,9 @@ export class NodeTable {
   }
 
   /**
-   * The oldest directory in another one that holds only what was copied there, which takes at most a minute. A copy that
-   * may take longer is renewed with each piece, and one that is changed sooner is kept. A small
-   file stays, too: it may have been added.
+   * The oldest copy in a directory that nobody has changed. Each copy is a directory of its own, and unchanged if its
+   * last change came within a minute of its creation. `renew` and `keep` move that date: for a copy that takes longer,
+   * and for one that is changed sooner. A copy with a small file in it counts as changed: somebody may have added that.
    */
   oldestCopy(parentId: string, exceptName = ''): Pick<Node, 'id'> | undefined {
     return keptStatement<[string, string], Pick<Node, 'id'>>(
