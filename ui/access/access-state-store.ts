@@ -34,13 +34,26 @@ export interface AccessEdit {
 }
 
 export async function setAccessLevel(edit: AccessEdit): Promise<void> {
-  const request = { ...edit, expectedVersion: highestPolicyVersion, requestKey: crypto.randomUUID() };
-  raise((await callPlatform('access.setLevel', request)).policyVersion);
+  raise((await callPlatform('access.setLevel', asRequest(edit))).policyVersion);
+}
+
+/** Of a connector that has no connection yet. */
+export interface ConnectorOff {
+  appId: string;
+  connectorId: string;
+}
+
+export async function turnOffConnector(edit: ConnectorOff): Promise<void> {
+  raise((await callPlatform('access.turnOff', asRequest(edit))).policyVersion);
 }
 
 /** `expectedVersion` is that of the snapshot that the user saw. */
 export async function setDefaultConnection(connectionId: string, expectedVersion: number): Promise<void> {
   raise((await callPlatform('access.setDefault', { connectionId, expectedVersion })).policyVersion);
+}
+
+function asRequest<Edit>(edit: Edit) {
+  return { ...edit, expectedVersion: highestPolicyVersion, requestKey: crypto.randomUUID() };
 }
 
 function raise(policyVersion: number): void {

@@ -50,7 +50,7 @@ const cases: {
   { name: 'a new app asks wherever it can', levels: { web: 'allow', ai: 'off' }, edits: ['web ask', 'ai allow'] },
   { name: 'what is as wanted stays', levels: { web: 'ask', ai: 'allow' }, edits: [] },
   { name: 'what is turned off is off', levels: { web: 'allow' }, choices: { web: false }, edits: ['web off'] },
-  { name: 'what has no account yet can be turned off', levels: {}, choices: { ai: false }, edits: ['ai off'] },
+  { name: 'what has no account yet can be turned off', levels: {}, choices: { ai: false }, edits: ['ai turned off'] },
   { name: 'its own data is no question', levels: { database: 'owner' }, choices: { database: false }, edits: [] },
   { name: 'an installed app keeps its levels', levels: { web: 'allow', ai: 'off' }, wasInstalled: true, edits: [] },
   {
@@ -65,7 +65,9 @@ const cases: {
 for (const { name, levels, choices = {}, wasInstalled = false, edits } of cases) {
   test(name, () => {
     const made = accessEdits(accessOf(levels), NOTES, choices, wasInstalled);
-    const texts = made.map(({ connectionId, level }) => `${connectionId.split(':')[0]} ${level}`);
+    const texts = made.map((it) =>
+      'connectorId' in it ? `${it.connectorId} turned off` : `${it.connectionId.split(':')[0]} ${it.level}`,
+    );
     assert.deepEqual(texts, edits);
   });
 }

@@ -1,6 +1,6 @@
 import type { AccessLevel, AccessState, ConnectorView } from '../../src/shared/access-state.ts';
 import type { InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
-import { type AccessEdit, startAccessState } from '../access/access-state-store.ts';
+import { type AccessEdit, type ConnectorOff, startAccessState } from '../access/access-state-store.ts';
 
 const ACCESS_LIMIT_MS = 5_000;
 
@@ -30,14 +30,14 @@ export function accessEdits(
   requested: Requested,
   choices: AccessChoices,
   wasInstalled: boolean,
-): AccessEdit[] {
+): (AccessEdit | ConnectorOff)[] {
   const app = access.apps.find(({ id }) => id === requested.id);
-  return requestedConnectors(access, requested).flatMap((connector): AccessEdit[] => {
+  return requestedConnectors(access, requested).flatMap((connector): (AccessEdit | ConnectorOff)[] => {
     const choice = choices[connector.id];
     if (wasInstalled && choice === undefined) return [];
     const rows = app?.connectors.find(({ connectorId }) => connectorId === connector.id)?.rows ?? [];
     if (rows.length === 0 && choice === false && connector.group !== 'app-data') {
-      return [{ appId: requested.id, connectionId: connector.id, level: 'off' }]; // holds for the first account
+      return [{ appId: requested.id, connectorId: connector.id }]; // holds for the first account
     }
     return rows
       .filter(({ owner }) => !owner)

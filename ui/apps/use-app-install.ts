@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type AppSummary, INSTALL_CANCELED, type InstallPreview } from '../../src/shared/platform-contracts/apps.ts';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
-import { setAccessLevel } from '../access/access-state-store.ts';
+import { setAccessLevel, turnOffConnector } from '../access/access-state-store.ts';
 import { callPlatform } from '../bridge/calls.ts';
 import { failureText } from '../bridge/failure-text.ts';
 import { useIsMounted } from '../kit/index.ts';
@@ -55,7 +55,9 @@ export function useAppInstall(preview: InstallPreview, wasInstalled: boolean, on
       if (app.state !== 'ready') throw new Error(app.error ?? 'The app needs attention. Check Apps before use.');
       update({ isApplyingAccess: true });
       const access = await waitForAppAccess(app.id);
-      for (const edit of accessEdits(access, preview, choices, wasInstalled)) await setAccessLevel(edit);
+      for (const edit of accessEdits(access, preview, choices, wasInstalled)) {
+        await ('connectorId' in edit ? turnOffConnector(edit) : setAccessLevel(edit));
+      }
       update({ ...IDLE, step: 'ready' });
     } catch (failure) {
       const isCanceled = failure instanceof RegistryError && failure.message === INSTALL_CANCELED;

@@ -19,5 +19,9 @@ export const accessContracts = {
     }),
     Changed,
   ),
+  'access.turnOff': mutate(
+    closed({ appId: IdText, connectorId: IdText, expectedVersion: integer(0), requestKey: RequestKey }),
+    Changed,
+  ),
   'access.setDefault': mutate(closed({ connectionId: IdText, expectedVersion: integer(0) }), Changed),
 };

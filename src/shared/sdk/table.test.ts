@@ -11,8 +11,9 @@ test('the table holds exactly the required capability entries', () => {
   assert.deepEqual(Object.keys(capContracts).sort(), [...CAP_ENTRY_NAMES].sort());
 });
 
-test('every platform entry with a contract is a required one, but three that the start can do without', () => {
-  const required = new Set<string>([...PLATFORM_ENTRY_NAMES, 'browser.find', 'data.diskFull', 'scriptRuns.newest']);
+test('every platform entry with a contract is a required one, but four that the start can do without', () => {
+  const others = ['access.turnOff', 'browser.find', 'data.diskFull', 'scriptRuns.newest'];
+  const required = new Set<string>([...PLATFORM_ENTRY_NAMES, ...others]);
   assert.deepEqual(
     Object.keys(platformContracts).filter((name) => !required.has(name)),
     [],
@@ -28,6 +29,7 @@ test('the entries that act once per request key', () => {
   const keyed = contracts.filter(([, { args }]) => 'requestKey' in args.properties).map(([name]) => name);
   assert.deepEqual(keyed.sort(), [
     'access.setLevel',
+    'access.turnOff',
     'chat.send',
     'database.delete',
     'database.put',

@@ -9,9 +9,11 @@ import { type AccessPart, AccessRegistry, type RegisteredAction } from './access
 import { appScopeId, crossApp, isAppScope } from './app-scope.ts';
 import {
   type AccessEdit,
+  type ConnectorOff,
   checkedEdit,
   type LevelChange,
   limitNewActions,
+  turnOffConnector,
   turnOffUnasked,
   writeChange,
 } from './changes.ts';
@@ -232,8 +234,9 @@ export class AccessService {
     return this.#connections.find(appScopeId(connection.connectorId, connection.owner));
   }
 
-  #write(change: LevelChange): void {
-    writeChange(this.#db(), this.#registry, this.#connections, change);
+  #write(change: LevelChange | ConnectorOff): void {
+    if ('connectorId' in change) turnOffConnector(this.#db(), this.#registry, this.#connections, change);
+    else writeChange(this.#db(), this.#registry, this.#connections, change);
   }
 
   /** The handle acts once, but a withdrawal that fails can be tried again. */

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { beforeEach, test } from 'node:test';
 import Database from 'better-sqlite3-multiple-ciphers';
 import type { Connection } from '../../db/index.ts';
@@ -211,8 +212,14 @@ test('a new account starts off for the apps that are off on all others, also on 
     access.addConnection(connection(id));
     return ['a', 'chat'].map((appId) => access.check(appId, id, 'mail.read'));
   };
-  access.setConnectionLevel('a', 'mail', 'off'); // there is no account yet
+  const turnOff = (connectorId: string) => {
+    const request = { expectedVersion: access.policyVersion(), requestKey: randomUUID() };
+    access.edit({ appId: 'a', connectorId, ...request }, '2027-01-01T00:00:00.000Z');
+  };
+  assert.throws(() => turnOff('data'), { userMessage: 'a does not use DATA' });
+  turnOff('mail');
   assert.deepEqual(add('mail:1'), ['off', 'allow']);
+  assert.throws(() => turnOff('mail'), { userMessage: 'MAIL has connections to set' });
   access.deleteConnection('mail:1');
   assert.deepEqual(add('mail:2'), ['off', 'allow']);
   assert.deepEqual(add('mail:3'), ['off', 'allow']);

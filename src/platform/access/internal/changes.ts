@@ -23,25 +23,30 @@ export const STALE_VERSION = 'Access changed. Review it and try again.';
 
 export interface LevelChange {
   appId: string;
-  /** Or the id of a connector that has none yet: what is turned off there is off on the first one. */
   connectionId: string;
   /** Every action of the connection that the app uses, when absent. */
   actionId?: string;
   level: AccessLevel;
 }
 
-export interface AccessEdit extends LevelChange {
+/** Turns off all that the app uses of a connector that has no connection yet: it is off on the first one. */
+export interface ConnectorOff {
+  appId: string;
+  connectorId: string;
+}
+
+export type AccessEdit = (LevelChange | ConnectorOff) & {
   /** The policy version that the sender saw. */
   expectedVersion: number;
   requestKey: string;
-}
+};
 
 /** Writes the change through `write`, unless the same request has done so before. */
 export function checkedEdit(
   db: Connection,
   { expectedVersion, requestKey, ...change }: AccessEdit,
   now: string,
-  write: (change: LevelChange) => void,
+  write: (change: LevelChange | ConnectorOff) => void,
 ): { policyVersion: number; isRepeat: boolean } {
   const payloadDigest = createHash('sha256').update(JSON.stringify(change)).digest('hex');
   return transaction(db, () => {
@@ -71,13 +76,6 @@ export function writeChange(
 ): void {
   const app = registry.app(appId);
   if (!app) throw new Error(`Unknown app '${appId}'`);
-  const unconnected = level === 'off' && registry.connector(connectionId);
-  if (unconnected) {
-    const actionIds = unconnected.actions.map((it) => it.id).filter((id) => declared(app, id));
-    turnOff(db, appId, unconnected.id, actionIds);
-    log.info(`access set (app=${appId}, connector=${unconnected.id}, level=off)`);
-    return;
-  }
   const connection = connections.get(connectionId);
   const connector = registry.connector(connection.connectorId)!;
   if (connection.owner === appId) throw new Error('Owner access cannot change');
@@ -97,6 +95,24 @@ export function writeChange(
   log.info(
     `access set (app=${appId}, ${action ? `action=${action.id}` : `connector=${connector.id}`}, level=${level})`,
   );
+}
+
+export function turnOffConnector(
+  db: Connection,
+  registry: AccessRegistry,
+  connections: Connections,
+  { appId, connectorId }: ConnectorOff,
+): void {
+  const app = registry.app(appId);
+  if (!app) throw new Error(`Unknown app '${appId}'`);
+  const connector = registry.connector(connectorId);
+  if (!connector) throw new Error(`Unknown connector '${connectorId}'`);
+  if (!app.connectors.includes(connectorId)) throw new Error(`${app.name} does not use ${connector.name}`);
+  if (connections.list(connectorId).length > 0) throw new Error(`${connector.name} has connections to set`);
+
+  const actionIds = connector.actions.map((it) => it.id).filter((id) => declared(app, id));
+  turnOff(db, appId, connectorId, actionIds);
+  log.info(`access set (app=${appId}, connector=${connectorId}, level=off)`);
 }
 
 /** Sets the levels at which an update of the app starts with the actions that are not among the `known` ones. */

@@ -43,6 +43,7 @@ export function accessPlatformEntries(access: AccessService): Entry[] {
       },
     }),
     platformEntry('access.setLevel', { run: (edit) => access.edit(edit, new Date().toISOString()) }),
+    platformEntry('access.turnOff', { run: (edit) => access.edit(edit, new Date().toISOString()) }),
   ];
 }
 
