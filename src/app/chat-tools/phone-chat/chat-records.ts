@@ -2,7 +2,7 @@ import Type, { type Static, type TProperties } from 'typebox';
 import type { CollectionRecord, CollectionService } from '../../../capabilities/database/index.ts';
 import type { HostTool } from '../../../capabilities/harness/index.ts';
 import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
-import { type AccessService, appScopeId, isAppScope } from '../../../platform/access/index.ts';
+import { type AccessLevel, type AccessService, appScopeId, isAppScope } from '../../../platform/access/index.ts';
 import { CHAT_APP_ID } from '../../../platform/chat/index.ts';
 import type { ApprovalOutcome } from '../../../platform/interactions/index.ts';
 import { callRequestKey, type ToolContext } from '../../../platform/tool-base/index.ts';
@@ -116,7 +116,9 @@ export class ChatRecords {
         parameters: { ...OneRecord, body: ScalarRecord, expected_revision: Revision },
         run: async (args, call) => {
           const requestKey = requestKeyOf(call);
-          const { id, body, expected_revision: expectedRevision } = await this.#admit('database.write', args, call);
+          const meant = this.#meant('database.write', args);
+          await this.#admit('database.write', meant, call);
+          const { id, body, expected_revision: expectedRevision } = meant;
           const connection = connectionOf(args);
           return collections.put(CHAT_APP_ID, { connection, id, body, expectedRevision, requestKey });
         },
@@ -128,7 +130,9 @@ export class ChatRecords {
         parameters: { ...OneRecord, expected_revision: Revision },
         run: async (args, call) => {
           const requestKey = requestKeyOf(call);
-          const { id, expected_revision: expectedRevision } = await this.#admit('database.delete', args, call);
+          const meant = this.#meant('database.delete', args);
+          await this.#admit('database.delete', meant, call);
+          const { id, expected_revision: expectedRevision } = meant;
           return collections.delete(CHAT_APP_ID, { connection: connectionOf(args), id, expectedRevision, requestKey });
         },
       }),
@@ -174,42 +178,43 @@ export class ChatRecords {
   }
 
   async #read(args: { app: string; collection: string; id: string }, call: Call): Promise<CollectionRecord | null> {
-    const { app, collection } = args;
-    const { id } = await this.#admit('database.read', { app, collection, id: args.id }, call);
-    return this.#deps.collections.get(CHAT_APP_ID, connectionOf(args), id).record;
+    const { app, collection, id } = args;
+    const meant = this.#meant('database.read', { app, collection, id });
+    await this.#admit('database.read', meant, call);
+    return this.#deps.collections.get(CHAT_APP_ID, connectionOf(args), meant.id).record;
   }
 
-  /** Settles with what the model means once the call may go on, which at the level `ask` only the user can decide. */
-  async #admit<Args extends RecordArgs>(
-    action: string,
-    written: Args,
-    { tool, id, context, signal }: Call,
-  ): Promise<Args> {
-    const { access } = this.#deps;
-    const connectionId = appScopeId(CONNECTOR, written.app);
-    const actionLabel = access.actionLabel(action);
-    const connectionName = access.appName(written.app);
-    const level = () => {
-      const current = access.check(CHAT_APP_ID, connectionId, action);
-      if (current === 'off') throw new Error(`Chat has no access to ${actionLabel} · ${connectionName}`);
-      return current;
-    };
-    const isAllowed = level() === 'allow';
-    const args = this.#meant(written);
-    if (isAllowed) return args;
+  /** Settles once the call may go on, which at the level `ask` only the user can decide. */
+  async #admit(action: string, args: RecordArgs, { tool, id, context, signal }: Call): Promise<void> {
+    if (this.#level(action, args) === 'allow') return;
     const { interactions } = context;
     if (!interactions) throw new Error('This run cannot ask for approval');
+    const { access } = this.#deps;
+    const connectionId = appScopeId(CONNECTOR, args.app);
+    const actionLabel = access.actionLabel(action);
+    const connectionName = access.appName(args.app);
     const request = { toolCallId: id, name: tool, args, actionId: action, connectionId, actionLabel, connectionName };
     const outcome = await interactions.approve({ ...request, summary: summaryOf(args) }, signal);
     if (outcome !== 'approved') throw new Error(ENDINGS[outcome]);
-    level(); // it may have changed meanwhile
-    return args;
+    this.#level(action, args); // it may have changed meanwhile
   }
 
-  /** A model that may not read the records has seen none of them. */
-  #meant<Args extends RecordArgs>(args: Args): Args {
+  /** Refuses at the level `off`. */
+  #level(action: string, { app }: RecordArgs): AccessLevel {
+    const { access } = this.#deps;
+    const level = access.check(CHAT_APP_ID, appScopeId(CONNECTOR, app), action);
+    if (level === 'off') {
+      throw new Error(`Chat has no access to ${access.actionLabel(action)} · ${access.appName(app)}`);
+    }
+    return level;
+  }
+
+  /** What the model means, which has seen private values only as placeholders. */
+  #meant<Args extends RecordArgs>(action: string, args: Args): Args {
+    this.#level(action, args); // before any record is looked at
     const { access, collections, redact } = this.#deps;
     const connection = connectionOf(args);
+    // A model that may not read the records has seen none of them.
     if (args.id === undefined || access.check(CHAT_APP_ID, connection, 'database.read') === 'off') return args;
     const id = idMeant(args.id, () => collections.ids(CHAT_APP_ID, connection), redact);
     const stored = args.body && collections.get(CHAT_APP_ID, connection, id).record;
