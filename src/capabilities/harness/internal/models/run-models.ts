@@ -30,7 +30,7 @@ export function guardedModels(
 ): Models {
   const callIds = new Set<string>(); // of the whole run, since a summary takes the place of the first calls
   const send = (
-    isSummary: boolean,
+    fit: (history: Message[], contextWindow: number) => Message[],
     ...[model, context, options]: Parameters<Models['streamSimple']>
   ): ReturnType<Models['streamSimple']> =>
     lazyStream(model, async () => {
@@ -45,8 +45,7 @@ export function guardedModels(
         throw error;
       });
       const history = withValidCalls(withRecentPictures(messages as Message[]));
-      const fitting = isSummary ? fittingSummaryRequest(history, model.contextWindow) : history;
-      const prompt = { ...context, systemPrompt, messages: fitting };
+      const prompt = { ...context, systemPrompt, messages: fit(history, model.contextWindow) };
       const answer = watchedAnswer({
         model,
         options,
@@ -58,8 +57,9 @@ export function guardedModels(
       return withOwnCallIds(answer, callIds);
     });
   const guarded: Partial<Models> = {
-    streamSimple: (...request) => send(false, ...request),
-    completeSimple: (...request) => send(true, ...request).result(),
+    streamSimple: (...request) => send((history) => history, ...request),
+    // The toolkit completes only summaries; what an agent answers is streamed.
+    completeSimple: (...request) => send(fittingSummaryRequest, ...request).result(),
   };
   return new Proxy(models, {
     get(target, name) {
