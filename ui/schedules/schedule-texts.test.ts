@@ -63,7 +63,7 @@ test('a refused schedule of another app names the right to run scripts, one of i
   const schedule = { appId: 'news', appName: 'News', target: { kind: 'script', script: 'main' } } as const;
   assert.match(
     deniedText({ ...schedule, creatorAppId: 'chat' }),
-    /“Run scripts” and for “Manage schedules” of News\.$/,
+    /“Manage schedules” and for “Run scripts” of News\.$/,
   );
   assert.match(deniedText({ ...schedule, creatorAppId: 'news' }), /needs Allow for “Manage schedules” of News\.$/);
 });

@@ -1,3 +1,4 @@
+import { actionsToSchedule } from '../../src/shared/schedule-access.ts';
 import type { ScheduleView } from '../../src/shared/sdk/contracts/schedules.ts';
 import { RegistryError } from '../../src/shared/sdk/registry-error.ts';
 import type { Status } from '../kit/status-dot.tsx';
@@ -100,11 +101,11 @@ export function deniedText({
   appName,
   target,
 }: Pick<ScheduleView, 'appId' | 'creatorAppId' | 'appName' | 'target'>): string {
-  const levels = creatorAppId === appId ? '“Manage schedules”' : '“Run scripts” and for “Manage schedules”';
+  const labels = actionsToSchedule(appId, creatorAppId).map(({ label }) => `“${label}”`);
   const access =
     creatorAppId === null
       ? `${appName} may not use what this schedule starts. Check its Access settings.`
-      : `The app that made this schedule may not start it. It needs Allow for ${levels} of ${appName}.`;
+      : `The app that made this schedule may not start it. It needs Allow for ${labels.join(' and for ')} of ${appName}.`;
   if (target.kind === 'script') return access;
   return `${access} If its AI account is no longer connected, choose another model under “Edit schedule”.`;
 }

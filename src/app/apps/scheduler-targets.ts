@@ -3,6 +3,7 @@ import type { AccessService } from '../../platform/access/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import type { SchedulerTargets } from '../../platform/scheduler/index.ts';
 import type { ScriptService } from '../../platform/scripts/index.ts';
+import { actionsToSchedule } from '../../shared/schedule-access.ts';
 
 export interface SchedulerTargetsDeps {
   access: AccessService;
@@ -14,10 +15,10 @@ export interface SchedulerTargetsDeps {
 export function schedulerTargets({ access, scripts, execution }: SchedulerTargetsDeps): SchedulerTargets {
   return {
     available: (appId) => access.available(appId),
-    // To be asked first does not suffice, since nobody may be there. An app's own scripts are its own to start.
     admission: (appId, creatorAppId) =>
-      (creatorAppId === appId || access.check(creatorAppId, `scripts:${appId}`, 'scripts.run') === 'allow') &&
-      access.check(creatorAppId, `schedules:${appId}`, 'schedules.manage') === 'allow',
+      actionsToSchedule(appId, creatorAppId).every(
+        ({ connector, action }) => access.check(creatorAppId, `${connector}:${appId}`, action) === 'allow',
+      ),
     models: (appId) => execution.models(appId),
     async check(appId, target) {
       if (target.kind === 'harness') await execution.checkTarget(appId, target);

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
+import { actionsToSchedule } from '../../../shared/schedule-access.ts';
 import {
   type AppDefinition,
   canonicalJson,
@@ -363,9 +364,8 @@ function requireArgs(name: 'scheduleAdmin.create' | 'scheduleAdmin.update', args
 }
 
 function missingAccess({ app_id: appId, app_name: appName, creator_app_id: creatorAppId }: ScheduleRow): string {
-  // An app's own scripts are its own to start.
-  const actions = creatorAppId === appId ? '"Manage schedules"' : '"Manage schedules" and "Run scripts"';
-  return `This schedule could not start anything. In Access, set ${actions} of ${appName} to Allow for whoever made the schedule, Chat or an app.`;
+  const labels = actionsToSchedule(appId, creatorAppId).map(({ label }) => `"${label}"`);
+  return `This schedule could not start anything. In Access, set ${labels.join(' and ')} of ${appName} to Allow for whoever made the schedule, Chat or an app.`;
 }
 
 function requireHeld(guard: Guard): void {
