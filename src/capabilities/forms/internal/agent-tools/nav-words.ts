@@ -1,0 +1,89 @@
+import { anyWord } from '../any-word.ts';
+
+// Each line has the words of a language: English, German, French, Spanish, Portuguese, Italian, Dutch and Polish.
+/** Also where it sends by a script, beside a button such as "Add another". */
+const SUBMIT = anyWord(
+  'submit|finish|(?:complete|confirm|finali[sz]e) (?:my |your )?application',
+  'absenden|abschicken|einreichen|abschließen|bewerbung (?:abgeben|bestätigen)',
+  'soumettre|terminer|valider et envoyer|(?:confirmer?|déposer?|finaliser?|valider?) (?:ma |votre )?candidature',
+  'finalizar|terminar|(?:completar|confirmar|presentar) (?:mi |tu |su )?(?:candidatura|solicitud)',
+  'submeter|concluir|(?:completar|confirmar) (?:a )?(?:minha |sua )?(?:candidatura|inscrição)',
+  'concludi|termina|(?:completa|conferma|presenta) (?:la )?(?:mia |tua )?(?:candidatura|domanda)',
+  'indienen|afronden|sollicitatie (?:bevestigen|voltooien)',
+  'złóż|zakończ|(?:potwierdź|zatwierdź) (?:aplikację|podanie|zgłoszenie)',
+);
+/** Beside the button that sends a form, it may be for a discount. */
+const APPLY = anyWord(
+  'apply',
+  'bewerben',
+  'postuler|je postule',
+  'postular|postularme|solicitar|inscribirme|aplicar',
+  'candidatar|candidate-se',
+  'candidati|candidarsi',
+  'solliciteren|solliciteer',
+  'aplikuj',
+);
+const NEXT = anyWord(
+  'next|continue|review',
+  'weiter|fortfahren|nächster schritt',
+  'suivante?|continuer|poursuivre',
+  'siguiente|continuar',
+  'próxim[ao]|seguinte|avançar',
+  'avanti|continua|prosegui',
+  'volgende|verder|doorgaan',
+  'dalej|następn[ya]|kontynuuj',
+);
+const SEND = anyWord(
+  'send',
+  'senden|versenden|einsenden|übermitteln',
+  'envoyer|envoie|transmettre',
+  'enviar|envía',
+  'envie',
+  'invia|inviare',
+  'verzenden|versturen|verstuur',
+  'wyślij|prześlij',
+);
+const APPLICATION = anyWord(
+  'application',
+  'bewerbung',
+  'candidature',
+  'solicitud',
+  'candidatura|inscrição',
+  'domanda',
+  'sollicitatie',
+  'aplikację|zgłoszenie|podanie',
+);
+/** It is sent to the user, which belongs to filling the form. */
+const CODE = anyWord('code|link', 'lien', 'código|enlace', 'codice', 'kod');
+/** Begins so in each of them. What applies it only searches. */
+const FILTER = /\bfilt/i;
+
+/** The user would be signed out. */
+export const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
+
+export const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde', 'più tardi', 'później');
+
+/** Why a button of this name may lead on from a form. */
+export function reasonIn(label: string): 'submit' | 'next' | 'send' | null {
+  if (!FILTER.test(label) && (saysSubmit(label) || APPLY.test(label))) return 'submit';
+  if (NEXT.test(label)) return 'next';
+  return isMessage(label) ? 'send' : null;
+}
+
+/** Whether it sends a form, and not only a message. */
+export function saysSubmit(label: string): boolean {
+  return SUBMIT.test(label) || (isMessage(label) && APPLICATION.test(label));
+}
+
+export function isSending(label: string): boolean {
+  return SUBMIT.test(label) || isMessage(label);
+}
+
+/** Whether it can only send an application, wherever it stands. */
+export function saysApplication(label: string): boolean {
+  return isSending(label) && APPLICATION.test(label) && !label.trimEnd().endsWith('?');
+}
+
+function isMessage(label: string): boolean {
+  return SEND.test(label) && !CODE.test(label);
+}
