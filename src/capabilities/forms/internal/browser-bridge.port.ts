@@ -90,3 +90,8 @@ export interface BrowserBridge {
   /** Opens the frame that holds the page's form as the page itself. A page without it has no such frame. */
   promoteFormFrameToTopLevel?(): Promise<FramePromotion>;
 }
+
+/** Whether it is a `ClickRefusedError`. It goes by the name, as the class belongs to the browser. */
+export function isClickRefused(error: unknown): boolean {
+  return error instanceof Error && error.name === 'ClickRefusedError';
+}

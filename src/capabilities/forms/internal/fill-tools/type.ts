@@ -20,6 +20,25 @@ export interface TypeParams {
   ref?: number | undefined;
 }
 
+interface TypedText {
+  actualValue: string;
+  advice?: string;
+}
+
+/** Empty for a field that is gone. */
+interface FieldKind {
+  kind?: string;
+  prompt?: string;
+}
+
+/** The field, and the value as it should hold it. */
+interface Found {
+  id: number;
+  text: string;
+  /** What its values look like, where the browser takes no others. */
+  form: string | undefined;
+}
+
 export const TYPE_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
 const MAX_ATTEMPTS = 2;
 /** A page that has just loaded may still put back what it had. */
@@ -30,6 +49,7 @@ const SEEN_LIMIT_MS = 1_000;
 const KEYS_AT_ONCE = 40;
 
 const KEPT_OTHERS = `The editor still holds its other text. To replace all of it, press ${SELECT_ALL} and Delete there and fill it again.`;
+const STALE = 'field rejected the requested value or id is stale; re-scan the form';
 
 /** The page keeps no such text in the field. */
 export class TextRefusedError extends Error {}
@@ -43,36 +63,20 @@ export async function typeInto(
   bridge: BrowserBridge,
   { field, value, ref }: TypeParams,
   signal?: AbortSignal,
-): Promise<{ actualValue: string; advice?: string }> {
+): Promise<TypedText> {
   log.debug(`type: field=${field} len=${value.length}`);
-  const read = async (id: number) => ((await bridge.callOnRef(id, readInputValueNode)) as string | undefined) ?? null;
-  const settle = () => sleep(SETTLE_MS, undefined, { signal });
   const find = async () => {
     const id = ref ?? (await bridge.resolveByName(field, TYPE_ROLES));
     const { kind = '', prompt = '' } = ((await bridge.callOnRef(id, readKindNode)) ?? {}) as FieldKind;
     return { id, text: textFor(kind, value, `${prompt} ${field}`), form: VALUE_FORMS[kind] };
   };
-  const set = async ({ id, text }: Found) => {
-    let kept: string | null = null;
-    for (let attempt = 0; attempt < MAX_ATTEMPTS && !isKept(kept, text); attempt++) {
-      await bridge.callOnRef(id, reactAwareFillNode, text);
-      await settle();
-      kept = await read(id);
-    }
-    return kept;
-  };
+  const set = (it: Found) => enter(bridge, it, setText, signal);
 
   let found = await find();
   await requireSeen(bridge, found.id, field, signal);
-  if (await bridge.callOnRef(found.id, addToEditorNode, found.text)) {
-    await settle();
-    const all = await read(found.id);
-    if (isKept(all, found.text)) return { actualValue: all }; // all of it came from here, and was only edited
-    if (all !== null && hasText(all, found.text)) return { actualValue: all, advice: KEPT_OTHERS };
-    throw new Error(
-      `type(field=${JSON.stringify(field)}) did not persist — the editor holds other text and took no more`,
-    );
-  }
+  const added = await addToEditor(bridge, found, field, signal);
+  if (added) return added;
+
   let kept = await set(found);
   if (!isKept(kept, found.text) && ref === undefined) {
     log.debug(`type: field=${field} did not persist on cached id, refreshing AX index`);
@@ -91,11 +95,7 @@ export async function typeInto(
   }
   if (!isKept(kept, found.text)) {
     log.debug(`type: field=${field} programmatic fill did not persist; escalating to keystrokes`);
-    for (let attempt = 0; attempt < MAX_ATTEMPTS && !isKept(kept, found.text); attempt++) {
-      await typeWithKeys(bridge, found);
-      await settle();
-      kept = await read(found.id);
-    }
+    kept = await enter(bridge, found, typeWithKeys, signal);
   }
   if (!isKept(kept, found.text)) {
     log.error(`type: field=${field} did not retain the requested value`);
@@ -119,24 +119,48 @@ export async function requireSeen(
   throw new Error(`nobody can see ${JSON.stringify(field)} on the page, so it stays empty`);
 }
 
-const STALE = 'field rejected the requested value or id is stale; re-scan the form';
-
-/** Empty for a field that is gone. */
-interface FieldKind {
-  kind?: string;
-  prompt?: string;
-}
-
-/** The field, and the value as it should hold it. */
-interface Found {
-  id: number;
-  text: string;
-  /** What its values look like, where the browser takes no others. */
-  form: string | undefined;
-}
-
 function isKept(onPage: string | null, text: string): onPage is string {
   return onPage !== null && isSameText(onPage, text);
+}
+
+/** Null for a field that is to be filled as a whole. An editor keeps the text that others have put there. */
+async function addToEditor(
+  bridge: BrowserBridge,
+  { id, text }: Found,
+  field: string,
+  signal?: AbortSignal,
+): Promise<TypedText | null> {
+  if (!(await bridge.callOnRef(id, addToEditorNode, text))) return null;
+  const all = await readSettled(bridge, id, signal);
+  if (isKept(all, text)) return { actualValue: all }; // all of it came from here, and was only edited
+  if (all !== null && hasText(all, text)) return { actualValue: all, advice: KEPT_OTHERS };
+  throw new Error(
+    `type(field=${JSON.stringify(field)}) did not persist — the editor holds other text and took no more`,
+  );
+}
+
+/** Tries again where the page does not keep the text, and gives what it holds in the end. */
+async function enter(
+  bridge: BrowserBridge,
+  found: Found,
+  put: (bridge: BrowserBridge, found: Found) => Promise<unknown>,
+  signal?: AbortSignal,
+): Promise<string | null> {
+  let kept: string | null = null;
+  for (let attempt = 0; attempt < MAX_ATTEMPTS && !isKept(kept, found.text); attempt++) {
+    await put(bridge, found);
+    kept = await readSettled(bridge, found.id, signal);
+  }
+  return kept;
+}
+
+async function readSettled(bridge: BrowserBridge, id: number, signal?: AbortSignal): Promise<string | null> {
+  await sleep(SETTLE_MS, undefined, { signal });
+  return ((await bridge.callOnRef(id, readInputValueNode)) as string | undefined) ?? null;
+}
+
+function setText(bridge: BrowserBridge, { id, text }: Found): Promise<unknown> {
+  return bridge.callOnRef(id, reactAwareFillNode, text);
 }
 
 /** Some pages take nothing but keys. Enter, which can send a form, is never pressed: a line break comes as a text. */

@@ -4,7 +4,7 @@ import { errorMessage } from '../../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { nameOf, roleOf } from '../../../../../shared/web/ax-tree.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
-import type { BrowserBridge, PageFunction } from '../../browser-bridge.port.ts';
+import { type BrowserBridge, isClickRefused, type PageFunction } from '../../browser-bridge.port.ts';
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
@@ -111,7 +111,7 @@ async function clickRef(
     throw new Error(`${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`);
   // By name, as a long form may have its button twice.
   const names = await Promise.all(guarded.map(async (it) => (await readControl(bridge, it)).name));
-  const isPart = isText && (await isAny(bridge, guarded, showsTextNode, target.trim().toLowerCase()));
+  const isPart = isText && (await isTrueOfAny(bridge, guarded, showsTextNode, target.trim().toLowerCase()));
   if (isPart || names.includes(control.name)) throw new Error(SENDS_FORM);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
 }
@@ -134,7 +134,7 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: rea
   const isOption = options.length === 1 || (options.length > 1 && others.length < 2);
   if (others.length > 0 && !isOption) return clickOnlyOne(bridge, target, others);
 
-  if (await isAny(bridge, guarded, showsTextNode, text)) throw new Error(SENDS_FORM);
+  if (await isTrueOfAny(bridge, guarded, showsTextNode, text)) throw new Error(SENDS_FORM);
   if (isOption && (await bridge.clickComboboxOptionByText(target).catch(orFinal))) return;
   try {
     await bridge.clickByText(target);
@@ -150,7 +150,12 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: rea
   }
 }
 
-async function isAny(bridge: BrowserBridge, ids: readonly number[], fn: PageFunction, arg: string): Promise<boolean> {
+async function isTrueOfAny(
+  bridge: BrowserBridge,
+  ids: readonly number[],
+  fn: PageFunction,
+  arg: string,
+): Promise<boolean> {
   return (await Promise.all(ids.map((id) => bridge.callOnRef(id, fn, arg)))).some(Boolean);
 }
 
@@ -198,7 +203,7 @@ interface PageNode {
 
 /** No match, unless nothing else may be tried: the page is gone, or the click would reach something else. */
 function orFinal(error: unknown): false {
-  if (isGone(error) || (error instanceof Error && error.name === 'ClickRefusedError')) throw error;
+  if (isGone(error) || isClickRefused(error)) throw error;
   return false;
 }
 
@@ -229,7 +234,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
     return attempt(`press_key: ${key}`, async () => {
       await fill.bridge.evaluate(returnToFilledField);
       const guarded = PRESSING_KEY.test(key) ? await findGuarded(fill) : [];
-      if (await isAny(fill.bridge, guarded, isPressedByNode, key)) throw new Error(SENDS_FORM);
+      if (await isTrueOfAny(fill.bridge, guarded, isPressedByNode, key)) throw new Error(SENDS_FORM);
       const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
       if (mayBeEarly && (await fill.bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
       return withDialogs(fill.bridge, () => fill.bridge.keyboardPress(key));

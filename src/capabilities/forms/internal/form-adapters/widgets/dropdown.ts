@@ -1,4 +1,4 @@
-import type { BrowserBridge } from '../../browser-bridge.port.ts';
+import { type BrowserBridge, isClickRefused } from '../../browser-bridge.port.ts';
 import {
   escapeListNode,
   leaveDropdownNode,
@@ -149,7 +149,7 @@ export class Dropdown {
     if (shown !== '' || !(await this.#readAfter(option)).isOpen) return shown;
     // Some lists take no click but the user's.
     const isClicked = await this.#bridge.clickComboboxOptionByText(option).catch((error: unknown) => {
-      if (error instanceof Error && error.name === 'ClickRefusedError') return false;
+      if (isClickRefused(error)) return false;
       throw error;
     });
     return isClicked ? this.#shown(option, texts) : '';
