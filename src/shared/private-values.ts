@@ -3,6 +3,9 @@ const PLAIN_ANSWERS = ['yes', 'no', 'true', 'false', 'other'];
 /** Answers about the user that are also ordinary words, but seldom with a capital. */
 const CAPITALISED_ANSWERS = ['Male', 'Female', 'White'];
 
+/** Of a phone, card or account number, which is hidden in any spelling. */
+export const MIN_NUMBER_DIGITS = 7;
+
 /** Whether a value of the profile tells nothing about whose it is, so that every text may show it. */
 export function identifiesNobody(value: string): boolean {
   const answer = value.trim().toLowerCase();
@@ -17,4 +20,8 @@ export function spellingsOf(value: string): string[] | null {
   if (!/^\p{L}{2}$/u.test(value) && !CAPITALISED_ANSWERS.includes(value)) return null;
   const capitals = value.toUpperCase();
   return /^\p{Lu}/u.test(value) && value !== capitals ? [capitals, value] : [capitals];
+}
+
+export function digitsOf(text: string): string {
+  return text.match(/\d+/g)?.join('') ?? '';
 }

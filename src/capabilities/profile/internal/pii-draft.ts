@@ -1,6 +1,7 @@
 import { PII_TOKENS } from '../../../shared/pii-token.ts';
+import { digitsOf, MIN_NUMBER_DIGITS } from '../../../shared/private-values.ts';
 import type { PiiEntry } from './pii-entries.ts';
-import { digitsOf, MIN_PHONE_DIGITS, type PhoneSearch, type Stretch } from './pii-phone-search.ts';
+import type { PhoneSearch, Stretch } from './pii-phone-search.ts';
 
 /** Scripts without capitals, such as Japanese, put no space between words, so their letters may stand before a value. */
 const BEFORE_IN_WORD = /[\p{Lu}\p{Ll}\d]/u;
@@ -57,14 +58,14 @@ export class PiiDraft {
     whole: ReadonlyMap<number, number>,
   ): boolean {
     const wanted = digitsOf(original);
-    if (wanted.length < MIN_PHONE_DIGITS) return false;
+    if (wanted.length < MIN_NUMBER_DIGITS) return false;
     let next = 0;
     return this.#replace((piece, phones) => {
       for (; next < stretches.length && stretches[next]!.start < piece.end; next++) {
         const stretch = stretches[next]!;
         const run = this.#phoneRun(Math.max(stretch.start, piece.start), Math.min(stretch.end, piece.end));
         const digits = digitsOf(this.#text.slice(run.start, run.end));
-        const isPhone = digits.length >= MIN_PHONE_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
+        const isPhone = digits.length >= MIN_NUMBER_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
         const wholeStart = whole.get(run.end) ?? run.start;
         const isEnd = wholeStart >= piece.start && wholeStart < run.start;
         if (isPhone && !isEnd && !this.#touchesUnderscore(run, piece)) {

@@ -1,7 +1,6 @@
+import { digitsOf, MIN_NUMBER_DIGITS } from '../../../shared/private-values.ts';
 import type { Span } from './pii-draft.ts';
 import type { PiiEntry } from './pii-entries.ts';
-
-export const MIN_PHONE_DIGITS = 7;
 
 const PUNCTUATION = /[\s().-]/;
 const RARE_PUNCTUATION = /[/·\u2010-\u2015\u2212]/;
@@ -30,7 +29,7 @@ export class PhoneSearch {
   constructor(entries: readonly PiiEntry[]) {
     for (const entry of entries) {
       const digits = digitsOf(entry.original.replace('(0)', ''));
-      if (digits.length < MIN_PHONE_DIGITS) continue;
+      if (digits.length < MIN_NUMBER_DIGITS) continue;
       const phone = { digits: digits.replace(/^0+(?=\d{7})/, ''), entry };
       const ending = endingOf(digits);
       const others = this.#phones.get(ending);
@@ -59,7 +58,7 @@ export class PhoneSearch {
         const digit = text.charCodeAt(at) - 48;
         if (digit >= 0 && digit <= 9) {
           end = at + 1;
-          ending = (ending * 10 + digit) % 10 ** MIN_PHONE_DIGITS;
+          ending = (ending * 10 + digit) % 10 ** MIN_NUMBER_DIGITS;
           if (this.#phones.has(ending)) {
             isFound = true;
             endings.add(ending);
@@ -105,7 +104,7 @@ export class PhoneSearch {
       for (let first = last; first >= free; first--) {
         const known = digits.length;
         digits = groups[first]!.digits + digits;
-        if (digits.length < MIN_PHONE_DIGITS) continue;
+        if (digits.length < MIN_NUMBER_DIGITS) continue;
         const entry = this.#match(digits, known);
         if (!entry) break;
         phone = { start: groups[first]!.start, entry };
@@ -131,10 +130,6 @@ export class PhoneSearch {
   }
 }
 
-export function digitsOf(text: string): string {
-  return text.replace(/\D+/g, '');
-}
-
 export function endingOf(digits: string): number {
-  return Number(digits.slice(-MIN_PHONE_DIGITS));
+  return Number(digits.slice(-MIN_NUMBER_DIGITS));
 }

@@ -1,7 +1,7 @@
 import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
 import { distinctTokens, PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
 import { withComposedLetters } from '../../../../../shared/plain-characters.ts';
-import { identifiesNobody, spellingsOf } from '../../../../../shared/private-values.ts';
+import { digitsOf, identifiesNobody, MIN_NUMBER_DIGITS, spellingsOf } from '../../../../../shared/private-values.ts';
 import { CandidateProfile, type HiddenEntry, type ProfileRecord } from '../profile/candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */
@@ -24,7 +24,6 @@ export interface HiddenAnswer {
 
 const MIN_VALUE_LENGTH = 2;
 const UNNAMED_TOKEN = '__PII_REDACTED__';
-const MIN_DIGITS = 7;
 /** With this many digits a number may begin with a country code, which has at most three. */
 const COUNTRY_CODE_DIGITS = 11;
 
@@ -106,7 +105,7 @@ export class ResultScrubber {
 
   #scrubNumber(run: string): string {
     const digits = digitsOf(run);
-    if (digits.length < MIN_DIGITS) return run;
+    if (digits.length < MIN_NUMBER_DIGITS) return run;
     const found = this.#digitNeedles.find(({ variants }) => variants.some((variant) => digits.includes(variant)));
     return found ? found.token + gapsIn(run) : run;
   }
@@ -131,13 +130,9 @@ function tokenFor(attribute: string): string {
 
 function digitVariantsOf(value: string): string[] {
   const digits = digitsOf(value);
-  if (digits.length < MIN_DIGITS) return [];
+  if (digits.length < MIN_NUMBER_DIGITS) return [];
   const codeLengths = digits.length < COUNTRY_CODE_DIGITS ? [0] : [0, 1, 2, 3];
   return codeLengths.map((length) => digits.slice(length));
-}
-
-function digitsOf(text: string): string {
-  return text.replace(/\D/g, '');
 }
 
 /** Pages show a line break or several spaces as one space. */
@@ -170,12 +165,12 @@ function patternOf(values: string[]): RegExp {
  */
 function patternOfWord(word: string): string {
   const [first = '', ...rest] = word;
-  const isNumber = digitsOf(word).length >= MIN_DIGITS;
-  const isLetter = (character: string) => !isNumber && /[\p{L}\p{M}\p{N}]/u.test(character);
+  const isNumber = digitsOf(word).length >= MIN_NUMBER_DIGITS;
+  const mayPartAfter = (character: string) => isNumber || !/[\p{L}\p{M}\p{N}]/u.test(character);
   let pattern = RegExp.escape(first);
   let last = first;
   for (const character of rest) {
-    pattern += (isLetter(last) ? `${GAP}?` : `[\\s${GAP}]*`) + RegExp.escape(character);
+    pattern += (mayPartAfter(last) ? `[\\s${GAP}]*` : `${GAP}?`) + RegExp.escape(character);
     last = character;
   }
   return pattern;
