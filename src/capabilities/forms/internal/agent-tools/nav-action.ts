@@ -8,7 +8,7 @@ import {
   readTextNode,
   scriptedSenderNode,
 } from './nav-action.page.js';
-import { isSending, LATER, reasonIn, SIGN_OUT, saysApplication, saysSubmit } from './nav-words.ts';
+import { isPause, isSending, reasonIn, SIGN_OUT, saysApplication, saysSubmit } from './nav-words.ts';
 import { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { HiddenEntry } from './profile/candidate-profile.ts';
 
@@ -67,7 +67,7 @@ async function readControls(bridge: BrowserBridge): Promise<Control[]> {
   const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
   return elements.flatMap(({ line, normalized, refId }) => {
     const label = extractQuotedLabel(line);
-    if (!label || SIGN_OUT.test(label)) return [];
+    if (!label || SIGN_OUT.test(label) || isPause(label)) return [];
     const isButton = /^button\b/i.test(normalized);
     const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : saysApplication(label);
     return isMeant ? [{ label, isButton, ref: Number(refId.slice('@e'.length)) }] : [];
@@ -84,7 +84,6 @@ async function judge(
   const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
   if (backendId === null) return null;
   const place = await bridge.callOnRef(backendId, placeInFormNode);
-  if (place !== 'default' && LATER.test(label)) return null; // but "Book now, pay later" sends its form
   const reason = reasonIn(label) ?? (place === 'default' ? place : null);
   if (!reason || (place === 'beside' && !isSending(label))) return null;
   const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as Candidate['fields'];

@@ -61,7 +61,18 @@ const FILTER = /\bfilt/i;
 /** The user would be signed out. */
 export const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
 
-export const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde', 'più tardi', 'później');
+const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde', 'più tardi', 'później');
+/** "Book now, pay later" sends its form at once. */
+const AT_ONCE = anyWord(
+  'now|pay',
+  'jetzt|zahlen|bezahlen',
+  'maintenant|payer',
+  'ahora|pagar',
+  'agora',
+  'ora|subito|paga|pagare',
+  'nu|betalen',
+  'teraz|zapłać',
+);
 
 /** Why a button of this name may lead on from a form. */
 export function reasonIn(label: string): 'submit' | 'next' | 'send' | null {
@@ -86,4 +97,9 @@ export function saysApplication(label: string): boolean {
 
 function isMessage(label: string): boolean {
   return SEND.test(label) && !CODE.test(label);
+}
+
+/** Whether it only puts the form aside. */
+export function isPause(label: string): boolean {
+  return LATER.test(label) && !AT_ONCE.test(label);
 }

@@ -68,6 +68,10 @@ const pages = [
     pressed: 'Sign up',
   },
   {
+    name: 'a pause may send the form, too',
+    content: form(FIELDS + button('Save and finish later') + button('Submit')),
+  },
+  {
     name: 'what comes later may be the payment',
     content: search + form(FIELDS + button('Book now, pay later')),
     pressed: 'Book now, pay later',
