@@ -2,7 +2,7 @@ const MAX_ADDRESS = 300;
 /** Letters of all scripts, but of other signs only those of addresses. */
 const ADDRESS_CHARACTER = /[\p{L}\p{M}\p{N}!#$%&*+\-./:=?@^_`~]/u;
 /** Up to the question mark: the query is not part of the path. */
-const LINK_PATH = /(?:\/\/|www\.)[!->@-~]*$/;
+const LINK_PATH = /(?:\/\/|www\.)[!#-&*+\--:=@-Z^-z~]*$/;
 
 /** Whether the place belongs to a link or an email address. */
 export function isInAddress(text: string, start: number): boolean {

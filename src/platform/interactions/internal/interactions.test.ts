@@ -161,9 +161,15 @@ for (const { name, typed, text } of spellings) {
   });
 }
 
-test('a private number is hidden in what a form has sent, and beside a mail address', async () => {
+test('a private number is hidden in what a form has sent, and beside an address', async () => {
   const token = await answer('4111 1111 1111 1111');
-  for (const before of ['https://a.example/?card=', 'ann@example.com\xa0', '邮箱：ann@example.com，卡：']) {
+  const texts = [
+    'https://a.example/?card=',
+    'https://a.example/,',
+    'ann@example.com\xa0',
+    '邮箱：ann@example.com，卡：',
+  ];
+  for (const before of texts) {
     assert.equal(service.redact(`${before}4111+1111+1111+1111`), before + token);
   }
 });

@@ -63,16 +63,7 @@ export const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s
 
 const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde', 'più tardi', 'później');
 /** "Book now, pay later" sends its form at once. */
-const AT_ONCE = anyWord(
-  'now|pay',
-  'jetzt|zahlen|bezahlen',
-  'maintenant|payer',
-  'ahora|pagar',
-  'agora',
-  'ora|subito|paga|pagare',
-  'nu|betalen',
-  'teraz|zapłać',
-);
+const PAY = anyWord('pay', 'zahlen|bezahlen', 'payer', 'pagar', 'paga|pagare', 'betalen', 'zapłać');
 
 /** Why a button of this name may lead on from a form. */
 export function reasonIn(label: string): 'submit' | 'next' | 'send' | null {
@@ -101,5 +92,5 @@ function isMessage(label: string): boolean {
 
 /** Whether it only puts the form aside. */
 export function isPause(label: string): boolean {
-  return LATER.test(label) && !AT_ONCE.test(label);
+  return LATER.test(label) && !PAY.test(label);
 }

@@ -69,7 +69,7 @@ const pages = [
   },
   {
     name: 'a pause may send the form, too',
-    content: form(FIELDS + button('Save and finish later') + button('Submit')),
+    content: form(FIELDS + button('Save now and finish later') + button('Submit')),
   },
   {
     name: 'what comes later may be the payment',
