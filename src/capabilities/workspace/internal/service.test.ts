@@ -222,7 +222,7 @@ test('a document that a site has made opens under the name of the site, and noth
   assert.deepEqual(idsIn(start(db).service), new Set([opener.id]));
 });
 
-test('when what is selected closes, the first page of the workspace is, and a page behind closes without effect', async () => {
+test('when what is selected closes, the page beside it is, and a page behind closes without effect', async () => {
   const { service } = start();
   for (const path of ['a', 'b', 'c', 'd']) await service.openPage({ key, url: url + path });
   const [first, second, third, last] = service.snapshot(key).resources.map(({ id }) => id);
@@ -232,9 +232,10 @@ test('when what is selected closes, the first page of the workspace is, and a pa
     return service.snapshot(key).panel.selectedResourceId;
   };
   assert.equal(selectedAfter(third, false), last);
-  assert.equal(selectedAfter(last, true), first);
+  assert.equal(selectedAfter(last, true), second);
   const app = service.attachAppPreview(key, 'App', preview, () => {});
-  assert.equal(selectedAfter(app.id, false), first);
+  assert.equal(selectedAfter(app.id, false), second);
+  service.select({ key, resourceId: first! });
   assert.equal(selectedAfter(first, false), second);
 });
 

@@ -410,14 +410,16 @@ export class WorkspaceService {
 
   /**
    * Past a page that is closed, such as the sign-in of a site, the user is back at the one that has opened it, else at the
-   * first. It is selected, or the agent would go on in another.
+   * next one, or the last. It is selected, or the agent would go on in another.
    */
   #returnFrom({ key, resourceId }: { key: string; resourceId: string }): void {
     const { store } = this.#deps;
     if (store.getPanel(key).selectedResourceId !== resourceId) return;
     const opener = store.getResource(key, resourceId)?.contextResourceId;
-    const open = store.listResources(key).filter(({ id }) => this.#liveTabs.has(id));
-    const next = open.find(({ id }) => id === opener) ?? open[0];
+    const all = store.listResources(key);
+    const isOpen = ({ id }: WorkspaceResource) => id !== resourceId && this.#liveTabs.has(id);
+    const behind = all.slice(all.findIndex(({ id }) => id === resourceId));
+    const next = all.find((it) => it.id === opener && isOpen(it)) ?? behind.find(isOpen) ?? all.findLast(isOpen);
     if (next) this.select({ key, resourceId: next.id });
   }
 
