@@ -57,9 +57,7 @@ export function reactAwareFillNode(value) {
   if (this.isContentEditable) {
     getSelection().selectAllChildren(this);
     document.execCommand(value === '' ? 'delete' : 'insertText', false, value);
-    const part = document.createRange();
-    part.selectNodeContents(this);
-    this[Symbol.for('zivra written text')] = { text: value, part };
+    this[Symbol.for('zivra written text')] = { text: value.replace(/\s+/g, ''), before: 0, after: 0 };
   } else {
     const kind = this.tagName === 'TEXTAREA' ? HTMLTextAreaElement : HTMLInputElement;
     Object.getOwnPropertyDescriptor(kind.prototype, 'value')?.set?.call(this, value);
@@ -71,35 +69,60 @@ export function reactAwareFillNode(value) {
 
 /**
  * Puts a text into an editor that holds lines of others, such as a document, or a mail with a signature: in the place of
- * what came here before, into an empty first line, or else to the end. False, and nothing is done, for any other field, also
- * for the editors of forms, whose text is an answer as a whole.
+ * what came here before, into an empty first line, or else to the end. Null, and nothing is done, for any other field, also
+ * for the editors of forms, whose text is an answer as a whole. For an editor that refused the text, `forKeys` only selects
+ * the same place again, and gives what is to be typed there.
  */
-export function addToEditorNode(text) {
-  if (!this.isContentEditable || this.closest('form')) return false;
+export function addToEditorNode({ text, forKeys }) {
+  if (!this.isContentEditable || this.closest('form')) return null;
   const WRITTEN = Symbol.for('zivra written text');
-  const written = this[WRITTEN];
+  const written = this[WRITTEN] ?? { text: '', before: 0, after: 0 };
+  const bare = (it) => it.replace(/\s+/g, '');
   // biome-ignore lint/performance/useDomNodeTextContent: only this has the lines of an editor
   const held = this.innerText.trimEnd();
-  const isHeld = (it) => it?.replace(/\s+/g, '') === held.replace(/\s+/g, '');
-  if (!held.includes('\n') || isHeld(text) || isHeld(written?.text)) return false;
+  if (!held.includes('\n') || [bare(text), written.text].includes(bare(held))) return null;
+
+  const readCharacters = () => {
+    const nodes = document.createTreeWalker(this, NodeFilter.SHOW_TEXT);
+    const characters = [];
+    while (nodes.nextNode()) {
+      const node = nodes.currentNode;
+      for (const { index } of node.data.matchAll(/\S/g)) characters.push({ node, index });
+    }
+    return characters;
+  };
+  const canHoldCaret = (node) => node && node.contentEditable !== 'false' && !/^(BR|HR|IMG)$/.test(node.nodeName);
+  const innermost = (edge) => {
+    let node = this;
+    while (canHoldCaret(node[edge])) node = node[edge];
+    return node;
+  };
+
   this.focus();
-  const selection = getSelection();
-  selection.selectAllChildren(this);
-  if (written && !written.part.collapsed) {
-    selection.removeAllRanges();
-    selection.addRange(written.part);
-  } else if (/^[\s\u200b]*\n/.test(held)) selection.collapseToStart();
-  else {
-    selection.collapseToEnd();
-    document.execCommand('insertParagraph');
-  }
-  const part = selection.getRangeAt(0).cloneRange();
-  document.execCommand('insertText', false, text);
-  part.setEnd(selection.focusNode, selection.focusOffset);
-  this[WRITTEN] = { text, part };
+  // Many editors draw their lines anew, so no node and no range lasts: the text is found again by its characters.
+  const characters = readCharacters();
+  const all = characters.map(({ node, index }) => node.data[index]).join('');
+  const sought = forKeys ? all.slice(written.before, all.length - written.after) : written.text;
+  const starts = [written.before, all.length - written.after - sought.length]; // others may have written on one side
+  const found = sought ? starts.find((it) => all.indexOf(sought, it) === it) : undefined;
+
+  const isFirst = /^[\s\u200b]*\n/.test(held);
+  const start = found ?? (isFirst ? 0 : all.length);
+  const end = found === undefined ? start : start + sought.length;
+  this[WRITTEN] = { text: bare(text), before: start, after: all.length - end };
   this.ownerDocument[Symbol.for('zivra filled field')] = this;
+  if (found === undefined) {
+    const place = innermost(isFirst ? 'firstChild' : 'lastChild');
+    getSelection().collapse(place, isFirst ? 0 : (place.length ?? place.childNodes.length));
+  } else {
+    const [first, last] = [characters[start], characters[end - 1]];
+    getSelection().setBaseAndExtent(first.node, first.index, last.node, last.index + 1);
+  }
+  const addition = found === undefined && !isFirst ? `\n${text}` : text;
+  if (forKeys) return addition;
+  document.execCommand('insertText', false, addition);
   this.blur();
-  return true;
+  return addition;
 }
 
 /** Keys that follow are meant for the field that was filled last, unless something else has the focus. Runs in the page. */

@@ -130,13 +130,23 @@ async function addToEditor(
   field: string,
   signal?: AbortSignal,
 ): Promise<TypedText | null> {
-  if (!(await bridge.callOnRef(id, addToEditorNode, text))) return null;
-  const all = await readSettled(bridge, id, signal);
+  if ((await bridge.callOnRef(id, addToEditorNode, { text })) === null) return null;
+  let all = await readSettled(bridge, id, signal);
+  if (all !== null && !hasText(all, text)) {
+    await addWithKeys(bridge, id, text);
+    all = await readSettled(bridge, id, signal);
+  }
   if (isKept(all, text)) return { actualValue: all }; // all of it came from here, and was only edited
   if (all !== null && hasText(all, text)) return { actualValue: all, advice: KEPT_OTHERS };
   throw new Error(
     `type(field=${JSON.stringify(field)}) did not persist — the editor holds other text and took no more`,
   );
+}
+
+async function addWithKeys(bridge: BrowserBridge, id: number, text: string): Promise<void> {
+  if (!(await bridge.callOnRef(id, focusInputNode))) return; // the keys would go elsewhere
+  const addition = await bridge.callOnRef(id, addToEditorNode, { text, forKeys: true });
+  if (typeof addition === 'string') await typeAndLeave(bridge, id, addition);
 }
 
 /** Tries again where the page does not keep the text, and gives what it holds in the end. */
@@ -168,6 +178,10 @@ async function typeWithKeys(bridge: BrowserBridge, { id, text }: Found): Promise
   if (!(await bridge.callOnRef(id, focusInputNode))) return; // the keys would go elsewhere
   await bridge.keyboardPress(SELECT_ALL);
   await bridge.keyboardPress('Backspace');
+  await typeAndLeave(bridge, id, text);
+}
+
+async function typeAndLeave(bridge: BrowserBridge, id: number, text: string): Promise<void> {
   const characters = [...text];
   while (characters.length > 0) await bridge.keyboardType(characters.splice(0, KEYS_AT_ONCE).join(''));
   await bridge.callOnRef(id, leaveInputNode);

@@ -207,10 +207,19 @@ const editors = [
     html: '<h1>Plan</h1><ul><li>one</li><li>two</li></ul>',
     lines: (it: string) => ['Plan', 'one', 'two', it],
   },
+  {
+    name: 'an editor that takes only keys and else draws its own lines anew',
+    html: '<p>Plan</p><p>one</p>',
+    handlers: `onfocus="this.lines = this.innerHTML"
+      onbeforeinput="this.isTyped = true;
+        if (event.data === '\\n') { event.preventDefault(); document.execCommand('insertParagraph'); }"
+      oninput="if (this.isTyped) this.lines = this.innerHTML; else this.innerHTML = this.lines; this.isTyped = false"`,
+    lines: (it: string) => ['Plan', 'one', it],
+  },
 ];
-for (const { name, html, lines } of editors) {
+for (const { name, html, handlers = '', lines } of editors) {
   test(`a text goes into ${name} beside what others wrote there, and a later one takes its place`, async () => {
-    const editor = `<div contenteditable aria-label="Body">${html}</div>`;
+    const editor = `<div contenteditable aria-label="Body" ${handlers}>${html}</div>`;
     await bridge.evaluate(`document.body.innerHTML = ${JSON.stringify(editor)}`);
     const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
     const read = () => bridge.evaluate(`document.querySelector('div').innerText.trim().split(/\\n+/)`);
