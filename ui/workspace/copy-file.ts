@@ -6,6 +6,8 @@ export const COPY_LIMIT_BYTES = 4_194_304;
 export const TOO_LARGE_TO_COPY = 'Choose a file of 4 MiB or less.';
 /** What the virtual disk takes in no name. */
 const REFUSED_IN_NAMES = /[\p{Cc}/\\%]/gu;
+/** Names on a computer may have as many letters, and many scripts take three bytes for each. */
+const MAX_NAME_BYTES = 255;
 const PIECE_BYTES = 49_152; // 65,536 characters of base64
 
 /** Copies a file of this computer onto the virtual disk, where the chat can read it, and gives its path there. */
@@ -13,7 +15,7 @@ export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBu
   if (file.size > COPY_LIMIT_BYTES) throw new Error(TOO_LARGE_TO_COPY);
   const disk = capClient('chat');
   const directory = `${ATTACHMENTS_FOLDER}/${crypto.randomUUID()}`;
-  const path = `${directory}/${file.name.replace(REFUSED_IN_NAMES, '_') || 'attachment'}`;
+  const path = `${directory}/${fittingName(file.name.replace(REFUSED_IN_NAMES, '_')) || 'attachment'}`;
   await disk.call('fs.mkdir', { path: directory, parents: true, requestKey: crypto.randomUUID() });
 
   const bytes = new Uint8Array(await file.arrayBuffer());
@@ -45,4 +47,13 @@ export async function copyFileToDisk(file: Pick<File, 'name' | 'size' | 'arrayBu
 function revisionOf({ state, entry }: { state: string; entry: { revision: string } | null }): string {
   if (state !== 'ok' || !entry) throw new Error('The file could not be copied. Choose it again.');
   return entry.revision;
+}
+
+/** What says the kind of the file stays. */
+function fittingName(name: string): string {
+  const end = /\.\w{1,10}$/.exec(name)?.[0] ?? '';
+  const characters = [...name.slice(0, name.length - end.length)];
+  const isTooLong = () => new TextEncoder().encode(characters.join('') + end).length > MAX_NAME_BYTES;
+  while (isTooLong()) characters.pop();
+  return characters.join('') + end;
 }
