@@ -79,9 +79,12 @@ test('a copied file is written piece by piece, each upon the one before, and get
   assert.deepEqual(Buffer.concat(writes.map(({ args }) => Buffer.from(String(args.content), 'base64'))), bytes);
 });
 
+test('a name is shortened to what the disk takes', async () => {
+  assert.match(await copyFileToDisk(new File([], `${'関'.repeat(200)}.pdf`)), /\/関{83}\.pdf$/);
+});
+
 test('an empty file is copied too; one that is too large, or changed on the way, is not', async () => {
   assert.match(await copyFileToDisk(new File([], '')), /\/attachment$/);
-  assert.match(await copyFileToDisk(new File([], `${'関'.repeat(200)}.pdf`)), /\/関{83}\.pdf$/);
   assert.equal(calls.length, 2);
   const large = new File([new Uint8Array(4_194_305)], 'large');
   await assert.rejects(copyFileToDisk(large), { message: 'Choose a file of 4 MiB or less.' });
