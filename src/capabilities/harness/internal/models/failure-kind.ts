@@ -4,6 +4,7 @@ import type { ModelFailureKind } from '../../../../shared/models/model-failure.t
 const CODES: readonly [code: RegExp, kind: ModelFailureKind][] = [
   [/\b(insufficient_quota|usage_limit_reached|usage_not_included|billing_error|billing_not_active)\b/, 'limit'],
   [/\b(authentication_error|invalid_api_key|API_KEY_INVALID|UNAUTHENTICATED|token_expired)\b/, 'sign-in'],
+  [/\b(content_filter|PROHIBITED_CONTENT|SAFETY|BLOCKLIST|stopped with: sensitive)\b/, 'refusal'],
   [/\b(overloaded_error|server_is_overloaded|slow_down|rate_limit_error|rate_limit_exceeded)\b/, 'busy'],
 ];
 
@@ -12,6 +13,8 @@ const SIGNS: readonly [sign: RegExp, kind: ModelFailureKind][] = [
   [/usage limit|quota|insufficient_quota|billing|credit balance|\bcredits\b/i, 'limit'],
   [/rate limit|too many requests|\b429\b|overloaded|high demand/i, 'busy'],
   [/\b401\b|unauthori[sz]ed|invalid api key|authentication|expired token|re-?authenticate/i, 'sign-in'],
+  // Google gives nothing more where it blocks what was sent.
+  [/refused to complete|Google (Vertex )?stream ended without a finish reason/, 'refusal'],
   // The last ones are answers that broke off.
   [/^connection error|fetch failed|^terminated$|socket|stream (ended|closed)/i, 'connection'],
 ];

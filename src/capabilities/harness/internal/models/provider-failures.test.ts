@@ -124,6 +124,15 @@ const cases: { name: string; provider: string; respond: Respond; error: string }
     error: CONNECTION,
   },
   {
+    name: 'what it does not want to answer',
+    provider: 'google',
+    respond: (response) =>
+      response
+        .writeHead(200, { 'content-type': 'text/event-stream' })
+        .end(`data: ${JSON.stringify({ promptFeedback: { blockReason: 'PROHIBITED_CONTENT' } })}\n\n`),
+    error: 'The AI service refuses something in this chat. Pick another model or start a new chat.',
+  },
+  {
     name: 'a mistake of the program',
     provider: 'anthropic',
     respond: refuse(400, { type: 'error', error: { type: 'invalid_request_error', message: 'tools: wrong' } }),

@@ -5,6 +5,7 @@ import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { withRecentPictures } from './recent-pictures.ts';
 import { fittingSummaryRequest } from './summary-request.ts';
+import { withUsableThoughts } from './usable-thoughts.ts';
 import { withOwnCallIds, withValidCalls } from './valid-calls.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
@@ -44,7 +45,7 @@ export function guardedModels(
         onFailure(thrownFailureKind(error));
         throw error;
       });
-      const history = withValidCalls(withRecentPictures(messages as Message[]));
+      const history = withUsableThoughts(withValidCalls(withRecentPictures(messages as Message[])), model.api);
       const prompt = { ...context, systemPrompt, messages: fit(history, model.contextWindow) };
       const answer = watchedAnswer({
         model,

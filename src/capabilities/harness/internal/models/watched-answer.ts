@@ -18,8 +18,11 @@ export interface AnswerRequest {
  */
 const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000 };
 
-/** Without the words that make the toolkit try again: the user has waited long enough. */
-const SILENCE = 'The provider fell silent';
+/** Without the words that make the toolkit try again: the user has waited long enough, or would get the same. */
+const FINAL: { [Kind in ModelFailureKind]?: string } = {
+  silence: 'The provider fell silent',
+  refusal: 'The provider refuses the content',
+};
 /** With them. */
 const EMPTY = 'The answer ended without a text';
 
@@ -41,8 +44,10 @@ export async function* watchedAnswer(
         // `fetch` itself gives up after some minutes without a byte, and the library would begin anew.
         const brokeOffLate = typeof http.failure !== 'number' && performance.now() - heardAt >= patience.withinTextMs;
         const isSilent = gaveUp.signal.aborted || brokeOffLate;
-        const error = { ...event.error, stopReason: 'error' as const, ...(isSilent && { errorMessage: SILENCE }) };
-        onFailure(isSilent ? 'silence' : failureKind(error.errorMessage, http.failure));
+        const kind = isSilent ? 'silence' : failureKind(event.error.errorMessage, http.failure);
+        onFailure(kind);
+        const errorMessage = kind && FINAL[kind];
+        const error = { ...event.error, stopReason: 'error' as const, ...(errorMessage && { errorMessage }) };
         yield { type: 'error', reason: 'error', error };
         return;
       }
