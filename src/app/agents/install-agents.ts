@@ -21,6 +21,7 @@ import type { ChatAppPreviews } from '../chat-tools/chat-app-previews.ts';
 import { appTools } from '../chat-tools/host-tool-set.ts';
 import { withPreviews } from '../chat-tools/open-preview-tool.ts';
 import { PhoneChat, type PhoneChatDeps } from '../chat-tools/phone-chat/phone-chat.ts';
+import { withShownRecords } from '../chat-tools/phone-chat/shown-records.ts';
 import { sendFileTool } from '../chat-tools/send-file-tool.ts';
 import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
@@ -99,9 +100,10 @@ export function installAgents(
     const whole = withWholeSnippets(withTextReads(plain), files, redact);
     return new Map([[phoneFileTool.tool.name, phoneFileTool], ...withAttachedReads(whole, lateChat, files)]);
   };
+  const shownRecords = { access, collections: deps.collections, redact };
   const tools = () =>
     new Map([
-      ...withPreviews(withShownPaths(fileTools(), files, redact), previews),
+      ...withPreviews(withShownRecords(withShownPaths(fileTools(), files, redact), shownRecords), previews),
       ...documents.lentTo(phoneChat.tools()),
     ]);
   const execution = new AppExecutionService({

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
-import { type CollectionRecord, install as installDatabase } from '../../../capabilities/database/index.ts';
+import {
+  type CollectionRecord,
+  type CollectionService,
+  install as installDatabase,
+} from '../../../capabilities/database/index.ts';
 import { COLLECTION_TABLES_SCHEMA, COLLECTIONS_SCHEMA } from '../../../capabilities/database/schema.ts';
+import type { HostTool } from '../../../capabilities/harness/index.ts';
 import { testRedactor } from '../../../capabilities/profile/testing.ts';
 import { install as installWorkspace, type WorkspaceService } from '../../../capabilities/workspace/index.ts';
 import { WORKSPACE_SCHEMA } from '../../../capabilities/workspace/schema.ts';
@@ -13,7 +18,9 @@ import type { ApprovalOutcome, ApprovalRequest } from '../../../platform/interac
 import { redactJsonText, restoreJsonText, type ToolContext } from '../../../platform/tool-base/index.ts';
 import { matchesSchema } from '../../../shared/sdk/index.ts';
 import { ACCESS_REGISTRATION } from '../../access-registration.ts';
+import { jsonResult } from '../json-result.ts';
 import { ChatRecords, recordDetail } from './chat-records.ts';
+import { withShownRecords } from './shown-records.ts';
 
 const KEY = 'chat/one';
 const TASKS = { app: 'tasks', collection: 'todo' };
@@ -23,6 +30,7 @@ const PHONE = { type: 'number', minimum: 0, maximum: 1e10 } as const;
 const pii = testRedactor();
 
 let access: AccessService;
+let collections: CollectionService;
 let workspace: WorkspaceService;
 let records: ChatRecords;
 /** The records as the app has them. */
@@ -42,7 +50,7 @@ beforeEach(() => {
     { ...owned, id: 'database:tasks', name: 'My tasks', ref: APP_SCOPE_REF },
     { ...owned, id: 'database:tasks:todo', name: 'To do', ref: 'todo' },
   ]);
-  const { collections } = installDatabase(createTestContext('database', { db: () => db }), { tables: [], access });
+  ({ collections } = installDatabase(createTestContext('database', { db: () => db }), { tables: [], access }));
   collections.register({
     formatVersion: 1,
     id: 'tasks',
@@ -105,6 +113,31 @@ test('the chat finds, reads, changes and deletes the records of an app', async (
     call('records_delete', { ...TASKS, id, expected_revision: revision }, `delete ${id}`);
   assert.deepEqual(await remove('t1', 1), { state: 'deleted', revision: 2 });
   assert.deepEqual(await remove('t2', 0), { state: 'absent', revision: 0 });
+});
+
+test("an app's own agent reaches and keeps a record that spells a private value in its own way", async () => {
+  const connection = 'database:tasks:todo';
+  const body = { title: 'call AVERY', note: 'today' };
+  collections.put('tasks', { connection, id: 'avery', body, expectedRevision: 0, requestKey: 'first' });
+  const own: Record<string, HostTool['tool']['execute']> = {
+    database_get: async (_callId, args) => jsonResult(collections.get('tasks', args.connection, args.id)),
+    database_put: async (_callId, args) => jsonResult(collections.put('tasks', args)),
+    database_delete: async (_callId, args) => jsonResult(collections.delete('tasks', args)),
+  };
+  const run = async (name: string, changes: object) => {
+    const tool = { name, label: '', description: '', parameters: {}, execute: own[name]! };
+    const deps = { access, collections, redact: (text: string) => pii.redact(text) };
+    const tools = withShownRecords(new Map([[name, { actions: [], tool }]]), deps);
+    const args = { connection, id: 'Avery', ...changes };
+    const context = { appId: 'tasks' };
+    return tools.get(name)!.tool.execute('call', args, () => {}, context, undefined, { abortSignal: undefined });
+  };
+  assert.deepEqual(await run('database_get', {}), jsonResult(collections.get('tasks', connection, 'avery')));
+  const seen = { title: 'call Avery', note: 'done' };
+  await run('database_put', { body: seen, expectedRevision: 1, requestKey: 'second' });
+  assert.deepEqual(stored(), [['avery', { ...body, note: 'done' }]]);
+  await run('database_delete', { expectedRevision: 2, requestKey: 'third' });
+  assert.deepEqual(stored(), []);
 });
 
 test('a model that sees only placeholders changes one field of the record that it means', async () => {

@@ -20,7 +20,7 @@ import { RECORD_DETAIL_BYTES } from '../../../shared/workspace-contracts.ts';
 import { assertChat } from '../chat-only.ts';
 import { jsonResult } from '../json-result.ts';
 import { chatRunOf } from './chat-run.ts';
-import { bodyMeant, idMeant, withoutPlaceholders } from './shown-records.ts';
+import { recordMeant, withoutPlaceholders } from './shown-records.ts';
 
 const CONNECTOR = 'database';
 
@@ -209,16 +209,9 @@ export class ChatRecords {
     return level;
   }
 
-  /** What the model means, which has seen private values only as placeholders. */
-  #meant<Args extends RecordArgs>(action: string, args: Args): Args {
+  #meant<Args extends RecordArgs & { id: string }>(action: string, args: Args): Args {
     this.#level(action, args); // before any record is looked at
-    const { access, collections, redact } = this.#deps;
-    const connection = connectionOf(args);
-    // A model that may not read the records has seen none of them.
-    if (args.id === undefined || access.check(CHAT_APP_ID, connection, 'database.read') === 'off') return args;
-    const id = idMeant(args.id, () => collections.ids(CHAT_APP_ID, connection), redact);
-    const stored = args.body && collections.get(CHAT_APP_ID, connection, id).record;
-    return { ...args, id, ...(stored && { body: bodyMeant(args.body!, stored.body, redact) }) };
+    return recordMeant(CHAT_APP_ID, connectionOf(args), args, this.#deps);
   }
 }
 
