@@ -23,12 +23,15 @@ export function refreshFailureKind(error: unknown): ModelFailureKind {
   return isUnreached(error) ? 'connection' : 'sign-in';
 }
 
+/** What gives up in time is "cancelled", and a proxy or the sign-in of a network answers with a page. */
+const UNREACHED = /fetch failed|aborted due to timeout|Login cancelled|(not valid|invalid) JSON|<!doctype|<html/i;
+
 /** Some sign-ins of the provider library only quote what `fetch` failed with, or the status of the answer. */
 function isUnreached(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   if (error instanceof TypeError && error.cause) return true;
   if (error.cause) return isUnreached(error.cause); // the text around it only repeats it
-  if (error.name === 'TimeoutError' || /fetch failed|aborted due to timeout/.test(error.message)) return true;
+  if (error.name === 'TimeoutError' || UNREACHED.test(error.message)) return true;
   // The answer itself comes after its status, and may hold other numbers.
   const status = Number('status' in error ? error.status : /\b[45]\d\d\b/.exec(error.message)?.[0]);
   return status === 429 || status >= 500;

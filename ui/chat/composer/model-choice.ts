@@ -1,3 +1,4 @@
+import { modelBeside } from '../../../src/shared/chat/model-beside.ts';
 import { type AiConnection, aiConnectionLabel } from '../../../src/shared/models/ai-connection.ts';
 import { formatModelRef, parseModelRef } from '../../../src/shared/models/model-ref.ts';
 import type { ProviderStatus } from '../../../src/shared/platform-contracts/models.ts';
@@ -21,7 +22,7 @@ export function pickModel(
 ): string | null | undefined {
   if (!models) return undefined;
   const offered = models.connections.flatMap((group) => group.models.map(({ ref }) => ref));
-  return [picked, stored].find((ref) => ref && offered.includes(ref)) ?? models.default;
+  return [picked, stored].find((ref) => ref && offered.includes(ref)) ?? modelBeside(stored, models) ?? models.default;
 }
 
 /** The same model on another account, or the first one that this has. */

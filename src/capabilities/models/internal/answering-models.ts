@@ -47,9 +47,9 @@ export function answeringModels(models: Models, signIn: AnsweringSignIn): Models
   return Object.assign(Object.create(models), { streamSimple, getAuth });
 }
 
-/** One provider refuses a wrong key like a wrong request, and tells no status. */
+/** One provider refuses a wrong key like a wrong request, and another one a revoked sign-in like a lack of rights. */
 function isSignInRefused({ errorMessage = '' }: AssistantMessage, { failure }: HttpWatch): boolean {
-  return failure === 401 || /\bAPI_KEY_INVALID\b/.test(errorMessage);
+  return failure === 401 || /\bAPI_KEY_INVALID\b|token has been revoked/.test(errorMessage);
 }
 
 async function* shownEvents(

@@ -40,6 +40,7 @@ for (const { name, respond, kind } of [
   { name: 'an outage', respond: () => new Response('Service Unavailable', { status: 503 }), kind: 'connection' },
   { name: 'a rate limit', respond: () => Response.json({}, { status: 429 }), kind: 'connection' },
   { name: 'a timeout', respond: timeOut, kind: 'connection' },
+  { name: 'the sign-in page of a network', respond: () => new Response('<html>', { status: 511 }), kind: 'connection' },
   { name: 'a refusal', respond: () => Response.json(invalid, { status: 400 }), kind: 'sign-in' },
   { name: 'a refusal as unauthorized', respond: () => Response.json({}, { status: 401 }), kind: 'sign-in' },
 ]) {

@@ -180,6 +180,16 @@ test('a conversation goes on with the account that takes the place of its own, e
   await send({ conversationId });
   assert.equal(chat.get(conversationId).model, 'ai:xai:3/b');
 
+  const models = [{ ref: 'ai:xai:3/newer', name: '' }];
+  const connections = [{ connection: 'ai:xai:3', label: '', models }];
+  runs.models = async () => ({ default: 'ai:other:1/a', connections });
+  runs.set(runs.last, { state: 'completed' });
+  await send({ conversationId });
+  assert.equal(chat.get(conversationId).model, 'ai:xai:3/newer', 'its own account has another model');
+  offer('ai:xai:3/b');
+  runs.set(runs.last, { state: 'completed' });
+  await send({ conversationId, model: 'ai:xai:3/b' });
+
   runs.set(runs.last, { state: 'completed' });
   offer('ai:xai:1/a', 'ai:xai:4/b');
   chat.replaceModels(new Map([['ai:xai:3/b', 'ai:xai:4/b']]));

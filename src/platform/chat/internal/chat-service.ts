@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { type AttachedFile, splitAttachments } from '../../../shared/chat/attachments.ts';
+import { modelBeside } from '../../../shared/chat/model-beside.ts';
 import { errorMessage } from '../../../shared/error-message.ts';
 import { guarded } from '../../../shared/guarded.ts';
 import { Listeners } from '../../../shared/listeners.ts';
@@ -255,7 +256,7 @@ export class ChatService {
       if (isOffered(wanted)) return wanted;
       throw new EntryError('unavailable', 'That model is not available. Pick another model.');
     }
-    const model = last && isOffered(last) ? last : offered.default;
+    const model = last && isOffered(last) ? last : (modelBeside(last, offered) ?? offered.default);
     if (!model) throw new EntryError('unavailable', 'Connect an AI account on your desktop.');
     return model;
   }

@@ -12,7 +12,10 @@ const CODES: readonly [code: RegExp, kind: ModelFailureKind][] = [
 const SIGNS: readonly [sign: RegExp, kind: ModelFailureKind][] = [
   [/usage limit|quota|insufficient_quota|billing|credit balance|\bcredits\b/i, 'limit'],
   [/rate limit|too many requests|\b429\b|overloaded|high demand/i, 'busy'],
-  [/\b401\b|unauthori[sz]ed|invalid api key|authentication|expired token|re-?authenticate/i, 'sign-in'],
+  [
+    /\b401\b|unauthori[sz]ed|invalid api key|authentication|expired token|token has been revoked|re-?authenticate/i,
+    'sign-in',
+  ],
   // Google gives nothing more where it blocks what was sent.
   [/refused to complete|Google (Vertex )?stream ended without a finish reason/, 'refusal'],
   // The last ones are answers that broke off.
