@@ -4,6 +4,7 @@ import { type ModelFailureKind, thrownFailureKind } from '../../../../shared/mod
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
 import { withRecentPictures } from './recent-pictures.ts';
+import { withPicturesLast } from './result-pictures.ts';
 import { fittingSummaryRequest } from './summary-request.ts';
 import { withUsableThoughts } from './usable-thoughts.ts';
 import { withOwnCallIds, withValidCalls } from './valid-calls.ts';
@@ -45,7 +46,8 @@ export function guardedModels(
         onFailure(thrownFailureKind(error));
         throw error;
       });
-      const history = withUsableThoughts(withValidCalls(withRecentPictures(messages as Message[])), model.api);
+      const usable = withUsableThoughts(withValidCalls(withRecentPictures(messages as Message[])), model);
+      const history = model.api.startsWith('google') ? withPicturesLast(usable) : usable;
       const prompt = { ...context, systemPrompt, messages: fit(history, model.contextWindow) };
       const answer = watchedAnswer({
         model,
@@ -60,7 +62,9 @@ export function guardedModels(
   const guarded: Partial<Models> = {
     streamSimple: (...request) => send((history) => history, ...request),
     // The toolkit completes only summaries; what an agent answers is streamed.
-    completeSimple: (...request) => send(fittingSummaryRequest, ...request).result(),
+    // The toolkit limits them, also what the model thinks first: a summary could be left without a word.
+    completeSimple: (model, context, { maxTokens: _, ...options } = {}) =>
+      send(fittingSummaryRequest, model, context, options).result(),
   };
   return new Proxy(models, {
     get(target, name) {

@@ -1,4 +1,4 @@
-import type { AssistantMessage, Message } from '@earendil-works/pi-ai';
+import type { Api, AssistantMessage, Message, Model } from '@earendil-works/pi-ai';
 
 /** Thoughts of these are sealed for the account that had them. */
 const SEALED = /responses$/;
@@ -6,23 +6,23 @@ const SEALED = /responses$/;
 /**
  * The history without the thoughts for which a provider would refuse it, and the chat with it. None can end an answer, as
  * after a tool to whose result the model had nothing to add. Sealed ones stay only within the newest turn: before it nobody
- * needs them, and the chat may have moved to another account.
+ * needs them, and the chat may have moved to another account. Those of another model would arrive as plain text, with what
+ * was private in them.
  */
-export function withUsableThoughts(history: readonly Message[], api: string): Message[] {
+export function withUsableThoughts(history: readonly Message[], model: Model<Api>): Message[] {
   const newestQuestion = history.findLastIndex(({ role }) => role === 'user');
   return history.map((message, index) => {
     if (message.role !== 'assistant') return message;
-    const isOver = index < newestQuestion;
-    if (SEALED.test(api) && isOver) return withoutSealed(message);
-    return { ...message, content: message.content.slice(0, message.content.findLastIndex(isNoThought) + 1) };
+    const { content } = message;
+    const isOwn = message.provider === model.provider && message.api === model.api && message.model === model.id;
+    // Of another model, the library also leaves out the ids that belong to the thoughts.
+    if (!isOwn || (SEALED.test(model.api) && index < newestQuestion)) {
+      return { ...message, model: '', content: content.filter(({ type }) => type !== 'thinking') };
+    }
+    return { ...message, content: content.slice(0, content.findLastIndex(saysSomething) + 1) };
   });
 }
 
-/** Of another model, the library also leaves out the ids that belong to the thoughts. */
-function withoutSealed(message: AssistantMessage): AssistantMessage {
-  return { ...message, model: '', content: message.content.filter(isNoThought) };
-}
-
-function isNoThought({ type }: AssistantMessage['content'][number]): boolean {
-  return type !== 'thinking';
+function saysSomething(part: AssistantMessage['content'][number]): boolean {
+  return part.type === 'text' ? part.text.trim() !== '' : part.type !== 'thinking';
 }

@@ -51,7 +51,7 @@ export async function* watchedAnswer(
         yield { type: 'error', reason: 'error', error };
         return;
       }
-      if (event.type === 'done' && event.reason === 'stop' && needsReply && isEmpty(event.message)) {
+      if (event.type === 'done' && event.reason !== 'toolUse' && needsReply && isEmpty(event.message)) {
         onFailure('silence');
         yield { type: 'error', reason: 'error', error: { ...event.message, stopReason: 'error', errorMessage: EMPTY } };
         return;

@@ -347,6 +347,8 @@ test('the summary of a long history is redacted too', async () => {
 for (const { language, sentence, charactersPerToken } of [
   { language: 'English', sentence: 'a page ', charactersPerToken: 4 },
   { language: 'Japanese', sentence: '頁を読みます。', charactersPerToken: 1 },
+  { language: 'Arabic', sentence: 'اقرأ الصفحة ', charactersPerToken: 1 },
+  { language: 'Thai', sentence: 'อ่านหน้านี้ ', charactersPerToken: 0.5 },
 ]) {
   test(`a run goes on whatever the length of what its tools answer, in ${language}`, async () => {
     const read: ModelTool = {

@@ -1,10 +1,17 @@
-const WIDE = /[\u2e80-\u9fff\uac00-\ud7ff\uf900-\ufaff]+/g;
+/** All but Latin and Cyrillic letters. */
+const WIDE =
+  /[\u0370-\u03ff\u0530-\u1cff\u1f00-\u1fff\u2e80-\u9fff\uac00-\ud7ff\uf900-\ufaff\ufb13-\ufdff\ufe70-\ufeff]+/g;
 /** Where messages and summaries of the toolkit hold what was said. */
 const TEXT = /^(?:text|thinking|content|summary)$/;
 
-/** Roughly: a token has four characters, but about one in Japanese, Chinese and Korean. */
+/** From Bengali to Thai, Burmese and Khmer, whose letters take two tokens each. */
+const WIDEST = /[\u0980-\u109f\u1780-\u17ff]+/g;
+
+/** Roughly: a token has four characters, but about one in most other scripts, such as Japanese or Arabic. */
 export function charactersPerToken(text: string): number {
-  return text.replace(WIDE, '').length < text.length * 0.75 ? 1 : 4;
+  const isMostly = (letters: RegExp) => text.replace(letters, '').length < text.length * 0.75;
+  if (!isMostly(WIDE)) return 4;
+  return isMostly(WIDEST) ? 0.5 : 1;
 }
 
 /** All that was said in entries or messages of the toolkit. */
