@@ -31,6 +31,11 @@ test('a library without one of the sign-ins is refused by name', () => {
   assert.throws(() => selectProviders(providers.filter(({ id }) => id !== 'meta')), /meta/);
 });
 
+test('no request to OpenRouter asks for an answer that a small balance could not pay', () => {
+  const offered = loadModelsFactory()('openrouter', new InMemoryCredentialStore()).getModels('openrouter');
+  assert.ok(offered.length > 0 && offered.every(({ maxTokens }) => maxTokens <= 32_000));
+});
+
 const invalid = { error: 'invalid_grant', error_description: 'Not valid since 503 days' };
 const timeOut = () => {
   throw new DOMException('The operation was aborted due to timeout', 'TimeoutError');

@@ -8,6 +8,7 @@ export type ModelsFactory = (providerId: string, credentials: CredentialStore) =
 
 /** Longer than any word, shorter than any token. */
 const TOKEN = /[\w.~+=-]{32,}/g;
+const PAID_TOKENS = 32_000;
 const MAX_FAILURE_LENGTH = 300;
 /** A run's failure is read by the program as well, which looks for signs in it. */
 const MAX_ANSWER_FAILURE_LENGTH = 1_000;
@@ -31,9 +32,16 @@ export function loadModelsFactory(): ModelsFactory {
     const models = builtinModels({ credentials, authContext: NOTHING_AROUND });
     const provider = selectProviders(models.getProviders()).find(({ id }) => id === providerId)!;
     models.clearProviders();
-    models.setProvider(provider);
+    models.setProvider(withShorterAnswers(provider));
     return models;
   };
+}
+
+/** OpenRouter refuses every request whose longest possible answer the user's balance could not pay. */
+function withShorterAnswers(provider: Provider): Provider {
+  if (provider.id !== 'openrouter') return provider;
+  const shorter = provider.getModels().map((it) => ({ ...it, maxTokens: Math.min(it.maxTokens, PAID_TOKENS) }));
+  return { ...provider, getModels: () => shorter };
 }
 
 export function selectProviders(builtin: readonly Provider[]): Provider[] {

@@ -22,7 +22,8 @@ function seen(api: string): string[] {
   );
 }
 
-test('no answer ends with a thought, and none reaches another model or, where it is sealed, another account', () => {
+test('no answer ends with a thought where that is refused, and none reaches another model or, where it is sealed, another account', () => {
   assert.deepEqual(seen('anthropic-messages'), ['text', 'thinking,text', '', 'thinking,text']);
+  assert.deepEqual(seen('openai-completions'), ['text', 'thinking,text', 'thinking,text', 'thinking,text,thinking']);
   assert.deepEqual(seen('openai-codex-responses'), ['text', 'text', 'text', 'thinking,text']);
 });

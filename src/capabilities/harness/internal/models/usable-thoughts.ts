@@ -2,6 +2,8 @@ import type { Api, AssistantMessage, Message, Model } from '@earendil-works/pi-a
 
 /** Thoughts of these are sealed for the account that had them. */
 const SEALED = /responses$/;
+/** With the others, the last thought may hold the signature of a call before it. */
+const REFUSES_LAST = /^anthropic|responses$/;
 
 /**
  * The history without the thoughts for which a provider would refuse it, and the chat with it. None can end an answer, as
@@ -19,6 +21,7 @@ export function withUsableThoughts(history: readonly Message[], model: Model<Api
     if (!isOwn || (SEALED.test(model.api) && index < newestQuestion)) {
       return { ...message, model: '', content: content.filter(({ type }) => type !== 'thinking') };
     }
+    if (!REFUSES_LAST.test(model.api)) return message;
     return { ...message, content: content.slice(0, content.findLastIndex(saysSomething) + 1) };
   });
 }
