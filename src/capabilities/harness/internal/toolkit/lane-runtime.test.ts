@@ -510,7 +510,7 @@ test('a cancelled answer ends the operation and keeps its partial text', async (
   await runtime.close();
 });
 
-test('the model knows what the user has read of an answer that broke off', async () => {
+test('the model knows that it was cut off, and what the user has read of its answer', async () => {
   let request = '';
   const broken = { ...answer('7. Ada'), stopReason: 'error' as const, errorMessage: 'fetch failed' };
   const next = ({ messages }: { messages: readonly { role: string; content: unknown }[] }) => {
@@ -521,10 +521,16 @@ test('the model knows what the user has read of an answer that broke off', async
   const runtime = await runtimes.create(options());
   assert.equal(status(await runtime.prompt('List')), 'failed');
   assert.equal(status(await runtime.prompt('Make number 7 longer')), 'completed');
-  const note = 'Your last answer was cut off. The owner has read this of it:\n\n7. __PII_NAME__';
+  const cutOff = 'You were cut off here. Go on with what was asked only if the owner asks for it again.';
+  const note = `${cutOff} The owner has read this of your answer:\n\n7. __PII_NAME__`;
   assert.deepEqual(JSON.parse(request), ['List', note, 'Make number 7 longer']);
   await runtime.prompt('Thanks');
   assert.equal(request.split('cut off').length, 2);
+
+  model.answers(providerFailure('no such model'), next);
+  assert.equal(status(await runtime.prompt('Delete all')), 'failed');
+  await runtime.prompt('What time is it?');
+  assert.deepEqual(JSON.parse(request).slice(-3), ['Delete all', cutOff, 'What time is it?']);
   await runtime.close();
 });
 

@@ -3,7 +3,7 @@ import { createLogger } from '../../../../platform/logging/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
-import { cutOffText } from './lane-turn.ts';
+import { cutOffText, isFinished } from './lane-turn.ts';
 import type { EntryQuery, LaneResult, ToolkitContext, ToolkitEntry, ToolkitMessage } from './toolkit.ts';
 import { messageFor, type PromptInput } from './user-message.ts';
 
@@ -24,6 +24,7 @@ const ABORT_LIMIT_MS = 5_000;
 /** The toolkit asks a model up to four times for an answer. */
 const MAX_ATTEMPTS = 4;
 const MAX_CUT_OFF_TEXT = 30_000;
+const CUT_OFF = 'You were cut off here. Go on with what was asked only if the owner asks for it again.';
 
 const log = createLogger('pi-session-runtime');
 
@@ -121,12 +122,15 @@ export class PiHarnessSessionRuntime {
     }
   }
 
-  /** The toolkit leaves answers that broke off out of the history, but the user may write about them. */
+  /**
+   * The toolkit leaves answers that broke off out of the history. But the user may write about them, and the model would
+   * take up what the user has stopped.
+   */
   async #cutOffNote(): Promise<ToolkitMessage[]> {
-    const text = cutOffText(await this.findEntries({ type: 'message', limit: MAX_ATTEMPTS }));
-    if (!text) return [];
-    const end = text.slice(-MAX_CUT_OFF_TEXT); // from where the model may have to go on
-    return this.#redact(`Your last answer was cut off. The owner has read this of it:\n\n${end}`);
+    const newest = await this.findEntries({ type: 'message', limit: MAX_ATTEMPTS });
+    if (isFinished(newest)) return [];
+    const end = cutOffText(newest).slice(-MAX_CUT_OFF_TEXT); // from where the model may have to go on
+    return this.#redact(end ? `${CUT_OFF} The owner has read this of your answer:\n\n${end}` : CUT_OFF);
   }
 
   async #redact(input: PromptInput): Promise<ToolkitMessage[]> {

@@ -42,6 +42,13 @@ export async function replyText(
   return '';
 }
 
+/** Whether the model has answered all that was asked. The newest entries come first. */
+export function isFinished([newest]: readonly ToolkitEntry[]): boolean {
+  if (newest?.type !== 'message') return true;
+  const { message } = newest;
+  return message.role === 'assistant' && !['aborted', 'error', 'toolUse'].includes(message.stopReason);
+}
+
 /** What there is of an answer that broke off. The newest entries come first, and attempts to ask again may have no text. */
 export function cutOffText(newest: readonly ToolkitEntry[]): string {
   for (const entry of newest) {
