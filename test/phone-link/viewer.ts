@@ -125,7 +125,9 @@ export class Viewer {
   }
 
   async shows(number: number): Promise<void> {
-    await until(async () => (await this.run('number')) === number);
+    await until(async () => (await this.run('number')) === number).catch(async (cause) => {
+      throw new Error(`the phone shows ${await this.run('number')}, not ${number}`, { cause });
+    });
   }
 
   async call(name: string, args: Record<string, unknown>): Promise<Record<string, unknown>> {
