@@ -16,8 +16,7 @@ const SIGNS: readonly [sign: RegExp, kind: ModelFailureKind][] = [
     /\b401\b|unauthori[sz]ed|invalid api key|authentication|expired token|token has been revoked|re-?authenticate/i,
     'sign-in',
   ],
-  // Google gives nothing more where it blocks what was sent.
-  [/refused to complete|Google (Vertex )?stream ended without a finish reason/, 'refusal'],
+  [/refused to complete/, 'refusal'],
   // The last ones are answers that broke off.
   [/^connection error|fetch failed|^terminated$|socket|stream (ended|closed)/i, 'connection'],
 ];

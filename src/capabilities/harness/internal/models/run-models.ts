@@ -10,6 +10,9 @@ import { withUsableThoughts } from './usable-thoughts.ts';
 import { withOwnCallIds, withValidCalls } from './valid-calls.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
+/** With what the model may think first. */
+const SUMMARY_TOKENS = 40_000;
+
 export interface RequestListener {
   onRequest(): void;
   /** Why the newest one failed, as far as that is known. */
@@ -62,9 +65,11 @@ export function guardedModels(
   const guarded: Partial<Models> = {
     streamSimple: (...request) => send((history) => history, ...request),
     // The toolkit completes only summaries; what an agent answers is streamed.
-    // The toolkit limits them, also what the model thinks first: a summary could be left without a word.
-    completeSimple: (model, context, { maxTokens: _, ...options } = {}) =>
-      send(fittingSummaryRequest, model, context, options).result(),
+    // The toolkit leaves less: a summary could be without a word.
+    completeSimple: (model, context, options) => {
+      const maxTokens = Math.min(model.maxTokens, SUMMARY_TOKENS);
+      return send(fittingSummaryRequest, model, context, { ...options, maxTokens }).result();
+    },
   };
   return new Proxy(models, {
     get(target, name) {

@@ -3,7 +3,7 @@ import { cutStart } from '../../../../shared/cut.ts';
 import { charactersPerToken } from '../toolkit/text-density.ts';
 
 /** The rest is for the prompt and the summary. */
-const SHARE = 0.75;
+const SHARE = 0.6;
 
 /**
  * The toolkit asks for a summary of all that is old in a single text, whose end holds the newest, the last summary and

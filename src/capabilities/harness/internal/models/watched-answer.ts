@@ -44,7 +44,7 @@ export async function* watchedAnswer(
         // `fetch` itself gives up after some minutes without a byte, and the library would begin anew.
         const brokeOffLate = typeof http.failure !== 'number' && performance.now() - heardAt >= patience.withinTextMs;
         const isSilent = gaveUp.signal.aborted || brokeOffLate;
-        const kind = isSilent ? 'silence' : failureKind(event.error.errorMessage, http.failure);
+        const kind = isSilent ? 'silence' : kindOf(event.error, http);
         onFailure(kind);
         const errorMessage = kind && FINAL[kind];
         const error = { ...event.error, stopReason: 'error' as const, ...(errorMessage && { errorMessage }) };
@@ -63,6 +63,15 @@ export async function* watchedAnswer(
   } finally {
     clearTimeout(timer);
   }
+}
+
+function kindOf(
+  { errorMessage = '', content }: AssistantMessage,
+  { failure }: HttpWatch,
+): ModelFailureKind | undefined {
+  // Google gives nothing more where it blocks what was sent.
+  if (content.length === 0 && /^Google .*without a finish reason/.test(errorMessage)) return 'refusal';
+  return failureKind(errorMessage, failure);
 }
 
 function isEmpty({ content }: AssistantMessage): boolean {
