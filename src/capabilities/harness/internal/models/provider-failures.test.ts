@@ -124,6 +124,15 @@ const cases: { name: string; provider: string; respond: Respond; error: string }
     error: CONNECTION,
   },
   {
+    name: 'an answer that ends in the middle',
+    provider: 'google',
+    respond: (response) =>
+      response
+        .writeHead(200, { 'content-type': 'text/event-stream' })
+        .end(`data: ${JSON.stringify({ candidates: [{ content: { parts: [{ text: 'Well,' }] } }] })}\n\n`),
+    error: CONNECTION,
+  },
+  {
     name: 'what it does not want to answer',
     provider: 'google',
     respond: (response) =>

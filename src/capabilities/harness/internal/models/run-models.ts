@@ -64,8 +64,7 @@ export function guardedModels(
     });
   const guarded: Partial<Models> = {
     streamSimple: (...request) => send((history) => history, ...request),
-    // The toolkit completes only summaries; what an agent answers is streamed.
-    // The toolkit leaves less: a summary could be without a word.
+    // The toolkit completes only summaries, and leaves so little for them that one could be without a word.
     completeSimple: (model, context, options) => {
       const maxTokens = Math.min(model.maxTokens, SUMMARY_TOKENS);
       return send(fittingSummaryRequest, model, context, { ...options, maxTokens }).result();
