@@ -110,14 +110,15 @@ test('a file that comes while the user looks elsewhere is saved once they are ba
 });
 
 test('a file whose name is longer than the disk takes is saved under its beginning', async () => {
+  const long = () => kept().filter((it) => it.includes('я')); // one of the test before may come late
   for (const count of [1, 2]) {
     view.page.load(`${shell.site}/report-${'я'.repeat(150)}`).catch(() => {});
-    await until(() => kept().length === count);
+    await until(() => long().length === count);
     await evaluate(view.page, '0');
     await click();
   }
   assert.deepEqual(
-    kept().map((it) => [it.slice(-5), Buffer.byteLength(it) > 250]),
+    long().map((it) => [it.slice(-5), Buffer.byteLength(it) > 250]),
     [
       ['я.txt', true],
       [').txt', true],
