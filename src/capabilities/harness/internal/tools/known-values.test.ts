@@ -11,6 +11,12 @@ const cases: { name: string; tool: string; args: object; isKept: boolean }[] = [
     args: { method: 'Runtime.evaluate', params: { expression: 'fetch("/__PII_EMAIL__")' } },
     isKept: false,
   },
+  {
+    name: 'is in no question, which the app can read',
+    tool: 'ask_user',
+    args: { question: '__PII_EMAIL__' },
+    isKept: true,
+  },
   { name: 'is shown to the user', tool: 'notifications_show', args: { title: '__PII_EMAIL__' }, isKept: false },
 ];
 for (const { name, tool, args, isKept } of cases) {

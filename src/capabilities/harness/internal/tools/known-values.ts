@@ -2,7 +2,7 @@ import { PII_TOKENS } from '../../../../shared/pii-token.ts';
 
 /** The tools that write where the app of the run can read. */
 const WRITES_FOR_APP =
-  /^(database_put|schedules_(create|update)|scripts_run|fs_(write|mkdir|rename)|clipboard_writeText)$/;
+  /^(database_put|schedules_(create|update)|scripts_run|fs_(write|mkdir|rename)|clipboard_writeText|ask_user)$/;
 /** What is typed into a page, which may be the app's own. Other commands with private values ask the user first. */
 const TYPES_INTO_PAGE = /^Input\./;
 /** Stands for what the user has told the run of the app itself. */
