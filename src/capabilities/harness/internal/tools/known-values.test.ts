@@ -5,6 +5,7 @@ import { KnownValues } from './known-values.ts';
 const typed = { method: 'Input.insertText', params: { text: '__PII_EMAIL__ __PII_CITY__' } };
 const cases: { name: string; tool: string; args: object; isKept: boolean }[] = [
   { name: 'is not typed into a page', tool: 'browser_cdp', args: typed, isKept: true },
+  { name: 'is not opened as a link', tool: 'web_fetch', args: { url: '__PII_EMAIL__' }, isKept: true },
   {
     name: 'is sent to a page, for which the user is asked',
     tool: 'browser_cdp',

@@ -5,6 +5,8 @@ const WRITES_FOR_APP =
   /^(database_put|schedules_(create|update)|scripts_run|fs_(write|mkdir|rename)|clipboard_writeText|ask_user)$/;
 /** What is typed into a page, which may be the app's own. Other commands with private values ask the user first. */
 const TYPES_INTO_PAGE = /^Input\./;
+/** Opens a link of the user, whose page tells the app which one it is. */
+const OPENS_LINK = /"url(?:Template)?":"__PII_\w+__"/;
 /** Stands for what the user has told the run of the app itself. */
 const ANSWER = /^__PII_ANSWER_[0-9a-f]{32}__$/;
 
@@ -35,8 +37,9 @@ export class KnownValues {
   allowedIn(toolName: string, args: unknown): ((token: string) => boolean) | undefined {
     const isKnown = (token: string) => ANSWER.test(token) || this.marks.has(this.#mark(token));
     const types = toolName === 'browser_cdp' && TYPES_INTO_PAGE.test((args as { method: string }).method);
-    if (types || WRITES_FOR_APP.test(toolName)) return isKnown;
-    this.#isFinal ||= ![...tokensIn(JSON.stringify(args) ?? '')].every(isKnown);
+    const json = JSON.stringify(args) ?? '';
+    if (types || WRITES_FOR_APP.test(toolName) || OPENS_LINK.test(json)) return isKnown;
+    this.#isFinal ||= ![...tokensIn(json)].every(isKnown);
     return undefined;
   }
 }
