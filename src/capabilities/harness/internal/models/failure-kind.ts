@@ -10,13 +10,13 @@ const CODES: readonly [code: RegExp, kind: ModelFailureKind][] = [
 
 /** What is left where a provider or the library gives nothing but words. */
 const SIGNS: readonly [sign: RegExp, kind: ModelFailureKind][] = [
-  [/usage limit|quota|insufficient_quota|billing|credit balance|\bcredits\b/i, 'limit'],
+  [/refused to complete|input was flagged/i, 'refusal'],
+  [/usage limit|quota|insufficient_quota|billing|credit balance|\bcredits\b|key limit exceeded/i, 'limit'],
   [/rate limit|too many requests|\b429\b|overloaded|high demand/i, 'busy'],
   [
     /\b401\b|unauthori[sz]ed|invalid api key|authentication|expired token|token has been revoked|re-?authenticate/i,
     'sign-in',
   ],
-  [/refused to complete/, 'refusal'],
   // The last ones are answers that broke off.
   [/^connection error|fetch failed|^terminated$|socket|stream (ended|closed)/i, 'connection'],
 ];

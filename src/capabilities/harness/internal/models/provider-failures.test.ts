@@ -142,6 +142,12 @@ const cases: { name: string; provider: string; respond: Respond; error: string }
     error: 'The AI service refuses something in this chat. Pick another model or start a new chat.',
   },
   {
+    name: 'what it does not want to pass on',
+    provider: 'openrouter',
+    respond: refuse(403, { error: { code: 403, message: 'Your input was flagged. No credits were charged.' } }),
+    error: 'The AI service refuses something in this chat. Pick another model or start a new chat.',
+  },
+  {
     name: 'a mistake of the program',
     provider: 'anthropic',
     respond: refuse(400, { type: 'error', error: { type: 'invalid_request_error', message: 'tools: wrong' } }),

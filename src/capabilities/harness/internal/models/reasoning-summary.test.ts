@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { reasoningSummaryMode, withReasoningSummary } from './reasoning-summary.ts';
+import type { AssistantMessageEvent, SimpleStreamOptions } from '@earendil-works/pi-ai';
+import { ReasoningSummaries, reasoningSummaryMode, withReasoningSummary } from './reasoning-summary.ts';
 
 const CODEX = 'openai-codex-responses';
 const body = { model: 'm', reasoning: { effort: 'low', summary: 'auto' } };
@@ -30,3 +31,19 @@ for (const { name, mode, api = CODEX, payload = body, summary } of cases) {
     );
   });
 }
+
+test('asks an organisation that may have no summaries again without one, and for none from then on', async () => {
+  const requests: unknown[] = [];
+  async function* send({ onPayload }: SimpleStreamOptions): AsyncGenerator<AssistantMessageEvent> {
+    const sent = ((await onPayload?.(body, {} as never)) ?? body) as typeof body;
+    requests.push(sent.reasoning);
+    const errorMessage = 'Your organization must be verified to generate reasoning summaries.';
+    if (sent.reasoning.summary) yield { type: 'error', reason: 'error', error: { errorMessage } as never };
+    else yield { type: 'done', reason: 'stop', message: {} as never };
+  }
+  const summaries = new ReasoningSummaries();
+  for (let request = 0; request < 2; request++) {
+    for await (const { type } of summaries.send({}, send)) assert.equal(type, 'done');
+  }
+  assert.deepEqual(requests, [body.reasoning, { effort: 'low' }, { effort: 'low' }]);
+});

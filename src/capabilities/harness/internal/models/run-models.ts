@@ -3,6 +3,7 @@ import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
 import { type ModelFailureKind, thrownFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
+import { ReasoningSummaries } from './reasoning-summary.ts';
 import { withRecentPictures } from './recent-pictures.ts';
 import { withPicturesLast } from './result-pictures.ts';
 import { fittingSummaryRequest } from './summary-request.ts';
@@ -34,6 +35,7 @@ export function guardedModels(
   { onRequest, onFailure }: RequestListener,
 ): Models {
   const callIds = new Set<string>(); // of the whole run, since a summary takes the place of the first calls
+  const summaries = new ReasoningSummaries();
   const send = (
     fit: (history: Message[], contextWindow: number) => Message[],
     ...[model, context, options]: Parameters<Models['streamSimple']>
@@ -56,7 +58,7 @@ export function guardedModels(
         model,
         options,
         needsReply: messages.at(-1)?.role === 'user',
-        send: (watched) => models.streamSimple(model, prompt, watched),
+        send: (watched) => summaries.send(watched, (it) => models.streamSimple(model, prompt, it)),
         onFailure,
       });
       for (const message of history) if (message.role === 'toolResult') callIds.add(message.toolCallId);
