@@ -176,6 +176,28 @@ describe('a run says what the user can mend', { concurrency: true }, () => {
   });
 });
 
+test('Google is asked again after its limit for a minute, and after a call that is none', async () => {
+  const violations = [{ quotaId: 'GenerateRequestsPerMinutePerProjectPerModel-FreeTier' }];
+  const message = 'You exceeded your current quota, please check your plan and billing details.';
+  const details = [{ violations }, { retryDelay: '0.1s' }];
+  const tooFast = refuse(429, { error: { code: 429, status: 'RESOURCE_EXHAUSTED', message, details } });
+  const answer =
+    (candidate: object): Respond =>
+    (response) =>
+      response
+        .writeHead(200, { 'content-type': 'text/event-stream' })
+        .end(`data: ${JSON.stringify({ candidates: [candidate] })}\n\n`);
+  const answers = [
+    tooFast, // the provider library asks once more by itself
+    tooFast,
+    answer({ content: { parts: [] }, finishReason: 'MALFORMED_FUNCTION_CALL' }),
+    answer({ content: { parts: [{ text: 'Well.' }] }, finishReason: 'STOP' }),
+  ];
+  await using played = await playProvider('google', (response) => answers.shift()?.(response));
+  assert.equal(await errorOfRun(played.model), null);
+  assert.deepEqual(answers, []);
+});
+
 const PATIENCE = { withinTextMs: 300, otherwiseMs: 60_000 };
 
 test('an answer that falls silent within its text is given up, one that thinks goes on', async () => {

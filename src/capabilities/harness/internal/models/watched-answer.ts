@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Api, AssistantMessage, AssistantMessageEvent, Model, SimpleStreamOptions } from '@earendil-works/pi-ai';
 import { HttpWatch } from '../../../../platform/network/index.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
@@ -25,6 +26,7 @@ const FINAL: { [Kind in ModelFailureKind]?: string } = {
 };
 /** With them. */
 const EMPTY = 'The answer ended without a text';
+const TOO_FAST = 'Too many requests within a minute';
 
 /** The events of an answer. One that falls silent ends as a failure, and each failure is reported by its kind. */
 export async function* watchedAnswer(
@@ -38,15 +40,23 @@ export async function* watchedAnswer(
   let heardAt = performance.now();
   let timer = giveUpAfter(patience.otherwiseMs);
   try {
-    for await (const event of send({ ...options, ...http.options(model.api), signal })) {
+    // With a retry of its own, the library waits as long as a provider asks, up to a minute.
+    for await (const event of send({ ...options, maxRetries: 1, ...http.options(model.api), signal })) {
       clearTimeout(timer);
+      const pauseMs = event.type === 'error' ? minuteLimitPause(event.error) : undefined;
+      if (event.type === 'error' && pauseMs !== undefined) {
+        onFailure('busy');
+        await wait(pauseMs, undefined, { signal: options?.signal }).catch(() => {}); // the toolkit sees the stop itself
+        yield { ...event, error: { ...event.error, errorMessage: TOO_FAST } };
+        return;
+      }
       if (event.type === 'error' && !options?.signal?.aborted) {
         // `fetch` itself gives up after some minutes without a byte, and the library would begin anew.
         const brokeOffLate = typeof http.failure !== 'number' && performance.now() - heardAt >= patience.withinTextMs;
         const isSilent = gaveUp.signal.aborted || brokeOffLate;
         const kind = isSilent ? 'silence' : kindOf(event.error, http);
         onFailure(kind);
-        const errorMessage = kind && FINAL[kind];
+        const errorMessage = kind ? FINAL[kind] : isMalformed(event.error) && EMPTY;
         const error = { ...event.error, stopReason: 'error' as const, ...(errorMessage && { errorMessage }) };
         yield { type: 'error', reason: 'error', error };
         return;
@@ -72,6 +82,18 @@ function kindOf(
   // Google gives nothing more where it blocks what was sent.
   if (content.length === 0 && /^Google .*without a finish reason/.test(errorMessage)) return 'refusal';
   return failureKind(errorMessage, failure);
+}
+
+/** Google's limit for a minute reads like a quota that is used up, and says only in its details how long it lasts. */
+function minuteLimitPause({ errorMessage = '' }: AssistantMessage): number | undefined {
+  if (!errorMessage.includes('PerMinute') || errorMessage.includes('PerDay')) return undefined;
+  const seconds = /retryDelay\W+([\d.]+)s/.exec(errorMessage)?.[1];
+  return seconds === undefined ? undefined : Math.min(Number(seconds), 60) * 1000;
+}
+
+/** Google's models now and then write a call that is none. */
+function isMalformed({ errorMessage = '' }: AssistantMessage): boolean {
+  return /MALFORMED_FUNCTION_CALL/.test(errorMessage);
 }
 
 function isEmpty({ content }: AssistantMessage): boolean {
