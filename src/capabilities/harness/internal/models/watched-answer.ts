@@ -1,5 +1,12 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { Api, AssistantMessage, AssistantMessageEvent, Model, SimpleStreamOptions } from '@earendil-works/pi-ai';
+import {
+  type Api,
+  type AssistantMessage,
+  type AssistantMessageEvent,
+  isRecoverableLength,
+  type Model,
+  type SimpleStreamOptions,
+} from '@earendil-works/pi-ai';
 import { HttpWatch } from '../../../../platform/network/index.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import { failureKind } from './failure-kind.ts';
@@ -61,7 +68,10 @@ export async function* watchedAnswer(
         yield { type: 'error', reason: 'error', error };
         return;
       }
-      if (event.type === 'done' && event.reason !== 'toolUse' && needsReply && isEmpty(event.message)) {
+      // The toolkit shortens a history that left no room for more than thoughts, other than for a summary.
+      const hadNoRoom =
+        event.type === 'done' && !options?.maxTokens && isRecoverableLength(event.message, model.maxTokens);
+      if (event.type === 'done' && event.reason !== 'toolUse' && needsReply && !hadNoRoom && isEmpty(event.message)) {
         onFailure('silence');
         yield { type: 'error', reason: 'error', error: { ...event.message, stopReason: 'error', errorMessage: EMPTY } };
         return;

@@ -97,7 +97,7 @@ export class PiSessionRuntimeFactory {
     const listener: RequestListener = {
       onRequest() {
         failure = undefined;
-        room.tokens = contextWindow * (perToken === 4 ? 0.25 : 0.125 * perToken);
+        room.tokens = contextWindow * (perToken === 4 ? 0.25 : 0.08 * perToken);
       },
       onFailure(kind) {
         failure = kind;
@@ -107,7 +107,7 @@ export class PiSessionRuntimeFactory {
     // toolkit takes four characters for a token in every language, and what it keeps must fit the window.
     const compaction = () => ({
       ...DEFAULT_COMPACTION_SETTINGS,
-      keepRecentTokens: Math.ceil(contextWindow * (perToken === 4 ? 0.35 : 0.15 * perToken)),
+      keepRecentTokens: Math.ceil(contextWindow * (perToken === 4 ? 0.35 : 0.18 * perToken)),
     });
     const { harness, open } = await AgentHarness.create<ToolContext>(
       {

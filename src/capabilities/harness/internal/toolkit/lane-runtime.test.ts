@@ -344,8 +344,29 @@ test('the summary of a long history is redacted too', async () => {
   await later.close();
 });
 
-for (const { language, sentence, charactersPerToken } of [
+test('a chat so long that only thoughts had room is shortened', async () => {
+  const reply = (context: object) => {
+    const request = JSON.stringify(context);
+    if (request.includes('context summarization')) return answer('It reads.');
+    const hasRoom = request.length / 4 < 171_000;
+    return hasRoom ? answer('Done') : { ...answer(thinking('Hm')), stopReason: 'length' as const };
+  };
+  model = scriptedModel({ models: [{ id: 'm', contextWindow: 200_000, maxTokens: 64_000 }] });
+  const send = model.models.streamSimple.bind(model.models);
+  // With a session, it would count what it has already seen twice.
+  model.models.streamSimple = (it, context, rest) => send(it, context, { ...rest, sessionId: undefined });
+  model.answers(...Array(20).fill(reply));
+  await (await runtimes.create(options())).close();
+  for (const words of [...Array(4).fill(28_000), 26_000, 3]) {
+    const runtime = await runtimes.open(options());
+    assert.equal(status(await runtime.resumeWith('long '.repeat(words))), 'completed');
+    await runtime.close();
+  }
+});
+
+for (const { language, question, sentence, charactersPerToken } of [
   { language: 'English', sentence: 'a page ', charactersPerToken: 4 },
+  { language: 'Arabic about English', question: 'قارن بين هذه الصفحات', sentence: 'a page ', charactersPerToken: 4 },
   { language: 'Japanese', sentence: '頁を読みます。', charactersPerToken: 1 },
   { language: 'Arabic', sentence: 'اقرأ الصفحة ', charactersPerToken: 1 },
   { language: 'Thai', sentence: 'อ่านหน้านี้ ', charactersPerToken: 0.5 },
@@ -368,7 +389,7 @@ for (const { language, sentence, charactersPerToken } of [
     };
     model.answers(...Array(40).fill(reply));
     const runtime = await runtimes.create(options({ tools: [read] }));
-    assert.equal(status(await runtime.prompt(sentence)), 'completed');
+    assert.equal(status(await runtime.prompt(question ?? sentence)), 'completed');
     assert.equal(pages, 9);
     assert.ok(Math.min(...lengths) > 1000 * charactersPerToken); // the model sees of each call what became of it
     await runtime.close();
