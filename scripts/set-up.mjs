@@ -8,11 +8,17 @@ import { findChromium } from '../src/shell/chromium/engine/find-chromium.mjs';
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 export const packagedNode = join(root, 'node_modules/.bin', process.platform === 'win32' ? 'node.cmd' : 'node');
 
-/**
- * How the packaged Node runs the program: with no secrets in its crash records, and with little room for new objects,
- * since to clear 16 MB of them, as by default, holds it up for long.
- */
-export const program = ['--report-exclude-env', '--report-exclude-network', '--max-semi-space-size=4', 'src/main.ts'];
+/** How the packaged Node runs the program. */
+export const program = [
+  // No secrets in its crash records.
+  '--report-exclude-env',
+  '--report-exclude-network',
+  // Little room for new objects, since to clear 16 MB of them, as by default, holds it up for long.
+  '--max-semi-space-size=4',
+  // Also the certificates of the machine: a company's proxy and some virus scanners have their own.
+  '--use-system-ca',
+  'src/main.ts',
+];
 
 /** Something the user has to see to; its message is all that is shown. */
 export class SetUpError extends Error {}

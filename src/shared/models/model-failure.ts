@@ -1,5 +1,5 @@
 /** Why a model gives no whole answer, where the user can do something about it. */
-export type ModelFailureKind = 'limit' | 'busy' | 'sign-in' | 'refusal' | 'connection' | 'silence';
+export type ModelFailureKind = 'limit' | 'busy' | 'sign-in' | 'not-allowed' | 'refusal' | 'connection' | 'silence';
 
 export class ModelFailure extends Error {
   override readonly name = 'ModelFailure';

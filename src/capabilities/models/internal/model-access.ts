@@ -110,8 +110,12 @@ export class ModelAccess {
       refuseIfCancelled();
       const credential = await store.read(connectionId);
       if (!credential) throw new Error('Sign-in stored no credential');
+      const offered = offeredModels(await this.#deps.models.of(connectionId).getAvailable(providerId));
       const info = await accountInfo(providerId, credential);
       refuseIfCancelled();
+      if (offered.length === 0) {
+        throw new Error('This account has no model that can be used here. Check what its plan or company allows.');
+      }
       return info;
     });
   }

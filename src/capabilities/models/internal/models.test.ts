@@ -200,7 +200,7 @@ test('a sign-in in the browser comes back to this computer, and a second one end
   assert.equal((await models.access.resolve({ connection: 'ai:openrouter:2', modelId: routed.id })).modelId, routed.id);
 });
 
-test('a sign-in that is cancelled at the last moment leaves nothing', async () => {
+test('a sign-in that is cancelled at the last moment, or to an account without models, leaves nothing', async () => {
   answers = {
     '/login/device/code': { body: device },
     '/login/oauth/access_token': { body: { access_token: TOKEN } },
@@ -208,15 +208,19 @@ test('a sign-in that is cancelled at the last moment leaves nothing', async () =
     '/models': { body: { data: [] } },
     '/user': { body: { login: 'ann' } },
   };
-  const { sessionId } = await call('models.loginStart', { provider: 'github-copilot' });
-  onRequest = (path) => {
-    if (path !== '/user') return; // the credential is stored, the connection not yet
-    assert.deepEqual(files(), ['ai_github-copilot_1.bin']);
-    call('models.loginCancel', { sessionId });
+  const signIn = async (isCancelled: boolean) => {
+    const { sessionId } = await call('models.loginStart', { provider: 'github-copilot' });
+    onRequest = (path) => {
+      if (path !== '/user') return; // the credential is stored, the connection not yet
+      assert.equal(files().length, 1);
+      if (isCancelled) call('models.loginCancel', { sessionId });
+    };
+    const { promptId } = await message(sessionId, 'prompt');
+    await call('models.loginAnswer', { sessionId, promptId, value: '' });
+    return failure(sessionId);
   };
-  const { promptId } = await message(sessionId, 'prompt');
-  await call('models.loginAnswer', { sessionId, promptId, value: '' });
-  assert.equal(await failure(sessionId), 'Sign-in was cancelled');
+  assert.equal(await signIn(true), 'Sign-in was cancelled');
+  assert.match((await signIn(false))!, /^This account has no model/);
   assert.deepEqual([ids(), files()], [[], []]);
 });
 

@@ -5,6 +5,7 @@ const CODES: readonly [code: RegExp, kind: ModelFailureKind][] = [
   [/\b(insufficient_quota|usage_limit_reached|usage_not_included|billing_error|billing_not_active)\b/, 'limit'],
   [/\b(authentication_error|invalid_api_key|API_KEY_INVALID|UNAUTHENTICATED|token_expired)\b/, 'sign-in'],
   [/\b(content_filter|PROHIBITED_CONTENT|SAFETY|BLOCKLIST|stopped with: sensitive)\b/, 'refusal'],
+  [/\bmodel_not_(found|supported)\b|(model|location) is not supported/, 'not-allowed'],
   [/\b(overloaded_error|server_is_overloaded|slow_down|rate_limit_error|rate_limit_exceeded)\b/, 'busy'],
 ];
 
@@ -26,12 +27,16 @@ export function failureKind(error = '', http?: number | 'unreached'): ModelFailu
   if (http === 'unreached') return 'connection';
   const byWords = firstMatch(SIGNS, error);
   const status = http ?? Number(/"code":\s*(\d{3})\b/.exec(error)?.[1]);
-  return firstMatch(CODES, error) ?? byStatus(status, byWords) ?? byWords;
+  return firstMatch(CODES, error) ?? byStatus(status, byWords, error) ?? byWords;
 }
 
-function byStatus(status: number, byWords: ModelFailureKind | undefined): ModelFailureKind | undefined {
+function byStatus(status: number, byWords: ModelFailureKind | undefined, error: string): ModelFailureKind | undefined {
   if (status === 401) return 'sign-in';
   if (status === 402) return 'limit';
+  if (status === 403 || status === 404) {
+    const isOther = byWords === 'limit' || byWords === 'refusal' || error.includes('revoked');
+    return isOther ? byWords : 'not-allowed';
+  }
   // Some providers send 429 also for a quota that is used up.
   if (status === 429 || status >= 500) return byWords === 'limit' ? 'limit' : 'busy';
   return undefined;

@@ -26,6 +26,7 @@ import { watchedAnswer } from './watched-answer.ts';
 const LIMIT = 'The AI account reached its usage limit. Pick another model or try later.';
 const BUSY = 'The AI service is busy. Try again in a minute.';
 const SIGN_IN = 'The AI account must sign in again on your desktop.';
+const NOT_ALLOWED = 'The AI account may not use this model. Pick another model, or check your plan with the provider.';
 const CONNECTION = 'The connection to the AI service failed. Check your network, then try again.';
 
 const root = mkdtempSync(join(tmpdir(), 'provider-failures-'));
@@ -146,6 +147,24 @@ const cases: { name: string; provider: string; respond: Respond; error: string }
     provider: 'openrouter',
     respond: refuse(403, { error: { code: 403, message: 'Your input was flagged. No credits were charged.' } }),
     error: 'The AI service refuses something in this chat. Pick another model or start a new chat.',
+  },
+  {
+    name: 'a model that the account may not use',
+    provider: 'openai',
+    respond: refuse(404, { error: { code: 'model_not_found', message: 'You do not have access to it.' } }),
+    error: NOT_ALLOWED,
+  },
+  {
+    name: 'a plan that has ended',
+    provider: 'anthropic',
+    respond: refuse(403, {
+      type: 'error',
+      error: {
+        type: 'permission_error',
+        message: 'OAuth authentication is currently not allowed for this organization.',
+      },
+    }),
+    error: NOT_ALLOWED,
   },
   {
     name: 'a mistake of the program',
