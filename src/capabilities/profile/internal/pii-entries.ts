@@ -37,26 +37,37 @@ type Part = Omit<PiiEntry, 'piiType'>;
 export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[] {
   const entries: PiiEntry[] = [];
   const suffixes = addressSuffixes(fields);
-  let firstName = '';
-  let lastName = '';
+  const texts: PiiEntry[] = [];
   for (const field of fields) {
     const piiType = field.piiType && PII_TYPE_BY_CATEGORY[field.piiType];
     if (!piiType) continue;
     for (const part of partsOf(field, suffixes.get(field))) {
       if (part.original === '') continue;
-      entries.push({ ...part, piiType });
-      if (typeof field.value !== 'string') continue;
-      const label = field.label.toLowerCase();
-      if (label.includes('first') && label.includes('name')) firstName = part.original;
-      if (label.includes('last') && label.includes('name')) lastName = part.original;
+      const entry = { ...part, piiType };
+      entries.push(entry);
+      if (typeof field.value === 'string') texts.push(entry);
     }
   }
-  if (firstName && lastName) {
-    const label = 'Full Name';
-    entries.push({ label, original: `${firstName} ${lastName}`, replacement: piiToken(label), piiType: 'PERSON' });
-  }
+  entries.push(...fullName(texts));
   const tokens = distinctTokens(entries.map((it) => [it.label, it.replacement]));
   return entries.map((entry, index) => ({ ...entry, replacement: tokens[index]! }));
+}
+
+/** Made of the user's first and last name, unless the profile has it. */
+function fullName(texts: readonly PiiEntry[]): PiiEntry[] {
+  const label = 'Full Name';
+  const replacement = piiToken(label);
+  const first = nameIn(texts, 'first');
+  const last = nameIn(texts, 'last');
+  if (!first || !last || texts.some((it) => it.replacement === replacement)) return [];
+  return [{ label, original: `${first} ${last}`, replacement, piiType: 'PERSON' }];
+}
+
+/** A profile can also hold names of others, such as "Emergency Contact First Name". */
+function nameIn(texts: readonly PiiEntry[], which: 'first' | 'last'): string | undefined {
+  const labelled = texts.map(({ label, original }) => ({ label: label.toLowerCase(), original }));
+  const own = labelled.find(({ label }) => label === `${which} name`);
+  return (own ?? labelled.find(({ label }) => label.includes(which) && label.includes('name')))?.original;
 }
 
 function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[] {

@@ -53,6 +53,28 @@ test('each field gives the entries of its type', () => {
   );
 });
 
+const fullNames = [
+  { name: 'is made of the own names', fields: names, result: 'Ann Lee' },
+  {
+    name: 'stays as the user gave it',
+    fields: [field('Full Name', 'name', 'Ann B. Lee'), ...names],
+    result: 'Ann B. Lee',
+  },
+  {
+    name: 'has nothing of the names of others',
+    fields: [field('Contact First Name', 'name', 'Bo'), ...names, field("Mother's Last Name", 'name', 'Ray')],
+    result: 'Ann Lee',
+  },
+  {
+    name: 'is made of names with other labels',
+    fields: [field('Legal First Name', 'name', 'Ann'), field('Legal Last Name', 'name', 'Lee')],
+    result: 'Ann Lee',
+  },
+];
+for (const { name, fields, result } of fullNames) {
+  test(`the full name ${name}`, () => assert.equal(mapOf(fields).restore('__PII_FULL_NAME__'), result));
+}
+
 const cases = [
   { name: 'the longest value first', text: 'Ann Lee, Ann', redacted: '__PII_FULL_NAME__, __PII_FIRST_NAME__' },
   { name: 'whole words in any case', text: 'berlin BERLIN Berliner', redacted: '__PII_CITY__ __PII_CITY__ Berliner' },
