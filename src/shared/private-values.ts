@@ -5,6 +5,10 @@ const CAPITALISED_ANSWERS = ['Male', 'Female', 'White'];
 
 /** Of a phone, card or account number, which is hidden in any spelling. */
 export const MIN_NUMBER_DIGITS = 7;
+/** Of the longest account numbers. */
+const MAX_NUMBER_LENGTH = 34;
+
+const MONTHS = 'January February March April May June July August September October November December'.split(' ');
 
 /** Whether a value of the profile tells nothing about whose it is, so that every text may show it. */
 export function identifiesNobody(value: string): boolean {
@@ -20,6 +24,31 @@ export function spellingsOf(value: string): string[] | null {
   if (!/^\p{L}{2}$/u.test(value) && !CAPITALISED_ANSWERS.includes(value)) return null;
   const capitals = value.toUpperCase();
   return /^\p{Lu}/u.test(value) && value !== capitals ? [capitals, value] : [capitals];
+}
+
+/** How texts write a date that the profile has as "1990-05-12". None for any other value. */
+export function writtenDates(value: string): string[] {
+  const [, year, month, day] = /^(\d{4})-(\d\d)-(\d\d)$/.exec(value) ?? [];
+  const name = MONTHS[Number(month) - 1];
+  if (!name) return [];
+  const withAndWithoutZeros = [
+    [day, month],
+    [Number(day), Number(month)],
+  ];
+  const dates = withAndWithoutZeros.flatMap(([d, m]) => [
+    ...['/', '.', '-'].flatMap((sign) => [[d, m, year].join(sign), [m, d, year].join(sign)]),
+    ...[name, name.slice(0, 3)].flatMap((it) => [`${d} ${it} ${year}`, `${it} ${d}, ${year}`]),
+  ]);
+  return [...new Set(dates)];
+}
+
+/** Pages write a phone, card or account number in groups of their own. Null for any other value. */
+export function numberPattern(value: string): RegExp | null {
+  const characters = value.replace(/[^\p{L}\p{N}]/gu, '');
+  const isNumber = digitsOf(characters).length >= MIN_NUMBER_DIGITS && /^[a-z0-9]+$/i.test(characters);
+  if (!isNumber || characters.length > MAX_NUMBER_LENGTH) return null;
+  const grouped = [...characters].join('[^a-z0-9]{0,3}');
+  return new RegExp(`(?:\\+|\\((?=\\d+\\)))?(?<![a-z0-9])${grouped}(?![a-z0-9])`, 'gi');
 }
 
 export function digitsOf(text: string): string {

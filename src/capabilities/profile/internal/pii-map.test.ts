@@ -268,6 +268,29 @@ for (const { value, hidden, shown } of accents) {
   });
 }
 
+const forms: { value: string; type?: ProfileField['piiType']; hidden: string[]; shown: string[] }[] = [
+  {
+    value: 'NL91ABNA0417164300',
+    hidden: ['NL91 ABNA 0417 1643 00', 'nl91-abna-0417-1643-00'],
+    shown: ['NL91 ABNA 0417 1643 001', 'https://a.example/NL91-ABNA0417164300'],
+  },
+  { value: '123-45-6789', hidden: ['123456789', '123 45 6789'], shown: ['1234567890', '45-6789'] },
+  { value: 'OX1 2JD', type: 'location', hidden: ['OX12JD', 'ox12jd'], shown: ['OX12JDE'] },
+  { value: '114 55', type: 'location', hidden: ['11455'], shown: ['114'] },
+  {
+    value: '1990-05-02',
+    hidden: ['02/05/1990', '05/02/1990', '2.5.1990', '02-05-1990', '02 May 1990', 'May 2, 1990', '2 may 1990'],
+    shown: ['3 May 1990', '12/05/1990', 'May 1990'],
+  },
+];
+for (const { value, type = 'sensitive', hidden, shown } of forms) {
+  test(`${value} is hidden in other forms`, () => {
+    const map = mapOf([field('Own', type, value)]);
+    for (const text of hidden) assert.equal(map.redact(`a ${text}, b`), 'a __PII_OWN__, b');
+    for (const text of shown) assert.equal(map.redact(`a ${text}, b`), `a ${text}, b`);
+  });
+}
+
 test('an address that holds a name without its accents comes back as it was', () => {
   const map = mapOf([field('Last Name', 'name', 'García'), field('City', 'location', 'München')]);
   const text = 'a.garcia@example.com, https://a.example/in-muenchen?q=1, "www.munchen.example": ';
@@ -473,7 +496,8 @@ const hostile = [
 ];
 for (const part of hostile) {
   test(`a long text of ${JSON.stringify(part)} takes one pass`, () => {
-    const map = mapOf([...names, phone, field('Long', 'sensitive', `${'a b '.repeat(30)}c`)]);
+    const sensitive = [`${'a b '.repeat(30)}c`, '1'.repeat(16)].map((it) => field(`Long ${it}`, 'sensitive', it));
+    const map = mapOf([...names, phone, ...sensitive]);
     const text = `1${' '.repeat(LENGTH / 2)}${part.repeat(LENGTH / 2 / part.length)}`;
     const start = performance.now();
     map.restore(map.redact(text));

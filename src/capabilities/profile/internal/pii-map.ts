@@ -1,8 +1,9 @@
 import type { Connection } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
+import { isInLinkPath } from '../../../shared/in-address.ts';
 import { olderPiiToken, PII_PREFIX, piiToken } from '../../../shared/pii-token.ts';
 import { withComposedLetters } from '../../../shared/plain-characters.ts';
-import { digitsOf, identifiesNobody } from '../../../shared/private-values.ts';
+import { digitsOf, identifiesNobody, numberPattern } from '../../../shared/private-values.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
 import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
@@ -28,6 +29,8 @@ export class PiiMap {
   #checks = new Map<number, Check>();
   #hasSpaces = false;
   #phones = new PhoneSearch([]);
+  /** Such as those of accounts, which are written in groups of any size. */
+  #numbers: { entry: PiiEntry; digits: string; pattern: RegExp }[] = [];
   #byValue = new Map<string, PiiEntry>();
   #byToken = new Map<string, PiiEntry>();
 
@@ -44,6 +47,10 @@ export class PiiMap {
     this.#checks = checksOf(this.#ordered);
     this.#hasSpaces = this.#ordered.some((it) => it.original.includes(' '));
     this.#phones = new PhoneSearch(this.#ordered.filter(isPhone));
+    this.#numbers = sought.flatMap((entry) => {
+      const pattern = entry.piiType === 'SENSITIVE' && numberPattern(entry.original);
+      return pattern ? { entry, digits: digitsOf(entry.original), pattern } : [];
+    });
     // Of entries with the same value or placeholder the first one counts.
     this.#byValue = new Map(sought.toReversed().map((it) => [it.original, it]));
     const renamed = entries.filter((it) => olderPiiToken(it.label) !== piiToken(it.label));
@@ -96,7 +103,7 @@ export class PiiMap {
     }
 
     const places = this.#findValues(text);
-    const spaced = this.#findSpaced(text, places);
+    const spaced = [...this.#findSpaced(text, places), ...this.#findNumbers(text)];
     const { stretches: numbers, endings } = this.#phones.find(text);
     if (places.size === 0 && numbers.length === 0 && spaced.length === 0) return { result: text, changed: [] };
     const phones = this.#phones.withoutRare(text, numbers);
@@ -143,6 +150,20 @@ export class PiiMap {
       const anywhere = RegExp(`(?=(${words.join('\\s+')}))`, 'g'); // also where two of them overlap
       const found = [...plain.matchAll(anywhere)].filter(([, it]) => OTHER_SPACES.test(it!));
       return { entry, spans: found.map(({ 1: it, index: start }) => ({ start, end: start + it!.length })) };
+    });
+  }
+
+  #findNumbers(text: string): { entry: PiiEntry; spans: Span[] }[] {
+    if (this.#numbers.length === 0) return [];
+    const all = digitsOf(text); // most numbers are not even in there, which saves a slow search for each
+    return this.#numbers.flatMap(({ entry, digits, pattern }) => {
+      if (!all.includes(digits)) return [];
+      const found = Array.from(text.matchAll(pattern), ({ 0: it, index }) => ({
+        start: index,
+        end: index + it.length,
+      }));
+      // The value comes back as in the profile, and the link would lead elsewhere.
+      return { entry, spans: found.filter(({ start }) => !isInLinkPath(text, start)) };
     });
   }
 

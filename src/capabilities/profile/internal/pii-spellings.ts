@@ -1,5 +1,5 @@
 import { isInAddress } from '../../../shared/in-address.ts';
-import { spellingsOf } from '../../../shared/private-values.ts';
+import { spellingsOf, writtenDates } from '../../../shared/private-values.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { hasSameLetters, plainLetters } from './pii-value-search.ts';
 
@@ -15,18 +15,29 @@ const LIGATURES: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', þ: 't
 const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' };
 const UMLAUT_OF: Record<string, string> = { ae: 'ä', oe: 'ö', ue: 'ü' };
 
+/** Such as "OX1 2JD", which forms also write without the space. */
+const POSTAL_CODE = /^(?=.*\d)[a-z\d]{2,4} [a-z\d]{2,4}$/i;
+
 /** Up to this length many names are ordinary words without their accents, but seldom with a capital: "Groß", "Schön". */
 const SHORT = 5;
 /** The name "Thế" is one that often has a capital, too. */
 const ORDINARY = 'the';
 
-/** The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". */
+/**
+ * The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". Dates and
+ * postal codes have forms of their own.
+ */
 export function waysToWrite(entry: PiiEntry): Spelling[] {
   const { original } = entry;
   const own: Spelling = { ...entry, letters: 'own' };
   if (spellingsOf(original)) return [own];
   const parted = original.replace(/[ßæœþ]/giu, (it) => LIGATURES[it.toLowerCase()]!);
-  const replaced = new Set([parted, parted.replace(/[äöüøå]/giu, (it) => UMLAUTS[it.toLowerCase()]!)]);
+  const replaced = new Set([
+    parted,
+    parted.replace(/[äöüøå]/giu, (it) => UMLAUTS[it.toLowerCase()]!),
+    entry.piiType === 'ADDRESS' && POSTAL_CODE.test(original) ? original.replace(' ', '') : original,
+    ...writtenDates(original),
+  ]);
   const added = [original.replace(/[aou]e/gi, (it) => UMLAUT_OF[it.toLowerCase()]!), original.replace(/ss/gi, 'ß')];
   const others: Spelling[] = [
     ...Array.from(replaced, (it) => ({ ...entry, original: it, letters: 'replaced' as const })),
@@ -53,7 +64,7 @@ function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): C
     if (isSame && letters === 'own') return true;
     if (!isSame && letters === 'added') return false; // or "Michael" would also be "Michal"
     if (isInAddress(text, start)) return false; // the value comes back with its own letters, and would lead elsewhere
-    if (isShort && (isOrdinary || !/\p{Lu}/u.test(text[start]!))) return false;
+    if (isShort && (isOrdinary || !/[\p{Lu}\d]/u.test(text[start]!))) return false;
     return !others.some((it) => hasSameLetters(it.original, text, start));
   };
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isInLinkPath } from '../../../shared/in-address.ts';
 import { PII_PREFIX, PII_TOKENS } from '../../../shared/pii-token.ts';
 import { withComposedLetters, withPlainCharacters } from '../../../shared/plain-characters.ts';
-import { digitsOf, identifiesNobody, MIN_NUMBER_DIGITS } from '../../../shared/private-values.ts';
+import { digitsOf, identifiesNobody, numberPattern } from '../../../shared/private-values.ts';
 import { type Connection, keptStatement } from '../../db/index.ts';
 
 /** Splits a text at what already stands for a private value, which is never changed, and keeps that. */
@@ -12,8 +12,6 @@ const END = '\0';
 /** Such as "May" or "Single": without a capital it is an ordinary word, which the assistant's own instructions may have. */
 const NAME = /^\p{Lu}\p{L}*$/u;
 const CAPITAL = /\p{Lu}/u;
-/** Of the longest account numbers. */
-const MAX_NUMBER_LENGTH = 34;
 
 export interface StoredAnswer {
   token: string;
@@ -169,15 +167,6 @@ function replaceWhole(text: string, value: string, token: string): string {
     at = end;
   }
   return result + text.slice(copied);
-}
-
-/** Pages write a phone, card or account number in groups of their own. Null for any other answer. */
-function numberPattern(value: string): RegExp | null {
-  const characters = value.replace(/[^\p{L}\p{N}]/gu, '');
-  const isNumber = digitsOf(characters).length >= MIN_NUMBER_DIGITS && /^[a-z0-9]+$/i.test(characters);
-  if (!isNumber || characters.length > MAX_NUMBER_LENGTH) return null;
-  const grouped = [...characters].join('[^a-z0-9]{0,3}');
-  return new RegExp(`(?:\\+|\\((?=\\d+\\)))?(?<![a-z0-9])${grouped}(?![a-z0-9])`, 'gi');
 }
 
 /** A line may break in an answer. All places in the text stay the same. */

@@ -1,7 +1,13 @@
 import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
 import { distinctTokens, PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
 import { withComposedLetters } from '../../../../../shared/plain-characters.ts';
-import { digitsOf, identifiesNobody, MIN_NUMBER_DIGITS, spellingsOf } from '../../../../../shared/private-values.ts';
+import {
+  digitsOf,
+  identifiesNobody,
+  MIN_NUMBER_DIGITS,
+  spellingsOf,
+  writtenDates,
+} from '../../../../../shared/private-values.ts';
 import { CandidateProfile, type HiddenEntry, type ProfileRecord } from '../profile/candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */
@@ -54,7 +60,8 @@ export class ResultScrubber {
   constructor(entries: readonly (HiddenEntry | HiddenAnswer)[]) {
     // A letter such as "İ" in lower case is not found by a pattern that ignores case, so both forms are looked for.
     const forms = new Set<string>();
-    for (const entry of entries) {
+    const written = entries.flatMap((it) => [it, ...writtenDates(it.value).map((value) => ({ ...it, value }))]);
+    for (const entry of written) {
       const seen = entry.value.normalize().replace(GAPS, '').trim();
       const key = fold(seen);
       if (key.length < MIN_VALUE_LENGTH || key === 'null' || identifiesNobody(key)) continue;
