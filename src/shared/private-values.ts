@@ -16,6 +16,11 @@ export function identifiesNobody(value: string): boolean {
   return PLAIN_ANSWERS.includes(answer) || /^\p{Script=Latin}$/u.test(answer); // "a" is a word, and so is "é"
 }
 
+/** Most texts have a postal code such as "2000" or an age such as "34" for a price, a year or a count. */
+export function isShortNumber(value: string): boolean {
+  return /^\d{1,4}$/.test(value.trim());
+}
+
 /**
  * Where "IN" and "US" are places, "in" and "us" are words. So a value of two letters stands only for itself in capitals,
  * and a name such as "Li" or an answer such as "White" also for itself as written. Null where every spelling counts.

@@ -233,11 +233,15 @@ test('a model reads of private questions no answer, not even yes or no', async (
     { label: 'LGBTQIA+', piiType: 'demographic', value: 'Yes' },
     { label: 'Requires Sponsorship', piiType: 'work_auth', value: 'false' },
     { label: 'Relocates', piiType: null, value: 'true' },
+    { label: 'Age', piiType: 'demographic', value: '34' },
+    { label: 'Home', piiType: 'location', fieldType: 'address', value: { postalCode: '75001' } },
+    { label: 'Summer', piiType: 'location', fieldType: 'address', value: { postalCode: '2000' } },
   ];
   register('profile.get', { access: { action: 'profile.read' } }, () => ({ profile: { fields: answers } }));
   const { profile } = (await call('profile_get', {}, RUN)) as { profile: { fields: typeof answers } };
   const values = profile.fields.map(({ value }) => value);
-  assert.deepEqual(values, ['Bo', '__PII_LGBTQIA__', 'false', 'true']);
+  const addresses = [{ postalCode: '75001' }, { postalCode: '__PII_POSTAL_CODE_2__' }];
+  assert.deepEqual(values, ['Bo', '__PII_LGBTQIA__', 'false', 'true', '__PII_AGE__', ...addresses]);
 });
 
 test('a model reads of a text that was cut only the whole lines or words, and that there is more', async () => {

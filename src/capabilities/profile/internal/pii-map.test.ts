@@ -291,6 +291,14 @@ for (const { value, type = 'sensitive', hidden, shown } of forms) {
   });
 }
 
+test('a postal code or an age of few digits is no price or year, but comes back', () => {
+  const home = field('Address', 'location', { city: 'Sydney', postalCode: '2000' }, 'address');
+  const map = mapOf([home, field('Age', 'demographic', '34'), field('PIN', 'sensitive', '4821')]);
+  assert.equal(map.redact('34 for $2000 in Sydney, 4821'), '34 for $2000 in __PII_CITY__, __PII_PIN__');
+  assert.equal(map.redact('2000'), '2000');
+  assert.equal(map.restore('__PII_POSTAL_CODE__, __PII_AGE__'), '2000, 34');
+});
+
 test('an address that holds a name without its accents comes back as it was', () => {
   const map = mapOf([field('Last Name', 'name', 'García'), field('City', 'location', 'München')]);
   const text = 'a.garcia@example.com, https://a.example/in-muenchen?q=1, "www.munchen.example": ';

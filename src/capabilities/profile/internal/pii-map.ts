@@ -3,7 +3,7 @@ import { createLogger } from '../../../platform/logging/index.ts';
 import { isInLinkPath } from '../../../shared/in-address.ts';
 import { olderPiiToken, PII_PREFIX, piiToken } from '../../../shared/pii-token.ts';
 import { withComposedLetters } from '../../../shared/plain-characters.ts';
-import { digitsOf, identifiesNobody, numberPattern } from '../../../shared/private-values.ts';
+import { digitsOf, identifiesNobody, isShortNumber, numberPattern } from '../../../shared/private-values.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
 import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
@@ -40,7 +40,7 @@ export class PiiMap {
     const entries = [...this.#entries.values()];
 
     const sought = hidden
-      .filter((it) => !identifiesNobody(it.original)) // but their placeholders come back as they were
+      .filter((it) => !identifiesNobody(it.original) && !isOrdinaryNumber(it)) // but their placeholders come back as they were
       .map((it) => ({ ...it, original: it.original.normalize() }));
     this.#ordered = sought.flatMap(waysToWrite).toSorted((a, b) => b.original.length - a.original.length);
     this.#values = new ValueSearch(this.#ordered.map((it) => it.original));
@@ -177,6 +177,10 @@ export class PiiMap {
     }
     return startOf;
   }
+}
+
+function isOrdinaryNumber({ piiType, original }: PiiEntry): boolean {
+  return (piiType === 'ADDRESS' || piiType === 'DEMOGRAPHIC') && isShortNumber(original);
 }
 
 function isPhone(entry: PiiEntry): boolean {

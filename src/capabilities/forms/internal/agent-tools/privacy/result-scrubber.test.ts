@@ -93,10 +93,12 @@ test('what a page shows comes back from its placeholders', () => {
     'Notice Period': '2 weeks',
     'Notice-Period': '3 months',
     Offer: '$& more',
+    'Postal Code': '2026',
+    PIN: '4821',
   };
-  const shown = 'See https://example.com/in/ml, 2 weeks, 3 months, $& more, __PII_OTHER__';
+  const shown = 'In 2026, 4821, see https://example.com/in/ml, 2 weeks, 3 months, $& more, __PII_OTHER__';
   const hidden =
-    'See __PII_LINKED_IN_URL__, __PII_NOTICE_PERIOD__, __PII_NOTICE_PERIOD_2__, __PII_OFFER__, __PII_OTHER__';
+    'In 2026, __PII_PIN__, see __PII_LINKED_IN_URL__, __PII_NOTICE_PERIOD__, __PII_NOTICE_PERIOD_2__, __PII_OFFER__, __PII_OTHER__';
   const { content } = ResultScrubber.fromProfile(new CandidateProfile(profile)).scrub({
     content: [{ type: 'text', text: shown }],
   });

@@ -4,6 +4,7 @@ import { withComposedLetters } from '../../../../../shared/plain-characters.ts';
 import {
   digitsOf,
   identifiesNobody,
+  isShortNumber,
   MIN_NUMBER_DIGITS,
   spellingsOf,
   writtenDates,
@@ -33,6 +34,9 @@ const UNNAMED_TOKEN = '__PII_REDACTED__';
 /** With this many digits a number may begin with a country code, which has at most three. */
 const COUNTRY_CODE_DIGITS = 11;
 
+/** The placeholders of postal codes, ages and years of birth. */
+const ORDINARY_NUMBERS = /_(?:POSTAL|ZIP|AGE_|BIRTH)/;
+
 /** Stands where a value may be parted without a reader seeing it. */
 const GAP = '\u200b';
 /** Characters that are not seen, and what a snapshot writes between the texts that markup or a line break parts. */
@@ -47,7 +51,10 @@ const DIGIT_RUNS = [
 /** Puts placeholders in the place of an applicant's hidden values in what tools read from pages. */
 export class ResultScrubber {
   static fromProfile(candidate: CandidateProfile, answers: readonly HiddenAnswer[] = []): ResultScrubber {
-    return new ResultScrubber([...withTokens(candidate.hiddenEntries()), ...answers]);
+    const sought = withTokens(candidate.hiddenEntries()).filter(
+      ({ token, value }) => !(ORDINARY_NUMBERS.test(token) && isShortNumber(value)),
+    );
+    return new ResultScrubber([...sought, ...answers]);
   }
 
   readonly #tokenByValue = new Map<string, string>();
