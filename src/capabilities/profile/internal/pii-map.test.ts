@@ -92,9 +92,9 @@ const cases = [
   { name: 'no "other" and no single letter', text: 'I have a plan, any other?', redacted: 'I have a plan, any other?' },
   { name: 'a single letter that is a name', text: '王女士', redacted: '__PII_CHINESE__女士' },
   {
-    name: 'an answer only with its capital',
-    text: 'White, WHITE, a white shirt',
-    redacted: '__PII_RACE__, __PII_RACE__, a white shirt',
+    name: 'a value that is also a word only with its capital',
+    text: 'White, WHITE, a white shirt; Will will come',
+    redacted: '__PII_RACE__, __PII_RACE__, a white shirt; __PII_FRIEND__ will come',
   },
   {
     name: 'two letters only where they are no word',
@@ -177,6 +177,7 @@ for (const { name, text, redacted } of cases) {
       field('Turkish', 'name', 'Aydın'),
       field('Greek', 'name', 'Παπαδάκης'),
       field('Race', 'demographic', 'White'),
+      field('Friend', 'name', 'Will'),
     ];
     assert.equal(mapOf([...names, phone, city, isFalse, ...others]).redact(text), redacted);
   });

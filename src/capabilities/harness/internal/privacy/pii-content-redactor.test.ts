@@ -8,12 +8,12 @@ import { ProfilePiiContentRedactor } from './pii-content-redactor.ts';
 import { PolicyTextPrivacy } from './policy-text-privacy.ts';
 import { redactedPrompt } from './redacted-prompt.ts';
 
-const pii = testRedactor({ 'Last Name': 'Page' });
+const pii = testRedactor({ 'Last Name': 'Link' });
 const images = new MaskedImagePolicy(Buffer.alloc(32, 1));
 const redactor = new ProfilePiiContentRedactor(pii, images);
 
 const AVERY = '__PII_FIRST_NAME__';
-const PAGE = '__PII_LAST_NAME__';
+const LINK = '__PII_LAST_NAME__';
 const BOTH = '__PII_FULL_NAME__';
 const image = { type: 'image', data: 'QUJD', mimeType: 'image/png' } as const;
 const usage = { input: 1, output: 1, cacheRead: 0, cacheWrite: 0, totalTokens: 2 };
@@ -21,26 +21,26 @@ const cost = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0, total: 0 };
 
 const answer: ToolkitMessage = {
   role: 'assistant',
-  api: 'page',
-  provider: 'page',
-  model: 'page-1',
-  responseModel: 'page-1',
-  responseId: 'page-2',
+  api: 'link',
+  provider: 'link',
+  model: 'link-1',
+  responseModel: 'link-1',
+  responseId: 'link-2',
   stopReason: 'toolUse',
-  rawStopReason: 'page',
-  deferred: { provider: 'page', modelId: 'page-1', api: 'page', id: 'page-2' },
+  rawStopReason: 'link',
+  deferred: { provider: 'link', modelId: 'link-1', api: 'link', id: 'link-2' },
   usage: { ...usage, cost },
   timestamp: 4155550132,
   content: [
-    { type: 'thinking', thinking: 'Avery Page', thinkingSignature: 'page' },
-    { type: 'thinking', thinking: 'Avery Page' },
-    { type: 'text', text: 'Hello Avery Page', textSignature: 'page' },
+    { type: 'thinking', thinking: 'Avery Link', thinkingSignature: 'link' },
+    { type: 'thinking', thinking: 'Avery Link' },
+    { type: 'text', text: 'Hello Avery Link', textSignature: 'link' },
     {
       type: 'toolCall',
-      id: 'page-3',
-      name: 'open_page',
-      thoughtSignature: 'page',
-      arguments: { name: 'Page', shown: image },
+      id: 'link-3',
+      name: 'open_link',
+      thoughtSignature: 'link',
+      arguments: { name: 'Link', shown: image },
     },
   ],
 };
@@ -50,15 +50,15 @@ test('the history keeps its protocol and loses the private values', async () => 
   assert.deepEqual(hidden, {
     ...answer,
     content: [
-      { type: 'thinking', thinking: 'Avery Page', thinkingSignature: 'page' },
+      { type: 'thinking', thinking: 'Avery Link', thinkingSignature: 'link' },
       { type: 'thinking', thinking: BOTH },
-      { type: 'text', text: `Hello ${BOTH}`, textSignature: 'page' },
+      { type: 'text', text: `Hello ${BOTH}`, textSignature: 'link' },
       {
         type: 'toolCall',
-        id: 'page-3',
-        name: 'open_page',
-        thoughtSignature: 'page',
-        arguments: { name: PAGE, shown: image },
+        id: 'link-3',
+        name: 'open_link',
+        thoughtSignature: 'link',
+        arguments: { name: LINK, shown: image },
       },
     ],
   });
@@ -69,23 +69,23 @@ test('a tool result in the history is redacted like a new one', async () => {
   const stored = images.verify(attestCheckedImage(image));
   const result = (text: string, by: string): ToolkitMessage => ({
     role: 'toolResult',
-    toolCallId: 'page-3',
-    toolName: 'open_page',
+    toolCallId: 'link-3',
+    toolName: 'open_link',
     content: [{ type: 'text', text }, stored],
     details: { by },
     isError: false,
     timestamp: 1,
   });
-  const hidden = await redactor.message(result('{"ok": false, "title": "Page"}', 'Avery'));
-  assert.deepEqual(hidden, result(`{"ok":false,"title":"${PAGE}"}`, AVERY));
+  const hidden = await redactor.message(result('{"ok": false, "title": "Link"}', 'Avery'));
+  assert.deepEqual(hidden, result(`{"ok":false,"title":"${LINK}"}`, AVERY));
   const unmasked: ToolkitMessage = { role: 'user', content: [image], timestamp: 1 };
   await assert.rejects(redactor.message(unmasked), { message: 'Image must come from a verified masked screenshot' });
 });
 
 class Custom {}
 class ToolError extends Error {
-  readonly code = 'Page';
-  readonly _tag = 'Page';
+  readonly code = 'Link';
+  readonly _tag = 'Link';
   get field(): string {
     return 'prototype';
   }
@@ -94,13 +94,13 @@ class ToolError extends Error {
 test('copies any plain value, as often as it occurs', async () => {
   const by = { name: 'Avery' };
   const date = new Date(0);
-  const value = { Avery: [by, by], map: new Map([['Avery', by]]), set: new Set(['Page']), date, no: undefined };
+  const value = { Avery: [by, by], map: new Map([['Avery', by]]), set: new Set(['Link']), date, no: undefined };
   const hidden = await redactor.value(Object.assign(value, { self: value }));
   assert.deepEqual(Object.keys(hidden), Object.keys(value));
   assert.deepEqual(hidden.Avery, [{ name: AVERY }, { name: AVERY }]);
   assert.equal(hidden.Avery[0], hidden.Avery[1]);
   assert.equal(hidden.map.get(AVERY), hidden.Avery[0]);
-  assert.deepEqual([hidden.set, hidden.date, hidden.self], [new Set([PAGE]), date, hidden]);
+  assert.deepEqual([hidden.set, hidden.date, hidden.self], [new Set([LINK]), date, hidden]);
   assert.equal(by.name, 'Avery');
 
   await assert.rejects(redactor.value({ deep: [new Custom()] }), {
@@ -110,11 +110,11 @@ test('copies any plain value, as often as it occurs', async () => {
 });
 
 test('an error stays what it is, without the values', async () => {
-  const error = new ToolError('No page for Avery', { cause: new Error('Avery') });
+  const error = new ToolError('No link for Avery', { cause: new Error('Avery') });
   const hidden = await redactor.value(error);
   assert.ok(hidden instanceof ToolError && hidden !== error && !Object.keys(hidden).includes('message'));
-  assert.equal(hidden.message, `No ${PAGE} for ${AVERY}`);
-  assert.deepEqual([hidden.code, hidden._tag, hidden.field], [PAGE, 'Page', 'prototype']);
+  assert.equal(hidden.message, `No ${LINK} for ${AVERY}`);
+  assert.deepEqual([hidden.code, hidden._tag, hidden.field], [LINK, 'Link', 'prototype']);
   assert.equal((hidden.cause as Error).message, AVERY);
   assert.doesNotMatch(hidden.stack!, /Avery/);
 
@@ -123,8 +123,8 @@ test('an error stays what it is, without the values', async () => {
 });
 
 test('the arguments of a tool get their real values back', async () => {
-  const args = { [AVERY]: [`to ${AVERY}`, 5, null], deep: { name: PAGE } };
-  assert.deepEqual(await redactor.restoreValue(args), { [AVERY]: ['to Avery', 5, null], deep: { name: 'Page' } });
+  const args = { [AVERY]: [`to ${AVERY}`, 5, null], deep: { name: LINK } };
+  assert.deepEqual(await redactor.restoreValue(args), { [AVERY]: ['to Avery', 5, null], deep: { name: 'Link' } });
 });
 
 test('a whole history is redacted in order, and others have their turn meanwhile', async () => {
@@ -146,11 +146,11 @@ test('a profile without redaction keeps its texts', async () => {
 });
 
 test('instructions keep the names of tools, and nothing else', () => {
-  const prompt = 'Page: call open_page, then reopen_page or page for Avery.';
+  const prompt = 'Link: call open_link, then reopen_link or link for Avery.';
   const redact = (text: string) => pii.redact(text);
   assert.equal(
-    redactedPrompt(prompt, ['open_page', 'done'], redact),
-    `${PAGE}: call open_page, then reopen_${PAGE} or ${PAGE} for ${AVERY}.`,
+    redactedPrompt(prompt, ['open_link', 'done'], redact),
+    `${LINK}: call open_link, then reopen_${LINK} or ${LINK} for ${AVERY}.`,
   );
 });
 
@@ -175,8 +175,8 @@ test('a value that stood against a letter is an ordinary word again once the use
     redact: (text) => current.redact(text),
     restore: (text) => current.restore(text),
   });
-  assert.equal(await fresh.restoreValue(`x${PAGE}`), 'xBerlin');
-  assert.equal(await fresh.text('Berliner'), `${PAGE}er`);
+  assert.equal(await fresh.restoreValue(`x${LINK}`), 'xBerlin');
+  assert.equal(await fresh.text('Berliner'), `${LINK}er`);
   current = testRedactor({ 'Last Name': 'Hamburg' });
   assert.equal(await fresh.restoreValue(await fresh.text('Berliner')), 'Berliner');
 });
@@ -194,9 +194,9 @@ test('others have their turn while a long text is redacted', async () => {
     },
     restore: (text) => text,
   });
-  const page = '<a href="/?who=Avery%20Page">Avery &amp; others</a>'.repeat(1_000);
+  const page = '<a href="/?who=Avery%20Link">Avery &amp; others</a>'.repeat(1_000);
   const hidden = await slow.value(JSON.stringify({ content: page }));
   clearInterval(others);
-  assert.ok(JSON.parse(hidden).content === page.replaceAll('Avery%20Page', BOTH).replaceAll('Avery', AVERY));
+  assert.ok(JSON.parse(hidden).content === page.replaceAll('Avery%20Link', BOTH).replaceAll('Avery', AVERY));
   assert.equal(new Set(busy).size, busy.length);
 });

@@ -213,9 +213,9 @@ test('a run calls its tools with real values, and the model sees placeholders on
 
 test('a user who is called like a tool can use it, and go on with its masked screenshot after a restart', async () => {
   const requests: string[] = [];
-  const openPage: ModelTool = {
+  const openLink: ModelTool = {
     ...greet,
-    name: 'open_page',
+    name: 'open_link',
     async execute(_id, { name }) {
       const image = attestCheckedImage({ type: 'image', data: 'QUJD', mimeType: 'image/png' });
       return { content: [{ type: 'text', text: JSON.stringify({ ok: true, title: name }) }, image], details: {} };
@@ -223,7 +223,7 @@ test('a user who is called like a tool can use it, and go on with its masked scr
   };
   const start = () => {
     const images = new MaskedImagePolicy(Buffer.alloc(32, 1));
-    const content = new ProfilePiiContentRedactor(testRedactor({ 'Last Name': 'Page' }), images);
+    const content = new ProfilePiiContentRedactor(testRedactor({ 'Last Name': 'Link' }), images);
     return new PiSessionRuntimeFactory({ sessions, access, redactor: content });
   };
   const reply = (...parts: Parameters<typeof answer>) => {
@@ -232,18 +232,18 @@ test('a user who is called like a tool can use it, and go on with its masked scr
       return answer(...parts);
     };
   };
-  model.answers(reply(toolCall('open_page', { name: '__PII_LAST_NAME__' })), reply('Open'), reply('Still open'));
-  const first = await start().create(options({ tools: [openPage] }));
-  assert.equal(status(await first.prompt('Show the page of Mr Page')), 'completed');
+  model.answers(reply(toolCall('open_link', { name: '__PII_LAST_NAME__' })), reply('Open'), reply('Still open'));
+  const first = await start().create(options({ tools: [openLink] }));
+  assert.equal(status(await first.prompt('Show the link of Mr Link')), 'completed');
   await first.close();
-  const second = await start().open(options({ tools: [openPage] }));
+  const second = await start().open(options({ tools: [openLink] }));
   assert.equal(status(await second.resumeWith('And now?')), 'completed');
   await second.close();
 
-  assert.match(requests[2] ?? '', /"name":"open_page","arguments":\{"name":"__PII_LAST_NAME__"\}/);
-  assert.match(requests[2] ?? '', /"toolName":"open_page"/);
+  assert.match(requests[2] ?? '', /"name":"open_link","arguments":\{"name":"__PII_LAST_NAME__"\}/);
+  assert.match(requests[2] ?? '', /"toolName":"open_link"/);
   assert.match(requests[2] ?? '', /"data":"QUJD"/);
-  assert(!requests.some((request) => /\bPage\b/.test(request)));
+  assert(!requests.some((request) => /\bLink\b/.test(request)));
 });
 
 test('the model knows a connection that is called like the user by a placeholder, and can use it', async () => {
