@@ -7,6 +7,7 @@ import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
 import { KnownValues } from './known-values.ts';
 import { SENDING, sendsPrivateValues, withWrittenAddress } from './sent-values.ts';
+import { ShownLinks } from './shown-links.ts';
 
 /** The beginning of an answer tells whether the tool has done its work. */
 const MIN_TOKENS = 1000;
@@ -37,6 +38,7 @@ export function bindTools(
   redactor: ContentRedactor,
 ): ModelTool[] {
   if (piiPolicy === 'raw') return [...tools];
+  const links = new ShownLinks();
   return tools.map((tool) =>
     copyTool(tool, {
       async execute(toolCallId, params, _onUpdate, toolContext, ...rest) {
@@ -44,12 +46,14 @@ export function bindTools(
         try {
           const args = withWrittenAddress(params, toolContext);
           const isAllowed = known?.allowedIn(tool.name, args);
-          const restored = await redactor.restoreValue(tool.restoreArguments?.(args) ?? args, isAllowed);
+          const values = await redactor.restoreValue(tool.restoreArguments?.(args) ?? args, isAllowed);
+          const restored = links.spelledAsShown(values, args);
           const sends = await sendsPrivateValues(tool.name, args, redactor, toolContext);
           const context = sends ? askingContext(toolContext, tool.name, params) : toolContext;
           // Progress is reported synchronously and cannot wait for its redaction, so none is sent.
           const result = await tool.execute(toolCallId, restored, () => {}, context, ...rest);
           const redacted = await redactor.value(result);
+          links.note(textOf(result));
           known?.note(textOf(result), textOf(redacted));
           return redacted;
         } catch (error) {
