@@ -89,8 +89,9 @@ class DocumentReader {
         this.isTruncated = true;
         break;
       }
-      const { textRun } = object(element);
+      const { textRun, ...chips } = object(element);
       if (textRun !== undefined) read += this.#take(text(object(textRun).content, MAX_RUN));
+      else read += this.#take(chipText(chips));
     }
     return read;
   }
@@ -132,4 +133,17 @@ class DocumentReader {
 /** So that the first comes off first. */
 function stack(values: unknown[], depth: number): Nested[] {
   return values.map((value) => ({ value, depth })).reverse();
+}
+
+/** What the document shows for a date, a person or a file that was put in as such. */
+function chipText({ dateElement, person, richLink }: Json): string {
+  const shown =
+    (dateElement && properties(dateElement, 'dateElementProperties').displayText) ||
+    (person && (properties(person, 'personProperties').name ?? properties(person, 'personProperties').email)) ||
+    (richLink && properties(richLink, 'richLinkProperties').title);
+  return shown ? text(shown, MAX_RUN) : '';
+}
+
+function properties(chip: unknown, name: string): Json {
+  return object(object(chip)[name] ?? {});
 }

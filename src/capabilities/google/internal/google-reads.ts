@@ -37,7 +37,7 @@ export const listMessages: GoogleRead<'gmail.listMessages'> = {
   url: ({ query, limit = DEFAULT_LIMIT, pageToken }) =>
     address(ORIGINS.gmail, '/gmail/v1/users/me/messages', [
       ['maxResults', String(limit)],
-      ['q', query],
+      ['q', query && withLocalDays(query)],
       ['pageToken', pageToken],
     ]),
   result(response, { limit = DEFAULT_LIMIT }) {
@@ -114,10 +114,21 @@ export const getDocument: GoogleRead<'docs.getDocument'> = {
   url: ({ documentId }) =>
     address(ORIGINS.docs, `/v1/documents/${encodeURIComponent(documentId)}`, [
       ['includeTabsContent', 'true'],
+      ['suggestionsViewMode', 'PREVIEW_WITHOUT_SUGGESTIONS'], // or what is to go stands beside what is to come
       ['prettyPrint', 'false'], // with all its spaces, a report of some pages would be too long to be read
     ]),
   result: (response, { documentId }) => readDocument(json(response), documentId),
 };
+
+/** Google takes a day in a search for one in California. */
+function withLocalDays(query: string): string {
+  return query.replace(
+    /\b(after|newer|before|older):(\d{4})[/-](\d\d?)[/-](\d\d?)\b/gi,
+    (_, word, year, month, day) => {
+      return `${word}:${new Date(year, month - 1, day).getTime() / 1000}`;
+    },
+  );
+}
 
 /** With very many recipients it is too long, and cut. */
 function headerValue(value: unknown): string {

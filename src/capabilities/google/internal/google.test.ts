@@ -15,7 +15,7 @@ const INVALID = { code: 'unavailable', userMessage: 'Google returned an invalid 
 test('each read asks for no more than it shows', () => {
   const urls = [
     listMessages.url({}),
-    listMessages.url({ query: 'from:ada & unread', limit: 5, pageToken: 'p' }),
+    listMessages.url({ query: 'from:ada & after:2027/1/2', limit: 5, pageToken: 'p' }),
     getMessage.url({ messageId: 'm-1' }),
     listFiles.url({}),
     listFiles.url({ query: "name = 'a'" }),
@@ -23,11 +23,12 @@ test('each read asks for no more than it shows', () => {
   ].map((url) => decodeURIComponent(url.replaceAll('+', ' ')));
   assert.deepEqual(urls, [
     'https://gmail.googleapis.com/gmail/v1/users/me/messages?maxResults=20',
-    'https://gmail.googleapis.com/gmail/v1/users/me/messages?maxResults=5&q=from:ada & unread&pageToken=p',
+    'https://gmail.googleapis.com/gmail/v1/users/me/messages?maxResults=5&q=from:ada & after:' +
+      `${new Date(2027, 0, 2).getTime() / 1000}&pageToken=p`,
     'https://gmail.googleapis.com/gmail/v1/users/me/messages/m-1?format=metadata&metadataHeaders=From&metadataHeaders=To&metadataHeaders=Cc&metadataHeaders=Subject&metadataHeaders=Date&metadataHeaders=Reply-To&metadataHeaders=Message-ID&fields=id,threadId,labelIds,snippet,internalDate,payload(headers)',
     'https://www.googleapis.com/drive/v3/files?pageSize=20&q=trashed = false&corpora=user&spaces=drive&fields=nextPageToken,incompleteSearch,files(id,name,mimeType,modifiedTime,webViewLink)',
     "https://www.googleapis.com/drive/v3/files?pageSize=20&q=trashed = false and (name = 'a')&corpora=user&spaces=drive&fields=nextPageToken,incompleteSearch,files(id,name,mimeType,modifiedTime,webViewLink)",
-    'https://docs.googleapis.com/v1/documents/d_1?includeTabsContent=true&prettyPrint=false',
+    'https://docs.googleapis.com/v1/documents/d_1?includeTabsContent=true&suggestionsViewMode=PREVIEW_WITHOUT_SUGGESTIONS&prettyPrint=false',
   ]);
 });
 
@@ -111,6 +112,17 @@ test('a document is read in its order, tables and inner tabs in their place', ()
     [document.tabs.map(({ id }) => id), document.tabs[0]?.text, document.truncated],
     [['1', '1.1', '2'], 'a\nbcd', false],
   );
+});
+
+test('a document is read with its dates, people and files', () => {
+  const elements = [
+    { dateElement: { dateElementProperties: { displayText: 'Jan 5' } } },
+    run(' '),
+    { person: { personProperties: { name: 'Bob', email: 'bob@a.example' } } },
+    { richLink: { richLinkProperties: { title: ' Budget' } } },
+    { horizontalRule: {} },
+  ];
+  assert.equal(read(tab('1', [{ paragraph: { elements } }])).tabs[0]?.text, 'Jan 5 Bob Budget');
 });
 
 test('a document that is too large is cut, and says so', () => {
