@@ -13,6 +13,11 @@ export function isInAddress(text: string, start: number): boolean {
   return word.includes('@') || word.includes('://') || word.startsWith('www.');
 }
 
+/** Whether a mailbox is named there, such as "grace.hill" in a mail address. */
+export function isInMailbox(text: string, start: number): boolean {
+  return /^[\w.+-]{1,64}@/.test(text.slice(start, start + 65));
+}
+
 /** Whether the place belongs to the host or the path of a link. */
 export function isInLinkPath(text: string, start: number): boolean {
   return LINK_PATH.test(text.slice(Math.max(0, start - MAX_ADDRESS), start));

@@ -93,8 +93,8 @@ const cases = [
   { name: 'a single letter that is a name', text: '王女士', redacted: '__PII_CHINESE__女士' },
   {
     name: 'a value that is also a word only with its capital',
-    text: 'White, WHITE, a white shirt; Will will come',
-    redacted: '__PII_RACE__, __PII_RACE__, a white shirt; __PII_FRIEND__ will come',
+    text: 'White, WHITE, a white shirt; Will will come, will.x@a.example',
+    redacted: '__PII_RACE__, __PII_RACE__, a white shirt; __PII_FRIEND__ will come, __PII_FRIEND__.x@a.example',
   },
   {
     name: 'two letters only where they are no word',

@@ -1,4 +1,4 @@
-import { isInAddress } from '../../../shared/in-address.ts';
+import { isInAddress, isInMailbox } from '../../../shared/in-address.ts';
 import { spellingsOf, writtenDates } from '../../../shared/private-values.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { hasSameLetters, plainLetters } from './pii-value-search.ts';
@@ -54,7 +54,10 @@ export function checksOf(spellings: readonly Spelling[]): Map<number, Check> {
 
 function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): Check {
   const exact = spellingsOf(original);
-  if (exact) return (text, start) => exact.some((it) => text.startsWith(it, start));
+  if (exact) {
+    const isName = original.length > 2; // and no state, as "IN" is
+    return (text, start) => exact.some((it) => text.startsWith(it, start)) || (isName && isInMailbox(text, start));
+  }
 
   const others = alike.filter((it) => it.letters === 'own' && !hasSameLetters(original, it.original, 0));
   const isShort = original.length <= SHORT;

@@ -20,6 +20,7 @@ const scrubber = new ResultScrubber([
   { attribute: 'Relocates', value: 'True' },
   { attribute: 'Has a car', value: 'Yes' },
   { attribute: 'Birthday', value: '1990-05-02' },
+  { attribute: 'Mentor', value: 'Grant' },
   { attribute: 'State', value: 'IN' },
   { attribute: 'Nickname', value: 'Li' },
   { attribute: 'Alias', value: 'Анна' },
@@ -68,6 +69,11 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
     name: 'two letters only where they are no word',
     text: 'In Gary, IN, we live in; Li, LI, li',
     scrubbed: 'In Gary, __PII_STATE__, we live in; __PII_NICKNAME__, __PII_NICKNAME__, li',
+  },
+  {
+    name: 'a word that is a name in a mail address',
+    text: 'a grant, grant@a.example',
+    scrubbed: 'a grant, __PII_MENTOR__@a.example',
   },
   {
     name: 'a date in other forms',

@@ -1,4 +1,5 @@
 import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
+import { isInMailbox } from '../../../../../shared/in-address.ts';
 import { distinctTokens, PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
 import { withComposedLetters } from '../../../../../shared/plain-characters.ts';
 import {
@@ -105,9 +106,11 @@ export class ResultScrubber {
   #scrubText(original: string): string {
     const text = withComposedLetters(original); // an accent can be a character of its own
     const gaps = text.match(GAPS) ?? [];
-    let scrubbed = text.replace(GAPS, GAP).replace(this.#hidden!, (match) => {
+    let scrubbed = text.replace(GAPS, GAP).replace(this.#hidden!, (match, at, whole) => {
       const characters = charactersOf(match);
-      const isWord = this.#spellings.get(characters)?.includes(match.replaceAll(GAP, '')) === false;
+      const seen = match.replaceAll(GAP, '');
+      const isSpelled = this.#spellings.get(characters)?.includes(seen) ?? true;
+      const isWord = !isSpelled && !(seen.length > 2 && isInMailbox(whole, at));
       return isWord ? match : (this.#tokenByCharacters.get(characters) ?? UNNAMED_TOKEN) + gapsIn(match);
     });
     if (this.#digitNeedles.length > 0) {
