@@ -85,17 +85,18 @@ test("a seen page saves in the user's folder and says so; without a click it has
   await until(() => kept().length > 0);
   await says('report.txt is in your Downloads folder.');
   assert.equal(statSync(join(folder, 'report.txt')).ino, arrived.id, 'moved, not copied');
-  await evaluate(view.page, `isOld = true, location.reload(), 0`);
-  await until(() => evaluate(view.page, `document.links.length > 0 && !globalThis.isOld`));
-  await evaluate(view.page, `location = '/report', 0`);
+  const runUntouched = (source: string) => view.page.runScript(source, { isOnlyLook: true });
+  await runUntouched(`isOld = true, location.reload(), 0`);
+  await until(() => runUntouched(`document.links.length > 0 && !globalThis.isOld`));
+  await runUntouched(`location = '/report', 0`);
   await says('wants to save several files on this computer.');
   view.setVisible(false); // refuses it
   view.setVisible(true);
   assert.deepEqual(kept(), ['report.txt']);
-  await until(async () => {
-    await click();
-    return kept().includes('report (1).txt');
-  });
+  await click();
+  await until(() => kept().includes('report (1).txt'));
+  await click();
+  await until(() => kept().includes('report (2).txt'));
   assert.equal(readFileSync(join(folder, 'report.txt'), 'utf8'), REPORT);
 });
 

@@ -32,6 +32,8 @@ export class Downloads {
   readonly #parts: DownloadsParts;
   /** Whether the page has had its one download without a touch. */
   #hasSaved = false;
+  /** Whether the newest document was asked for by a click, which then counts no longer as a touch of the page. */
+  #isClicked = false;
   /** What the user says to more from the document that is shown. */
   #maySaveMore: Promise<boolean> | null = null;
 
@@ -54,7 +56,7 @@ export class Downloads {
     }
     const isFirst = !this.#hasSaved;
     this.#hasSaved = true;
-    if (isFirst || (await this.#parts.isTouched())) return true;
+    if (isFirst || this.#isClicked || (await this.#parts.isTouched())) return true;
     this.#maySaveMore ??= this.#askForMore(url);
     return this.#maySaveMore;
   }
@@ -62,6 +64,9 @@ export class Downloads {
   /** An event of the page's session or of that of one of its frames. */
   handle({ method, params }: ProtocolEvent): void {
     if (method === 'Page.downloadWillBegin') this.#begin(params.guid, basename(params.suggestedFilename));
+    if (method === 'Network.requestWillBeSent' && params.type === 'Document') {
+      this.#isClicked = Boolean(params.hasUserGesture);
+    }
     if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#maySaveMore = null;
   }
 
