@@ -11,7 +11,8 @@ const CODES = ['Canada +1', 'Peru +51', 'United States +1', 'Bahamas +1 242'];
 const cases: { name: string; value: string; options: string[]; picked: string | null }[] = [
   { name: 'the option itself, as the page writes it', value: 'male', options: [...GENDERS, ' Male '], picked: 'Male' },
   { name: 'a sentence that begins with the word', value: 'No', options: ['Not sure', EXPLAIN], picked: EXPLAIN },
-  { name: 'the shorter of two sentences', value: 'no', options: ['No, not at all', 'No thanks'], picked: 'No thanks' },
+  { name: 'neither of two sentences', value: 'No', options: ['Yes', 'No, I am a citizen', EXPLAIN], picked: null },
+  { name: 'neither of two for a switch', value: 'true', options: ['Yes, now', 'Yes, later', 'No'], picked: null },
   { name: 'No and not "No answer"', value: 'No', options: ['No answer', EXPLAIN], picked: EXPLAIN },
   { name: 'Yes for a switch', value: 'true', options: YES_NO, picked: 'Yes' },
   { name: 'No for a switch', value: '0', options: YES_NO, picked: 'No' },

@@ -55,8 +55,8 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
 
   const isYes = yesOrNo(wanted);
   if (isYes !== undefined || wanted.length < MIN_NEEDLE_LENGTH) {
-    const sentence = shortest(options.filter((text) => firstWord(fold(text)) === wanted));
-    if (sentence !== undefined) return found(sentence, 'word-prefix');
+    const [sentence, ...others] = new Set(options.filter((text) => firstWord(fold(text)) === wanted));
+    if (sentence !== undefined) return found(others.length === 0 ? sentence : null, 'word-prefix');
   }
   if (isYes !== undefined) {
     const answer = answerTo(options, isYes);
@@ -128,11 +128,12 @@ export function says(text: string, words: string): boolean {
 }
 
 function answerTo(options: readonly string[], isYes: boolean): string | undefined {
-  const folded = options.map((text) => ({ text, key: fold(text) }));
-  if (isYes) return folded.find(({ key }) => /^yes(?:$|[ ,.])/.test(key))?.text;
-  const no = folded.find(({ key }) => /^no(?:$|[ ,])/.test(key));
-  const [not, ...others] = folded.filter(({ key }) => key.startsWith('not '));
-  return no?.text ?? (others.length === 0 ? not?.text : undefined);
+  const word = isYes ? 'yes' : 'no';
+  const bare = options.find((text) => fold(text) === word);
+  const sentences = options.filter((text) => firstWord(fold(text)) === word);
+  const isDenied = !isYes && sentences.length === 0;
+  const [answer, ...others] = isDenied ? options.filter((text) => fold(text).startsWith('not ')) : sentences;
+  return bare ?? (others.length === 0 ? answer : undefined);
 }
 
 /** A sentence is no answer to a question with a few short ones. */
