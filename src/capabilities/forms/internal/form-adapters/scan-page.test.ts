@@ -129,6 +129,25 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     ],
   },
   {
+    name: 'the same questions about two jobs, each for itself',
+    html: `${['First', 'Second']
+      .map(
+        (job) => `<fieldset><legend>${job}</legend><fieldset><legend>Still there</legend>
+          <label><input type="checkbox"> Still there</label></fieldset></fieldset>
+        <div><p>May we call them?</p><button type="button">Yes</button><button type="button">No</button></div>`,
+      )
+      .join('')}
+      <fieldset><legend>Call me</legend><label><input type="radio" name="c"> Early</label>
+        <label><input type="radio" name="c"> Early</label></fieldset>`,
+    fields: [
+      'checkbox First: Still there',
+      'radio-group May we call them?: Yes | No',
+      'checkbox Second: Still there',
+      'radio-group May we call them?: Yes | No',
+      'radio-group Call me: Early | Early',
+    ],
+  },
+  {
     name: 'buttons that open a list of options, without the answer that they show',
     html: `<label for="s">Notice period*</label>
         <button type="button" aria-haspopup="listbox" id="s" aria-label="Notice period No Required">No</button>

@@ -22,6 +22,8 @@ const FORM = `<!doctype html><title>Apply</title><form>
   <fieldset><legend>Veteran</legend>
     <label><input type="radio" name="veteran"> Protected veteran</label>
     <label><input type="radio" name="veteran"> Not a protected veteran</label></fieldset>
+  <fieldset><legend>When may we call?</legend>
+    <label><input type="radio" name="call"> Early</label> <label><input type="radio" name="call"> Early</label></fieldset>
   <fieldset><legend>What do you know?</legend>
     <label><input type="checkbox" name="skill"> Python</label> <label><input type="checkbox" name="skill"> SQL</label></fieldset>
   <label><input type="checkbox"> I agree</label></form>`;
@@ -98,6 +100,11 @@ const calls: { tool: string; params: Record<string, string>; answer: object }[] 
   {
     tool: 'choose',
     params: { field_id: 'Do you need a visa?', option: 'Perhaps' },
+    answer: { ok: false, error: 'no such option (field has 2 options; pass an option id from scan_form)' },
+  },
+  {
+    tool: 'choose',
+    params: { field_id: 'When may we call?', option: 'Early' },
     answer: { ok: false, error: 'no such option (field has 2 options; pass an option id from scan_form)' },
   },
   { tool: 'choose', params: { field_id: 'Country', option: 'Portugal' }, answer: { ok: true } },

@@ -36,16 +36,16 @@ interface Entry {
 /** One field for each control, and one for each group of toggles, in the order of the page. */
 export function toFormFields(controls: readonly Control[]): AdapterScanResult {
   const fillable = inPageOrder(controls).filter(isFillable);
-  const groups = Map.groupBy(fillable, (control) => (isGrouped(control) ? groupOf(control) : control));
-  const singles = [...groups.values()].flatMap((members) => (members.length > 1 ? [] : members));
+  const groups = groupsOf(fillable);
+  const singles = groups.flatMap((members) => (members.length > 1 ? [] : members));
   const captions = Map.groupBy(singles, bestLabel);
   const captionOf = (control: Control) => {
     const caption = bestLabel(control);
-    const legend = control.signals.legendPath?.at(-1);
+    const legend = control.signals.legendPath?.findLast((it) => it !== caption);
     const isClear = captions.get(caption)!.length === 1 && !DATE_PART.test(caption);
     return isClear || !caption || !legend ? caption : `${legend}: ${caption}`;
   };
-  const entries = [...groups.values()].flatMap((members) =>
+  const entries = groups.flatMap((members) =>
     members.length > 1 ? groupedEntry(members) : (singleEntry(members[0]!, captionOf(members[0]!)) ?? []),
   );
   return {
@@ -69,17 +69,43 @@ function inPageOrder(controls: readonly Control[]): Control[] {
   return places.toSorted((a, b) => a.place - b.place).map(({ control }) => control);
 }
 
+/** Two jobs or two schools may ask the same: there the first option comes again, and begins another group. */
+function groupsOf(controls: readonly Control[]): Control[][] {
+  const groups: Control[][] = [];
+  const latest = new Map<string, Control[]>();
+  for (const control of controls) {
+    const key = isGrouped(control) ? keyOf(control) : control.censusId;
+    const group = latest.get(key);
+    if (group && !group.some((it) => isRepeated(it, control))) {
+      group.push(control);
+      continue;
+    }
+    const next = [control];
+    groups.push(next);
+    latest.set(key, next);
+  }
+  return groups;
+}
+
+/** Options with one name belong together, whatever their texts are. */
+function isRepeated(option: Control, next: Control): boolean {
+  const text = bestLabel(next);
+  const { nameAttr } = next.signals;
+  return text !== '' && text === bestLabel(option) && !(nameAttr && nameAttr === option.signals.nameAttr);
+}
+
 function isGrouped({ role, groupKey }: Control): boolean {
   return TOGGLE_ROLES.includes(role) && groupKey !== undefined;
 }
 
-function groupOf({ frameKey, formRootId = '', groupKey }: Control): string {
+function keyOf({ frameKey, formRootId = '', groupKey }: Control): string {
   return [frameKey, formRootId, groupKey].join('\0');
 }
 
 function groupedEntry(members: readonly Control[]): Entry {
   const [first] = members as [Control];
   const options = members.map((member) => ({ id: member.censusId, text: bestLabel(member) }));
+  const byText = [...Map.groupBy(options, ({ text }) => normalizeName(text))];
   const legends = members.map(({ signals }) => signals.legendPath?.at(-1)?.trim());
   const shared = {
     id: `g:${first.backendId === undefined ? first.censusId : `${first.frameKey}:${first.backendId}`}`,
@@ -100,7 +126,8 @@ function groupedEntry(members: readonly Control[]): Entry {
       optionTargets: new Map(
         members.flatMap(({ censusId, backendId }) => (backendId === undefined ? [] : [[censusId, backendId] as const])),
       ),
-      optionTextToId: new Map(options.map(({ id, text }) => [normalizeName(text), id])),
+      // A text that several have tells none of them.
+      optionTextToId: new Map(byText.flatMap(([text, [it, ...others]]) => (others.length > 0 ? [] : [[text, it!.id]]))),
       options: options.map(({ text }) => text),
     },
   };
