@@ -1,5 +1,5 @@
 import type { BrowserBridge, CheckStatus } from '../../browser-bridge.port.ts';
-import { readCheckedNode, readLooksNode } from './checkable.page.js';
+import { holdFormNode, readCheckedNode, readLooksNode, releaseFormNode } from './checkable.page.js';
 import { poll } from './select-common.ts';
 
 const TAKE_MS = 1_000;
@@ -14,7 +14,7 @@ export async function pickOption(
   const read = () => checkedState(bridge, backendId);
   const state = await read();
   if (state === checked) return 'noop';
-  if (state === null) return checked ? pickByLook(bridge, backendId, signal) : 'failed';
+  if (state === null) return checked ? pickUnsent(bridge, backendId, signal) : 'failed';
   const status = await bridge.checkByBackendId(backendId, checked);
   const isTaken = (it: boolean | null) => it === checked;
   return isTaken(await poll(read, isTaken, { signal, limitMs: TAKE_MS })) ? status : 'failed';
@@ -27,6 +27,16 @@ export async function readChecked(bridge: BrowserBridge, backendId: number): Pro
 /** Null where the control does not tell. */
 export async function checkedState(bridge: BrowserBridge, backendId: number): Promise<boolean | null> {
   return ((await bridge.callOnRef(backendId, readCheckedNode)) as boolean | null | undefined) ?? null;
+}
+
+/** A button such as "Accept" can be one that sends its form, which is no answer and needs the user's yes. */
+async function pickUnsent(bridge: BrowserBridge, backendId: number, signal?: AbortSignal): Promise<CheckStatus> {
+  let isSender: unknown;
+  await bridge.callOnRef(backendId, holdFormNode);
+  const status = await pickByLook(bridge, backendId, signal).finally(async () => {
+    isSender = await bridge.callOnRef(backendId, releaseFormNode);
+  });
+  return isSender ? 'failed' : status;
 }
 
 interface Looks {

@@ -27,3 +27,26 @@ export function readLooksNode() {
   const others = [...(box?.querySelectorAll(buttons) ?? [])].filter((it) => it !== this);
   return { own: lookOf(this), others: others.map(lookOf) };
 }
+
+/** Keeps the button from sending its form until it is released, or for a while if the run ends before that. */
+export function holdFormNode() {
+  const LIMIT_MS = 20_000;
+  const released = new AbortController();
+  const held = { isSender: false, release: () => released.abort() };
+  const hold = (event) => {
+    if (event.submitter !== this) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    held.isSender = true;
+  };
+  const signal = AbortSignal.any([released.signal, AbortSignal.timeout(LIMIT_MS)]);
+  this.getRootNode().addEventListener('submit', hold, { capture: true, signal });
+  this[Symbol.for('zivra held form')] = held;
+}
+
+/** Whether it would have sent the form. One that the page has drawn anew was never held. */
+export function releaseFormNode() {
+  const held = this[Symbol.for('zivra held form')];
+  held?.release();
+  return held?.isSender === true;
+}
