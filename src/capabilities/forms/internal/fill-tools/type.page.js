@@ -154,6 +154,12 @@ export function readKindNode() {
   return { kind: this.tagName === 'INPUT' ? this.type : this.localName, prompt: this.placeholder };
 }
 
+/** Whether people can type nothing there, as in the field of a picker. Some are so only until they have the focus. */
+export function isReadOnlyNode() {
+  if (this.readOnly) this.focus();
+  return this.readOnly === true;
+}
+
 /** No value once the page has replaced the field. */
 export function readInputValueNode() {
   if (!this.isConnected) return undefined;

@@ -6,6 +6,7 @@ import { hasText, isSameText, shorterNumbers, textFor, VALUE_FORMS } from './fie
 import {
   addToEditorNode,
   focusInputNode,
+  isReadOnlyNode,
   isSeenNode,
   leaveInputNode,
   reactAwareFillNode,
@@ -74,6 +75,12 @@ export async function typeInto(
 
   let found = await find();
   await requireSeen(bridge, found.id, field, signal);
+  const isReadOnly = () => bridge.callOnRef(found.id, isReadOnlyNode);
+  if (await poll(isReadOnly, (it) => it !== true, { signal, limitMs: SETTLE_MS })) {
+    const held = await readSettled(bridge, found.id, signal);
+    if (isKept(held, found.text)) return { actualValue: held };
+    throw new TextRefusedError(`${JSON.stringify(field)} takes no text: click it and choose there`);
+  }
   const added = await addToEditor(bridge, found, field, signal);
   if (added) return added;
 

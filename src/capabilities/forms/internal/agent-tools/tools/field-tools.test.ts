@@ -203,6 +203,25 @@ test('a field that keeps only what is chosen from its list gets that, and no tex
   }
 });
 
+test('a field in which nobody can type gets only what its list offers', async () => {
+  await bridge.evaluate(`document.forms[0].innerHTML = \`<label>Start <input readonly></label>
+      <label>Notice <input readonly id="notice" aria-haspopup="listbox"></label>
+      <div role="listbox" id="list" hidden><p role="option">1 month</p><p role="option">2 months</p></div>
+      <label>Late <input readonly onfocus="this.readOnly = false"></label>\`;
+    notice.onclick = () => { list.hidden = false; };
+    list.onclick = ({ target }) => { notice.value = target.textContent; list.hidden = true; };`);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
+  const results = [];
+  for (const { id } of fields) results.push(await answerOf(run, 'fill_field', { id, value: '2 months' }));
+  assert.deepEqual(results, [
+    { ok: false, field: 'Start', error: '"Start" takes no text: click it and choose there' },
+    { ok: true, field: 'Notice' },
+    { ok: true, field: 'Late' },
+  ]);
+  const read = `[...document.querySelectorAll('input')].map((it) => it.value).join()`;
+  assert.equal(await bridge.evaluate(read), ',2 months,2 months');
+});
+
 const editors = [
   {
     name: 'a mail',
