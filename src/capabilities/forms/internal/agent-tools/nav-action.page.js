@@ -24,7 +24,8 @@ export function isOfLetterNode() {
 /**
  * What the button is in the page's largest form: the "default" sends it, whatever its name ("Sign up", "Place order"). One
  * before it that sends nothing is only "beside" it, such as the "Apply" of a discount code. One after it may send the
- * form by a script, when what the browser takes for the sender is an "Add another".
+ * form by a script, when what the browser takes for the sender is an "Add another". Where the browser has no sender, that is
+ * mostly the "last" button.
  */
 export function placeInFormNode() {
   const sizeOf = (form) => [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length;
@@ -34,9 +35,11 @@ export function placeInFormNode() {
   const isWayOut = (it) =>
     /^\s*(?:cancel|back|previous|close|save (?:as |a )?draft|save for later)\b/i.test(it.textContent || it.value);
   const isUsable = (it) => !it.disabled && it.checkVisibility({ visibilityProperty: true }); // not that of a later step
-  const sending = [...form.elements].find((it) => it.type === 'submit' && isUsable(it) && !isWayOut(it));
+  const usable = [...form.elements].filter((it) => isUsable(it) && !isWayOut(it));
+  const sending = usable.find((it) => it.type === 'submit');
   if (sending === this) return 'default';
-  const isAfter = sending && this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING;
+  if (!sending) return usable.findLast((it) => it.type === 'button') === this ? 'last' : null;
+  const isAfter = this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING;
   return isAfter && this.type !== 'submit' ? 'beside' : null;
 }
 

@@ -8,7 +8,7 @@ import {
   readTextNode,
   scriptedSenderNode,
 } from './nav-action.page.js';
-import { isPause, isSending, reasonIn, SIGN_OUT, saysApplication, saysSubmit } from './nav-words.ts';
+import { endsForm, isPause, isSending, reasonIn, SIGN_OUT, saysApplication, saysSubmit } from './nav-words.ts';
 import { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { HiddenEntry } from './profile/candidate-profile.ts';
 
@@ -26,10 +26,13 @@ interface NavAction {
 const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
 
 /** What makes a button lead on from a form. What comes first counts more. */
-const REASONS = ['submit', 'next', 'send', 'default'] as const;
+const REASONS = ['submit', 'next', 'send', 'default', 'last'] as const;
 
 /** A search or a newsletter has no more. Beside the last step of an application, such a form is not what is sent. */
 const MINOR_FORM_FIELDS = 3;
+
+/** A link or a text with more of them tells about sending. */
+const MAX_SENDER_WORDS = 3;
 
 /** What may lead on from a form, by its name. */
 interface Control {
@@ -69,9 +72,15 @@ async function readControls(bridge: BrowserBridge): Promise<Control[]> {
     const label = extractQuotedLabel(line);
     if (!label || SIGN_OUT.test(label) || isPause(label)) return [];
     const isButton = /^button\b/i.test(normalized);
-    const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : saysApplication(label);
+    const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : mayBeSender(label);
     return isMeant ? [{ label, isButton, ref: Number(refId.slice('@e'.length)) }] : [];
   });
+}
+
+/** Of a link or a text. */
+function mayBeSender(label: string): boolean {
+  const isShort = label.trim().split(/\s+/).length <= MAX_SENDER_WORDS && !label.trimEnd().endsWith('?');
+  return saysApplication(label) || (isShort && ['submit', 'send'].includes(reasonIn(label) ?? ''));
 }
 
 /** Null for a control that does not lead on. */
@@ -84,11 +93,16 @@ async function judge(
   const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
   if (backendId === null) return null;
   const place = await bridge.callOnRef(backendId, placeInFormNode);
-  const reason = reasonIn(label) ?? (place === 'default' ? place : null);
-  if (!reason || (place === 'beside' && !isSending(label))) return null;
+  const isLast = place === 'last' || endsForm(label);
+  const likely = reasonIn(label) ?? (place === 'default' ? place : isLast ? 'last' : null);
+  if (!likely || (place === 'beside' && !isSending(label))) return null;
   const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as Candidate['fields'];
+  // Links and texts around a form may send something else, such as feedback.
+  const isSure = isButton || fields.isOwn || isSummary || saysApplication(label);
+  const reason = isSure ? likely : 'last';
+  if (reason === 'last' && fields.count < 2) return null; // it may clear a search
   const sendsLetter = isSending(label) && (await bridge.callOnRef(backendId, isOfLetterNode)) === true;
-  const isNamed = saysSubmit(label) || (isSummary && ['submit', 'send'].includes(reason));
+  const isNamed = (isSure && saysSubmit(label)) || (isSummary && ['submit', 'send'].includes(reason));
   const type = reason === 'next' ? 'next' : 'submit';
   const action: NavAction = { type, isNamed, sendsApplication: saysApplication(label), backendId };
   return { action, label, reason, fields, sendsLetter };
@@ -96,7 +110,8 @@ async function judge(
 
 function rank(candidates: readonly Candidate[]): NavAction[] {
   const isLastStep = candidates.some(({ action, fields }) => action.isNamed && !(fields.isOwn && fields.count > 0));
-  const isMinor = ({ reason, fields }: Candidate) => reason === 'default' && fields.count <= MINOR_FORM_FIELDS;
+  const isMinor = ({ reason, fields }: Candidate) =>
+    ['default', 'last'].includes(reason) && fields.count <= MINOR_FORM_FIELDS;
   return candidates
     .filter((it) => !(isLastStep && isMinor(it)))
     .toSorted((a, b) => compare(weightsOf(b), weightsOf(a)))
@@ -109,7 +124,8 @@ function weightsOf({ action, label, reason, fields, sendsLetter }: Candidate): n
   const count = Math.max(fields.count, isSending(label) ? 1 : 0);
   // A link to instructions can have this name, too.
   const isCertain = action.sendsApplication && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS);
-  return [Number(sendsLetter), count, Number(isCertain), Number(fields.isOwn), -REASONS.indexOf(reason)];
+  const isClear = reason !== 'last';
+  return [sendsLetter, count, isCertain, isClear, fields.isOwn, -REASONS.indexOf(reason)].map(Number);
 }
 
 /** By the first place in which they differ. */

@@ -43,6 +43,17 @@ const SEND = anyWord(
   'verzenden|versturen|verstuur',
   'wyślij|prześlij',
 );
+/** Where nothing else sends the form. It may also be for cookies, or for a part of the page. */
+const END = anyWord(
+  'complete|confirm|done|register',
+  'bestätigen|fertig|registrieren',
+  "confirmer|valider|s['’]inscrire",
+  'completar|confirmar|registrarse|listo',
+  'registar|registrar|pronto',
+  'completa|conferma|registrati|fatto',
+  'voltooien|bevestigen|registreren|klaar',
+  'potwierdź|zatwierdź|zarejestruj|gotowe',
+);
 const APPLICATION = anyWord(
   'application',
   'bewerbung',
@@ -75,6 +86,10 @@ export function reasonIn(label: string): 'submit' | 'next' | 'send' | null {
 /** Whether it sends a form, and not only a message. */
 export function saysSubmit(label: string): boolean {
   return SUBMIT.test(label) || (isMessage(label) && APPLICATION.test(label));
+}
+
+export function endsForm(label: string): boolean {
+  return END.test(label);
 }
 
 export function isSending(label: string): boolean {

@@ -310,7 +310,7 @@ test('only submit leads on from a page that shows the answers, whatever its butt
   }
 });
 
-test('only submit presses what says that it sends an application, whatever it is', async (t) => {
+test('only submit presses what sends a form, whatever it is', async (t) => {
   const press = `note('pressed')`;
   for (const control of [
     `<a href="javascript:${press}">Submit application</a>`,
@@ -319,6 +319,11 @@ test('only submit presses what says that it sends an application, whatever it is
     `<div style="cursor: pointer" id="it"><b>Submit application</b></div><script>it.onclick = () => ${press}</script>`,
     `<button onclick="${press}">Submit application for Nuclear Engineer</button>`,
     `<button onclick="${press}">Apply to Clearwater</button>`,
+    `<a href="javascript:${press}">Submit</a>`,
+    `<form>${FIELDS} <a href="#" onclick="${press}">Apply now</a></form>`,
+    `<div onclick="${press}">Send</div>`,
+    `<button onclick="${press}">Complete</button>`,
+    `<form>${FIELDS} <button type="button" onclick="${press}">Get my quote</button></form>`,
   ]) {
     await show(`${FIELDS} ${control}`);
     const run = startRun();
@@ -328,6 +333,19 @@ test('only submit presses what says that it sends an application, whatever it is
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true }, control);
     await t.waitFor(async () => assert.equal(await notes(), 'pressed', control)); // such an address runs a little later
   }
+});
+
+test('links around a form that was scanned can be clicked, whatever they are for', async () => {
+  const link = (name: string, rest: string) => `<a ${rest}>${name}</a>`;
+  await show(`${link('Submit a listing', 'href="/#listing"')} ${link('Apply now', `href="#" onclick="note('led')"`)}
+    ${form(FIELDS + button('Sign up'))} ${link('Send feedback', `href="#" onclick="note('asked')"`)}`);
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  for (const target of ['Submit a listing', 'Apply now', 'Send feedback']) {
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true }, target);
+  }
+  await answerOf(run, 'submit');
+  assert.equal(await notes(), 'led asked Sign up sent');
 });
 
 test('a form that the browser does not send, since an answer is missing, is not reported as sent', async () => {
