@@ -95,6 +95,26 @@ test('an app has source reviewed, installed and updated at exactly one revision'
   });
 });
 
+test('whoever writes an app hears where its fault lies; the user reads only that there is one', async () => {
+  const { apps, call, readSource, service } = await start();
+  apps.current = {
+    sources: { review: assert.fail, settle: assert.fail },
+    catalog: { installSnapshot: assert.fail, updateSnapshot: assert.fail },
+  };
+  const content = JSON.stringify({ id: 'hello', formatVersion: 2 });
+  service.write('test', {
+    ...{ path: '/apps/hello/manifest.json', content, requestKey: randomUUID() },
+    expectedRevision: service.stat('/apps/hello/manifest.json')!.revision,
+  });
+  const source = { path: '/apps/hello', expectedRevision: service.stat('/apps/hello')!.revision };
+  const update = { ...source, appId: 'hello', expectedInstalledRevision: 'r' };
+  for (const [name, args] of Object.entries({ 'apps.preview': source, 'apps.load': source, 'apps.update': update })) {
+    const answer = await call(name, args);
+    assert.match(!answer.ok ? answer.message! : '', /^Invalid app definition\. must have required properties name, /);
+  }
+  assert.throws(() => readSource('/apps/hello'), { userMessage: 'Invalid app definition.' });
+});
+
 test('source is reviewed by the right to read its mount, and installed by the right to load apps from it', async () => {
   const { access, apps, call, revision } = await start();
   apps.current = {

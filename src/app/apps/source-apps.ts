@@ -4,6 +4,7 @@ import {
   type AppCatalog,
   type AppSourceReviews,
   type AppViews,
+  type PackageSnapshot,
   type SourceRead,
   sourcePackage,
 } from '../../platform/app-host/index.ts';
@@ -29,12 +30,12 @@ export function installSourceApps(ctx: ModuleContext, access: AccessService, ins
     return app;
   };
   const { service, seed: seedMounts } = installFilesystem(ctx, access, {
-    preview: (files, path, revision, creator) => apps().sources.review(sourcePackage(files), path, revision, creator),
+    preview: (files, path, revision, creator) => apps().sources.review(writtenPackage(files), path, revision, creator),
     load: async (files, loader) =>
-      settled(await apps().catalog.installSnapshot(sourcePackage(files), { loadedBy: loadingApp(loader) })),
+      settled(await apps().catalog.installSnapshot(writtenPackage(files), { loadedBy: loadingApp(loader) })),
     update: async (appId, files, expectedRevision, loader) => {
       const options = { expectedRevision, loadedBy: loadingApp(loader) };
-      return settled(await apps().catalog.updateSnapshot(appId, sourcePackage(files), options));
+      return settled(await apps().catalog.updateSnapshot(appId, writtenPackage(files), options));
     },
   });
 
@@ -56,6 +57,16 @@ export function installSourceApps(ctx: ModuleContext, access: AccessService, ins
       return { snapshot: sourcePackage(files), path: directory.path, revision: directory.revision };
     },
   };
+}
+
+/** The agent or app that wrote the files can mend them only if it hears where the fault lies. */
+function writtenPackage(files: Parameters<typeof sourcePackage>[0]): PackageSnapshot {
+  try {
+    return sourcePackage(files);
+  } catch (error) {
+    if (!(error instanceof EntryError) || !error.detail) throw error;
+    throw new EntryError(error.code, `${error.userMessage} ${error.detail}`);
+  }
 }
 
 /** What the assistant loads, the user has had it write. */

@@ -25,7 +25,10 @@ export class CheckedAsset implements PackageAsset {
   /** With `keep`, the asset takes the body over instead of a copy; nobody else may hold it then. */
   constructor({ key, mime, body }: PackageAsset, hold: 'copy' | 'keep' = 'copy') {
     const isUsable = validAssetKey(key) && !key.startsWith(RESERVED_KEYS) && mime === assetMime(key);
-    if (!isUsable || !(body instanceof Uint8Array) || body.byteLength > MAX_ASSET_BYTES) throw invalidPackage();
+    if (!isUsable) throw invalidPackage(`${key}: an app can have no file of this name or kind`);
+    if (!(body instanceof Uint8Array) || body.byteLength > MAX_ASSET_BYTES) {
+      throw invalidPackage(`${key}: takes more than 1 MiB`);
+    }
     this.key = key;
     this.mime = mime;
     this.body = hold === 'copy' ? new Uint8Array(body) : body;
@@ -33,8 +36,8 @@ export class CheckedAsset implements PackageAsset {
   }
 }
 
-export function invalidPackage(): EntryError {
-  return new EntryError('invalid_args', 'Invalid app package.');
+export function invalidPackage(fault?: string): EntryError {
+  return new EntryError('invalid_args', 'Invalid app package.', fault);
 }
 
 export function sha256(data: Uint8Array | string): string {

@@ -1,10 +1,12 @@
+import type { TLocalizedValidationError } from 'typebox/error';
+import { Errors } from 'typebox/schema';
 import { canonical } from '../../../shared/canonical.ts';
 import { isPlainObject } from '../../../shared/plain-object.ts';
 import { type AppDefinition, appDefinitionSchema, matchesSchema } from '../../../shared/sdk/index.ts';
 import { EntryError } from '../../registry/index.ts';
 import { validAssetKey } from './asset-key.ts';
 import { sha256 } from './checked-asset.ts';
-import { isSatisfiable, matchesRecordSchema } from './record-schema.ts';
+import { isSatisfiable, matchesRecordSchema, type RecordSchema } from './record-schema.ts';
 
 /** The definition of an app that has code. */
 export type PackageDefinition = Extract<AppDefinition, { formatVersion: 2 }>;
@@ -12,23 +14,27 @@ export type PackageDefinition = Extract<AppDefinition, { formatVersion: 2 }>;
 export const MAX_DEFINITION_BYTES = 262_144;
 const MAX_TEXT_BYTES = 65_536;
 const MAX_DEPTH = 16;
+const [, WITH_CODE] = appDefinitionSchema.anyOf;
+const FIELD_FORMS = [
+  '{type: "string", maxLength: up to 65536, minLength?}',
+  '{type: "number", minimum, maximum}',
+  '{type: "boolean"}',
+  '{type: "null"}',
+];
 
 /** A copy of the manifest that satisfies every rule and that nobody can change, whatever the caller does to its own. */
 export function validateDefinition(input: unknown, hostId: string): AppDefinition {
   const definition = frozenCopy(input);
-  if (!matchesSchema(appDefinitionSchema, definition) || definition.id !== hostId) throw invalidDefinition();
+  if (!matchesSchema(appDefinitionSchema, definition)) throw invalidDefinition(schemaFault(definition));
+  insist(definition.id === hostId, 'id: must be that of the app');
   const { profiles, collections } = definition;
-  if (!haveOwnNames(profiles) || !haveOwnNames(collections)) throw invalidDefinition();
+  insistOnOwnNames({ profiles, collections });
   if (!areValidUses(definition)) throw new EntryError('invalid_args', 'Invalid data use.');
-  if (!profiles.every(({ instructions }) => Buffer.byteLength(instructions) <= MAX_TEXT_BYTES)) {
-    throw invalidDefinition();
+  for (const { name, instructions } of profiles) {
+    insist(Buffer.byteLength(instructions) <= MAX_TEXT_BYTES, `profile ${name}: instructions take more than 64 KiB`);
   }
-  const schemas = collections.map(({ schema }) => schema);
-  if (definition.formatVersion === 2) {
-    if (!hasValidCode(definition)) throw invalidDefinition();
-    schemas.push(...definition.scripts.flatMap(({ inputSchema, resultSchema }) => [inputSchema, resultSchema]));
-  }
-  if (!schemas.every(isSatisfiable)) throw invalidDefinition();
+  if (definition.formatVersion === 2) checkCode(definition);
+  for (const { name, schema } of collections) insistOnSatisfiable(`collection ${name}`, schema);
   return definition;
 }
 
@@ -41,13 +47,41 @@ export function packageRevision(
   return sha256(canonical({ definition, assets: sorted }));
 }
 
-function invalidDefinition(): EntryError {
-  return new EntryError('invalid_args', 'Invalid app definition.');
+function insist(isSound: boolean, fault: string): asserts isSound {
+  if (!isSound) throw invalidDefinition(fault);
+}
+
+function invalidDefinition(fault: string | undefined): EntryError {
+  return new EntryError('invalid_args', 'Invalid app definition.', fault);
+}
+
+/** Where the definition first leaves the schema of apps with code, and how. Holds none of its values. */
+function schemaFault(definition: unknown): string | undefined {
+  const [, [error]] = Errors(WITH_CODE, definition);
+  if (!error) return undefined;
+  const place = error.instancePath.slice(1);
+  // Of a field the library would tell first why it is no text, even if it is meant to be a number.
+  const [field] = /^\w+\/\d+\/\w+\/properties\/[^/]+/.exec(place) ?? [];
+  if (field) return `${field}: must be exactly ${FIELD_FORMS.join(' or ')}`;
+  return place ? `${place}: ${wordsFor(error)}` : wordsFor(error);
+}
+
+function wordsFor(error: TLocalizedValidationError): string {
+  switch (error.keyword) {
+    case 'boolean':
+      return 'is unknown';
+    case 'const':
+      return `must be ${JSON.stringify(error.params.allowedValue)}`;
+    case 'enum':
+      return `must be one of ${error.params.allowedValues.join(', ')}`;
+    default:
+      return error.message;
+  }
 }
 
 function frozenCopy(input: unknown): unknown {
   const json = isPlainData(input, 0) ? JSON.stringify(input) : '';
-  if (json === '' || Buffer.byteLength(json) > MAX_DEFINITION_BYTES) throw invalidDefinition();
+  insist(json !== '' && Buffer.byteLength(json) <= MAX_DEFINITION_BYTES, 'too large or too deeply nested');
   return JSON.parse(json, (_key, value) => Object.freeze(value));
 }
 
@@ -61,8 +95,14 @@ function isPlainData(value: unknown, depth: number): boolean {
   return Object.values(value).every((member) => isPlainData(member, depth + 1));
 }
 
-function haveOwnNames(parts: readonly { name: string }[]): boolean {
-  return areDistinct(parts.map(({ name }) => name));
+function insistOnOwnNames(lists: Record<string, readonly { name: string }[]>): void {
+  for (const [list, parts] of Object.entries(lists)) {
+    insist(areDistinct(parts.map(({ name }) => name)), `${list}: two have the same name`);
+  }
+}
+
+function insistOnSatisfiable(place: string, schema: RecordSchema): void {
+  insist(isSatisfiable(schema), `${place}: its schema requires an unknown field or has a minimum above the maximum`);
 }
 
 function areDistinct(values: readonly string[]): boolean {
@@ -77,18 +117,21 @@ function areValidUses({ id, actions, uses = [] }: AppDefinition): boolean {
   );
 }
 
-function hasValidCode({ views, scripts, schedules = [] }: PackageDefinition): boolean {
-  const entries = [...views, ...scripts].map(({ entry }) => entry);
-  return (
-    [views, scripts, schedules].every(haveOwnNames) &&
-    entries.every((entry) => validAssetKey(entry) && entry.endsWith('.js')) &&
-    schedules.every(({ script: name, input }) => {
-      const script = scripts.find((it) => it.name === name);
-      return (
-        script !== undefined &&
-        Buffer.byteLength(JSON.stringify(input)) <= MAX_TEXT_BYTES &&
-        matchesRecordSchema(script.inputSchema, input)
-      );
-    })
-  );
+function checkCode({ views, scripts, schedules = [] }: PackageDefinition): void {
+  insistOnOwnNames({ views, scripts, schedules });
+  for (const { name, entry } of [...views, ...scripts]) {
+    const isModule = validAssetKey(entry) && entry.endsWith('.js');
+    insist(isModule, `entry of ${name}: must name a .js file of the app as in lib/${name}.js`);
+  }
+  for (const { name, script: scriptName, input } of schedules) {
+    const script = scripts.find((it) => it.name === scriptName);
+    insist(script !== undefined, `schedule ${name}: there is no script ${scriptName}`);
+    const suits =
+      Buffer.byteLength(JSON.stringify(input)) <= MAX_TEXT_BYTES && matchesRecordSchema(script.inputSchema, input);
+    insist(suits, `schedule ${name}: its input does not match the inputSchema of script ${scriptName}`);
+  }
+  for (const { name, inputSchema, resultSchema } of scripts) {
+    insistOnSatisfiable(`script ${name}`, inputSchema);
+    insistOnSatisfiable(`script ${name}`, resultSchema);
+  }
 }

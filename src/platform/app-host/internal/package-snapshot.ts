@@ -14,16 +14,18 @@ export class PackageSnapshot {
 
   constructor(hostId: string, input: unknown, assets: readonly PackageAsset[]) {
     const definition = validateDefinition(input, hostId);
-    if (definition.formatVersion !== 2 || assets.length > MAX_ASSETS) throw invalidPackage();
+    if (definition.formatVersion !== 2) throw invalidPackage('formatVersion: must be 2');
+    if (assets.length > MAX_ASSETS) throw invalidPackage(`more than ${MAX_ASSETS} files`);
     let byteLength = Buffer.byteLength(canonical(definition));
     for (const given of assets) {
       const asset = given instanceof CheckedAsset ? given : new CheckedAsset(given);
       byteLength += asset.body.byteLength;
-      if (this.#assets.has(asset.key) || byteLength > MAX_PACKAGE_BYTES) throw invalidPackage();
+      if (this.#assets.has(asset.key)) throw invalidPackage(`${asset.key}: is there twice`);
+      if (byteLength > MAX_PACKAGE_BYTES) throw invalidPackage('the files take more than 16 MiB');
       this.#assets.set(asset.key, asset);
     }
-    const entries = [...definition.views, ...definition.scripts].map(({ entry }) => entry);
-    if (!entries.every((entry) => this.#assets.has(entry))) throw invalidPackage();
+    const missing = [...definition.views, ...definition.scripts].find(({ entry }) => !this.#assets.has(entry));
+    if (missing) throw invalidPackage(`${missing.entry}: this file is missing`);
     this.definition = definition;
     this.revision = packageRevision(definition, [...this.#assets.values()]);
     this.byteLength = byteLength;

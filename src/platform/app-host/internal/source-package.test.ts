@@ -51,3 +51,41 @@ for (const { name, files, text } of refused) {
     assert.throws(() => sourcePackage(files), { code: 'invalid_args', userMessage: text });
   });
 }
+
+const SCRIPT = {
+  ...{ name: 'fetch', entry: 'fetch.js' },
+  inputSchema: { type: 'object', properties: {}, required: [], additionalProperties: false },
+  resultSchema: { type: 'object', properties: {}, required: ['toString'], additionalProperties: false },
+};
+const SCHEDULE = { name: 'daily', script: 'fetch', cron: '0 8 * * *', timeZone: 'UTC', input: {} };
+const field = (schema: object) => ({
+  collections: [{ name: 'items', schema: { ...SCRIPT.inputSchema, properties: { n: schema } } }],
+});
+const faults: { parts: object; more?: string; detail: string | RegExp }[] = [
+  { parts: { version: 'secret' }, detail: 'version: is unknown' },
+  { parts: { scripts: undefined }, detail: 'must have required properties scripts' },
+  { parts: { formatVersion: 1 }, detail: 'formatVersion: must be 2' },
+  {
+    parts: field({ type: 'integer' }),
+    detail: /^collections\/0\/schema\/properties\/n: must be exactly {type: "string", /,
+  },
+  {
+    parts: field({ type: 'number', minimum: 2, maximum: 1 }),
+    detail: /^collection items: .* minimum above the maximum$/,
+  },
+  { parts: { views: [{ name: 'main', entry: './secret.js' }] }, detail: /^entry of main: must name a \.js file/ },
+  { parts: { views: [{ name: 'main', entry: 'main.js' }] }, detail: 'main.js: this file is missing' },
+  { parts: { schedules: [SCHEDULE] }, detail: 'schedule daily: there is no script fetch' },
+  {
+    parts: { scripts: [SCRIPT], schedules: [{ ...SCHEDULE, input: { a: 'secret' } }] },
+    detail: 'schedule daily: its input does not match the inputSchema of script fetch',
+  },
+  { parts: { scripts: [SCRIPT] }, detail: /^script fetch: its schema requires an unknown field/ },
+  { parts: {}, more: 'README.md', detail: /^README\.md: / },
+];
+test('whoever wrote an app that is refused can learn where its first fault lies', () => {
+  for (const { parts, more, detail } of faults) {
+    const files = [file('manifest.json', JSON.stringify({ ...testDefinition(), ...parts })), view];
+    assert.throws(() => sourcePackage(more ? [...files, file(more, 'secret')] : files), { detail });
+  }
+});

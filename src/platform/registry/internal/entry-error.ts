@@ -5,10 +5,13 @@ export class EntryError extends Error {
   override readonly name = 'EntryError';
   readonly code: EntryErrorCode;
   readonly userMessage: string | undefined;
+  /** Where the fault lies and what it is, for whoever wrote what is refused. */
+  readonly detail: string | undefined;
 
-  constructor(code: EntryErrorCode, userMessage?: string) {
+  constructor(code: EntryErrorCode, userMessage?: string, detail?: string) {
     super(code);
     this.code = code;
     this.userMessage = userMessage;
+    this.detail = detail;
   }
 }
