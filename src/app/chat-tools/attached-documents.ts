@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
-import type { LendFile } from '../../capabilities/forms/index.ts';
+import { COVER_LETTER, type LendFile, RESUME } from '../../capabilities/forms/index.ts';
 import type { HostTool } from '../../capabilities/harness/index.ts';
 import { CHAT_APP_ID, type ChatService } from '../../platform/chat/index.ts';
 import type { Confirm, DesktopDispatcher } from '../../platform/ingress/ipc/index.ts';
@@ -22,8 +22,10 @@ const MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
   ['.rtf', 'application/rtf'],
   ['.txt', 'text/plain'],
 ]);
-const COVER_LETTER = /cover|letter/i;
-const RESUME = /r[eé]sum[eé]|(?<![a-z])cv(?![a-z])|curriculum/i;
+/** What people in a hurry call the file of a cover letter. */
+const SHORT_LETTER = /\b(?:cover|letter)\b/i;
+const UNCLEAR =
+  'Several attached files could be the resume. Ask the user to attach it again with "resume" in its name, then call this again.';
 
 interface DocumentsDeps {
   /** For the copies, and nothing else. */
@@ -97,12 +99,29 @@ export class AttachedDocuments {
   }
 }
 
-/** The newest that fits. A resume need not be called so, but then it is no text file: long pasted text becomes one. */
+/**
+ * The newest that fits. A resume need not be called so if no other file could be it, but then it is no text file: long
+ * pasted text becomes one.
+ */
 function findDocument(attached: readonly AttachedFile[], kind: string, accept: string): AttachedFile | undefined {
   const fitting = attached.filter(({ name }) => isAccepted(extname(name).toLowerCase(), accept));
-  if (kind === 'cover_letter') return fitting.find(({ name }) => COVER_LETTER.test(name));
-  const others = fitting.filter(({ name }) => !COVER_LETTER.test(name));
-  return others.find(({ name }) => RESUME.test(name)) ?? others.find(({ name }) => !/\.txt$/i.test(name));
+  if (kind === 'cover_letter') return fitting.find(isLetter);
+  const others = fitting.filter((it) => !isLetter(it));
+  const resume = others.find(({ name }) => RESUME.test(wordsOf(name)));
+  if (resume) return resume;
+  const unnamed = others.filter(({ name }) => !/\.txt$/i.test(name));
+  if (new Set(unnamed.map(({ name }) => name)).size > 1) throw new Error(UNCLEAR);
+  return unnamed[0];
+}
+
+function isLetter({ name }: AttachedFile): boolean {
+  const words = wordsOf(name);
+  return COVER_LETTER.test(words) || SHORT_LETTER.test(words);
+}
+
+/** Some systems keep an accent in a file's name as a character of its own. */
+function wordsOf(name: string): string {
+  return name.normalize('NFC').replace(/[^\p{L}]+/gu, ' ');
 }
 
 /** `accept`: as a file input lists what it takes, which is anything if the list is empty. */

@@ -5,4 +5,5 @@ export type { DrivenTab, TabSource } from './internal/agent-tools/tab-fill-run.t
 export { createTabFillRun } from './internal/agent-tools/tab-fill-run.ts';
 export { FILL_TOOLS } from './internal/agent-tools/tools/index.ts';
 export type { BrowserBridge } from './internal/browser-bridge.port.ts';
+export { COVER_LETTER, RESUME } from './internal/form-adapters/widgets/index.ts';
 export { scanSnapshotToFields } from './internal/snapshot-text/snapshot-fields.ts';

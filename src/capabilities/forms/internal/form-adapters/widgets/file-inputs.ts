@@ -6,7 +6,7 @@ import type { UploadTarget } from '../form-adapter.ts';
 import { describeFileInputNode, readFileNameNode } from './file-inputs.page.js';
 
 // In English, German, French, Spanish, Portuguese, Italian, Dutch and Polish.
-export const RESUME = /resume|résumé|\bcv\b|curr[ií]cul[ou]|lebenslauf|hoja de vida|życiorys/i;
+export const RESUME = /r[eé]sum[eé]|\bcv\b|curr[ií]cul[ou]|lebenslauf|hoja de vida|życiorys/i;
 export const COVER_LETTER = new RegExp(
   [
     'cover[\\s_-]*letter|motivation(?:al)? letter',
