@@ -97,7 +97,7 @@ export function installAgents(
   const phoneFileTool = sendFileTool(fileSender);
   const fileTools = () => {
     const plain = appTools(entries.cap, dispatcher, reads, testPages());
-    const whole = withWholeSnippets(withTextReads(plain), files, redact);
+    const whole = withWholeSnippets(withTextReads(plain, files), files, redact);
     return new Map([[phoneFileTool.tool.name, phoneFileTool], ...withAttachedReads(whole, lateChat, files)]);
   };
   const shownRecords = { access, collections: deps.collections, redact };

@@ -14,7 +14,7 @@ const execute: HostTool['tool']['execute'] = async (_callId, args, _onUpdate, { 
   return jsonResult(disk.read(args));
 };
 const host = { actions: [], tool: { name: 'fs_read', label: '', description: '', parameters: {}, execute } };
-const { tool } = withTextReads(new Map([['fs_read', host]])).get('fs_read')!;
+const { tool } = withTextReads(new Map([['fs_read', host]]), disk).get('fs_read')!;
 let count = 0;
 
 function write(bytes: Buffer): string {
@@ -38,15 +38,16 @@ async function read(args: object, context: ToolContext = {}) {
   return JSON.parse((content[0] as { text: string }).text);
 }
 
-for (const [text, encoding] of [
+for (const [text, encoding, mark = ''] of [
   ['ab頁を読みます。', 'utf8'],
   ['aстраница ', 'utf8'],
   ['Grüße 👋 ', 'utf8'],
   ['Avery Page ', 'utf16le'],
+  ['страница\n', 'utf16le', '\ufeff'],
 ] as const) {
-  test(`a long text is read whole, piece by piece: ${text}`, async () => {
+  test(`a long text is read whole, piece by piece: ${text.trim()}`, async () => {
     const whole = text.repeat(12_000);
-    const path = write(Buffer.from(whole, encoding));
+    const path = write(Buffer.from(mark + whole, encoding));
     let [content, offset] = ['', 0];
     do {
       const piece = await read({ path, offset });

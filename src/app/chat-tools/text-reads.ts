@@ -7,6 +7,8 @@ import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
 import { jsonResult } from './json-result.ts';
 
 type Read = EntryTypes<typeof filesystemContracts>['fs.read'];
+type Files = Pick<VirtualFileSystem, 'read'>;
+type Utf16 = 'utf-16le' | 'utf-16be';
 
 /** The bytes of a character that a piece of a file can end with, and leave to the next one. */
 const MAX_CUT_BYTES = 3;
@@ -15,11 +17,16 @@ const WHOLE_PART = /^(?:.*\n|.*")/s;
 /** The last two bytes of such a part. In one encoding the second is zero. */
 const WHOLE_PART_END = /[\n"]\0?$/;
 
+/** What most files in UTF-16 begin with, in hex. */
+const MARKS: ReadonlyMap<string, Utf16> = new Map([
+  ['fffe', 'utf-16le'],
+  ['feff', 'utf-16be'],
+]);
 /**
  * Gives a model every text as text, whatever its encoding and wherever a piece of it ends. As bytes, the private values in
  * it would pass unseen.
  */
-export function withTextReads(tools: Map<string, HostTool>): Map<string, HostTool> {
+export function withTextReads(tools: Map<string, HostTool>, files: Files): Map<string, HostTool> {
   const read = tools.get('fs_read');
   if (!read) return tools;
   const execute: typeof read.tool.execute = async (callId, args: Read['args'], onUpdate, context, ...rest) => {
@@ -27,7 +34,9 @@ export function withTextReads(tools: Map<string, HostTool>): Map<string, HostToo
     const { content } = await read.tool.execute(callId, asBytes, onUpdate, asking(context, args), ...rest);
     const answer: Read['result'] = JSON.parse((content[0] as { text: string }).text);
     const bytes = Buffer.from(answer.content, 'base64');
-    const found = textIn(bytes, !args.offset, answer.nextOffset === null);
+    const start = files.read({ path: answer.entry.path, encoding: 'base64', length: 2 }).content;
+    const marked = MARKS.get(Buffer.from(start, 'base64').toString('hex'));
+    const found = textIn(bytes, { offset: args.offset ?? 0, isEnd: answer.nextOffset === null, marked });
     if (args.encoding === 'base64') {
       if (found?.text) throw new Error('This is a text. Read it as utf8.');
       return jsonResult(answer);
@@ -59,6 +68,13 @@ function asking({ interactions, ...context }: ToolContext, { encoding }: Read['a
   return { ...context, interactions: { ...interactions, approve } };
 }
 
+interface Place {
+  offset: number;
+  isEnd: boolean;
+  /** What the file says of its encoding. */
+  marked: Utf16 | undefined;
+}
+
 interface Piece {
   text: string;
   /** The bytes that are left to the next piece. */
@@ -66,18 +82,19 @@ interface Piece {
   encoding: BufferEncoding;
 }
 
-function textIn(bytes: Buffer, isBeginning: boolean, isEnd: boolean): Piece | null {
-  const piece = decodedPiece(bytes, isBeginning, isEnd);
-  if (!piece || isEnd) return piece;
+function textIn(bytes: Buffer, place: Place): Piece | null {
+  const piece = decodedPiece(bytes, place);
+  if (!piece || place.isEnd) return piece;
   const [text] = WHOLE_PART.exec(piece.text) ?? [piece.text];
   return { ...piece, text, cut: piece.cut + Buffer.byteLength(piece.text.slice(text.length), piece.encoding) };
 }
 
-function decodedPiece(bytes: Buffer, isBeginning: boolean, isEnd: boolean): Piece | null {
-  const wide = utf16Of(bytes, isBeginning);
+function decodedPiece(bytes: Buffer, { offset, isEnd, marked }: Place): Piece | null {
+  if (marked) return decoded(bytes.subarray(offset % 2), marked); // without the rest of a character
+  const wide = unmarkedUtf16(bytes);
   if (wide) return decoded(bytes, wide);
   const first = bytes.findIndex((byte) => (byte & 0xc0) !== 0x80); // before it, the rest of a character
-  const start = isBeginning ? 0 : Math.max(0, first);
+  const start = offset === 0 ? 0 : Math.max(0, first);
   for (let cut = 0; cut <= (isEnd ? 0 : MAX_CUT_BYTES); cut++) {
     const whole = bytes.subarray(start, bytes.length - cut);
     if (isUtf8(whole) && (whole.length > 0 || cut === 0)) return { text: whole.toString(), cut, encoding: 'utf8' };
@@ -86,13 +103,12 @@ function decodedPiece(bytes: Buffer, isBeginning: boolean, isEnd: boolean): Piec
   return /[\x80-\xff]{4}/.test(bytes.toString('latin1')) ? null : decoded(bytes, 'windows-1252');
 }
 
-/** The first piece has a mark. In those after it, every second byte of most texts is zero. */
-function utf16Of(bytes: Buffer, isBeginning: boolean): 'utf-16le' | 'utf-16be' | null {
-  const mark = isBeginning && bytes.length > 1 ? bytes.readUInt16BE() : 0;
+/** Where a file has no mark, every second byte of most texts in UTF-16 is zero. */
+function unmarkedUtf16(bytes: Buffer): Utf16 | null {
   const zeros = [0, 1].map((side) => bytes.filter((byte, at) => byte === 0 && at % 2 === side).length);
   const [isHigh, isLow] = zeros.map((count) => count > bytes.length / 4);
-  if (mark === 0xfeff || (isHigh && !isLow)) return 'utf-16be';
-  return mark === 0xfffe || (isLow && !isHigh) ? 'utf-16le' : null;
+  if (isHigh === isLow) return null;
+  return isHigh ? 'utf-16be' : 'utf-16le';
 }
 
 /** Null for what no text has. */
