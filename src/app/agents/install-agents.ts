@@ -26,6 +26,7 @@ import { sendFileTool } from '../chat-tools/send-file-tool.ts';
 import { type AppRuns, ShellReadSlot } from '../chat-tools/shell-read-slot.ts';
 import { withShownPaths } from '../chat-tools/shown-paths.ts';
 import { withTextReads } from '../chat-tools/text-reads.ts';
+import { withTextWrites } from '../chat-tools/text-writes.ts';
 import { withWholeSnippets } from '../chat-tools/whole-snippets.ts';
 import { profileRecord } from '../personal/profile-record.ts';
 import type { Program } from '../start/program.ts';
@@ -97,7 +98,7 @@ export function installAgents(
   const phoneFileTool = sendFileTool(fileSender);
   const fileTools = () => {
     const plain = appTools(entries.cap, dispatcher, reads, testPages());
-    const whole = withWholeSnippets(withTextReads(plain, files), files, redact);
+    const whole = withWholeSnippets(withTextWrites(withTextReads(plain, files), files), files, redact);
     return new Map([[phoneFileTool.tool.name, phoneFileTool], ...withAttachedReads(whole, lateChat, files)]);
   };
   const shownRecords = { access, collections: deps.collections, redact };

@@ -9,6 +9,7 @@ import { jsonResult } from './json-result.ts';
 type Read = EntryTypes<typeof filesystemContracts>['fs.read'];
 type Files = Pick<VirtualFileSystem, 'read'>;
 type Utf16 = 'utf-16le' | 'utf-16be';
+export type TextEncoding = Utf16 | 'utf-8' | 'windows-1252';
 
 /** The bytes of a character that a piece of a file can end with, and leave to the next one. */
 const MAX_CUT_BYTES = 3;
@@ -17,6 +18,8 @@ const WHOLE_PART = /^(?:.*\n|.*")/s;
 /** The last two bytes of such a part. In one encoding the second is zero. */
 const WHOLE_PART_END = /[\n"]\0?$/;
 
+/** By names that Node has, for the length of a text. */
+const SIZED_AS = { 'utf-8': 'utf8', 'utf-16le': 'utf16le', 'utf-16be': 'utf16le', 'windows-1252': 'latin1' } as const;
 /** What most files in UTF-16 begin with, in hex. */
 const MARKS: ReadonlyMap<string, Utf16> = new Map([
   ['fffe', 'utf-16le'],
@@ -35,8 +38,8 @@ export function withTextReads(tools: Map<string, HostTool>, files: Files): Map<s
     const answer: Read['result'] = JSON.parse((content[0] as { text: string }).text);
     const bytes = Buffer.from(answer.content, 'base64');
     const start = files.read({ path: answer.entry.path, encoding: 'base64', length: 2 }).content;
-    const marked = MARKS.get(Buffer.from(start, 'base64').toString('hex'));
-    const found = textIn(bytes, { offset: args.offset ?? 0, isEnd: answer.nextOffset === null, marked });
+    const place = { offset: args.offset ?? 0, isEnd: answer.nextOffset === null };
+    const found = textIn(bytes, { ...place, marked: markOf(Buffer.from(start, 'base64')) });
     if (args.encoding === 'base64') {
       if (found?.text) throw new Error('This is a text. Read it as utf8.');
       return jsonResult(answer);
@@ -58,13 +61,15 @@ export function isPieceStart(path: string, offset: number, files: Pick<VirtualFi
   return WHOLE_PART_END.test(Buffer.from(content, 'base64').toString('latin1'));
 }
 
+/** In which encoding a model is shown a whole file, or null for one that it reads as bytes. */
+export function encodingOf(file: Buffer): TextEncoding | null {
+  return decodedPiece(file, { offset: 0, isEnd: true, marked: markOf(file) })?.encoding ?? null;
+}
+
 /** The user reads the call as the model made it. */
-function asking({ interactions, ...context }: ToolContext, { encoding }: Read['args']): ToolContext {
+export function asking({ interactions, ...context }: ToolContext, args: object): ToolContext {
   if (!interactions) return context;
-  const approve: typeof interactions.approve = ({ args, ...request }, signal) => {
-    const { encoding: _, ...shown } = args as Read['args'];
-    return interactions.approve({ ...request, args: { ...shown, ...(encoding && { encoding }) } }, signal);
-  };
+  const approve: typeof interactions.approve = (request, signal) => interactions.approve({ ...request, args }, signal);
   return { ...context, interactions: { ...interactions, approve } };
 }
 
@@ -79,14 +84,15 @@ interface Piece {
   text: string;
   /** The bytes that are left to the next piece. */
   cut: number;
-  encoding: BufferEncoding;
+  encoding: TextEncoding;
 }
 
 function textIn(bytes: Buffer, place: Place): Piece | null {
   const piece = decodedPiece(bytes, place);
   if (!piece || place.isEnd) return piece;
   const [text] = WHOLE_PART.exec(piece.text) ?? [piece.text];
-  return { ...piece, text, cut: piece.cut + Buffer.byteLength(piece.text.slice(text.length), piece.encoding) };
+  const rest = piece.text.slice(text.length);
+  return { ...piece, text, cut: piece.cut + Buffer.byteLength(rest, SIZED_AS[piece.encoding]) };
 }
 
 function decodedPiece(bytes: Buffer, { offset, isEnd, marked }: Place): Piece | null {
@@ -97,10 +103,14 @@ function decodedPiece(bytes: Buffer, { offset, isEnd, marked }: Place): Piece | 
   const start = offset === 0 ? 0 : Math.max(0, first);
   for (let cut = 0; cut <= (isEnd ? 0 : MAX_CUT_BYTES); cut++) {
     const whole = bytes.subarray(start, bytes.length - cut);
-    if (isUtf8(whole) && (whole.length > 0 || cut === 0)) return { text: whole.toString(), cut, encoding: 'utf8' };
+    if (isUtf8(whole) && (whole.length > 0 || cut === 0)) return { text: whole.toString(), cut, encoding: 'utf-8' };
   }
   // Words of such letters alone are in one of the encodings of Russian, Chinese and others, which cannot be told apart.
   return /[\x80-\xff]{4}/.test(bytes.toString('latin1')) ? null : decoded(bytes, 'windows-1252');
+}
+
+function markOf(file: Buffer): Utf16 | undefined {
+  return MARKS.get(file.toString('hex', 0, 2));
 }
 
 /** Where a file has no mark, every second byte of most texts in UTF-16 is zero. */
@@ -112,8 +122,7 @@ function unmarkedUtf16(bytes: Buffer): Utf16 | null {
 }
 
 /** Null for what no text has. */
-function decoded(bytes: Buffer, encoding: string): Piece | null {
+function decoded(bytes: Buffer, encoding: TextEncoding): Piece | null {
   const text = new TextDecoder(encoding).decode(bytes);
-  const isWide = encoding.startsWith('utf-16');
-  return /[^\P{Cc}\s]/u.test(text) ? null : { text, cut: 0, encoding: isWide ? 'utf16le' : 'latin1' };
+  return /[^\P{Cc}\s]/u.test(text) ? null : { text, cut: 0, encoding };
 }
