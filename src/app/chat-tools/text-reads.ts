@@ -25,6 +25,7 @@ const MARKS: ReadonlyMap<string, Utf16> = new Map([
   ['fffe', 'utf-16le'],
   ['feff', 'utf-16be'],
 ]);
+
 /**
  * Gives a model every text as text, whatever its encoding and wherever a piece of it ends. As bytes, the private values in
  * it would pass unseen.
