@@ -181,7 +181,9 @@ test('the user drags the divider over a web page, and the agent closes the works
     await page.waitFor('innerWidth > 400'); // it has its place in the pane
     const { x, y } = await placeOf('.divider');
     const width = await paneWidth();
-    await display.input('mousemove', x, y, 'mousedown', 1, 'mousemove', x + 9, y, 'mousemove', x + 20, y, 'mouseup', 1);
+    await display.input('mousemove', x, y, 'mousedown', 1);
+    await ui.waitFor(`document.querySelector('.divider:active')`); // no hand moves on before, even on a busy machine
+    await display.input('mousemove', x + 9, y, 'mousemove', x + 20, y, 'mouseup', 1);
     await ui.waitFor(`document.querySelector('.pane-place').offsetWidth === ${Math.max(width - 20, 440)}`);
     await page.waitFor(`innerWidth < ${width - 10}`);
 
