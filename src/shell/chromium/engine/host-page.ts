@@ -47,6 +47,8 @@ export async function findHostPage(
 export interface ConnectedHostPage extends HostPage {
   readonly contentSize: Size;
   readonly outerSize: Size;
+  /** Of the screen, without its bars. */
+  readonly room: Size;
 }
 
 export interface Size {
@@ -80,10 +82,11 @@ export async function connectHostPage(protocol: Protocol, sessionId: string): Pr
     if (protocol.isClosed) throw new Error('the engine is gone');
     await sleep(5);
   }
-  const [contentSize, outerSize] = await evaluate('host.connect()');
+  const [contentSize, outerSize, room] = await evaluate('host.connect()');
   return {
     contentSize,
     outerSize,
+    room,
     call: (name, ...values) => {
       return evaluate(`host.${name}(${values.map((value) => JSON.stringify(value) ?? 'undefined').join()})`);
     },

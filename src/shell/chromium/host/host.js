@@ -23,7 +23,7 @@ globalThis.host = {
   connect() {
     for (const text of unsent) globalThis.sendReport(text);
     unsent = [];
-    return sizes();
+    return [...sizes(), { width: screen.availWidth, height: screen.availHeight }];
   },
 
   openWindow(title) {

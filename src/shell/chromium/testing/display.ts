@@ -11,6 +11,8 @@ export interface TestDisplay {
   input(...steps: (string | number)[]): Promise<string>;
   /** As the close button of every window does. */
   closeWindows(): Promise<void>;
+  /** As its minimize button does. */
+  minimizeWindows(): Promise<void>;
   end(): void;
 }
 
@@ -28,14 +30,26 @@ export async function openTestDisplay(): Promise<TestDisplay> {
       const env = { ...process.env, DISPLAY: `:${number}` };
       return (await promisify(execFile)('xdotool', steps.map(String), { env })).stdout.trim();
     },
-    closeWindows: () => closeWindows(`/tmp/.X11-unix/X${number}`),
+    async closeWindows() {
+      await manage(number, async (socket, window) => {
+        const [protocols, deletion] = [await atom(socket, 'WM_PROTOCOLS'), await atom(socket, 'WM_DELETE_WINDOW')];
+        const message = [(32 << 8) | 33, window, protocols, deletion, 0, 0, 0, 0];
+        return words((11 << 16) | 25, window, 0, ...message);
+      });
+    },
+    async minimizeWindows() {
+      await manage(number, async (socket, window) => {
+        const [state, hidden] = [await atom(socket, '_NET_WM_STATE'), await atom(socket, '_NET_WM_STATE_HIDDEN')];
+        return words((7 << 16) | 18, window, state, 4, 32, 1, hidden);
+      });
+    },
     end: () => screen.kill(),
   };
 }
 
-/** Speaks the little of the X protocol that asks windows to close. */
-async function closeWindows(address: string): Promise<void> {
-  const socket = connect(address);
+/** Speaks the little of the X protocol that sends each window a request. */
+async function manage(display: number, request: (socket: Socket, window: number) => Promise<Buffer>): Promise<void> {
+  const socket = connect(`/tmp/.X11-unix/X${display}`);
   const hello = await ask(
     socket,
     Buffer.from([0x6c, 0, 11, 0, 0, 0, 0, 0, 0, 0, 0, 0]),
@@ -43,13 +57,9 @@ async function closeWindows(address: string): Promise<void> {
   );
   const vendorLength = (hello.readUInt16LE(24) + 3) & ~3;
   const root = hello.readUInt32LE(40 + vendorLength + hello.readUInt8(29) * 8);
-  const [protocols, deletion] = [await atom(socket, 'WM_PROTOCOLS'), await atom(socket, 'WM_DELETE_WINDOW')];
-
   const tree = await ask(socket, words((2 << 16) | 15, root));
   for (let index = 0; index < tree.readUInt16LE(16); index++) {
-    const window = tree.readUInt32LE(32 + index * 4);
-    const message = [(32 << 8) | 33, window, protocols, deletion, 0, 0, 0, 0];
-    socket.write(words((11 << 16) | 25, window, 0, ...message));
+    socket.write(await request(socket, tree.readUInt32LE(32 + index * 4)));
   }
   socket.end();
 }

@@ -20,6 +20,8 @@ import { OpenedWindow } from './new-windows.ts';
 
 /** How many closed views the engine may remember. It holds some 20 kB of each and goes through them for every new one. */
 const REMEMBERED_VIEWS = 100;
+/** A picture of a window on the screen takes less. */
+const PUSH_MS = 400;
 
 let lastId = 0;
 let lastBoxId = 0;
@@ -248,7 +250,15 @@ export class WindowPlace implements PagePlace, KeyboardView {
     // Otherwise the engine would take a picture of the window, with whatever lies above the page.
     const ofPage = { ...params, fromSurface: true };
     const take = () => protocol.send('Page.captureScreenshot', ofPage, sessionId);
-    return this.#whileAwake(() => whilePainting(host, take));
+    const takePixel = () => {
+      const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
+      protocol.send('Page.captureScreenshot', { clip, fromSurface: true }, sessionId).catch(() => {}); // the page is gone
+    };
+    return this.#whileAwake(async () => {
+      // A minimized window draws nothing more for a picture until the next one is asked for.
+      const pushing = setInterval(takePixel, PUSH_MS);
+      return whilePainting(host, take).finally(() => clearInterval(pushing));
+    });
   }
 
   async ask(box: PageBox, signal: AbortSignal): Promise<PageAnswer> {

@@ -141,6 +141,31 @@ test('its close button asks, and the program may refuse', { skip: process.platfo
   assert.equal(asked, 2);
 });
 
+test('it fits the screen, and pictures of its pages come also while it is minimized', {
+  skip: process.platform !== 'linux',
+}, async (t) => {
+  const display = await openTestDisplay();
+  t.after(() => display.end());
+  process.env.DISPLAY = display.name;
+  const shell = await startTestPages((_, response) => response.end('<!doctype html>Page'), { headless: false });
+  t.after(() => shell.close());
+  const large = { width: 2000, height: 1200, minWidth: 1500, minHeight: 600, title: 'Large window' };
+  new ChromiumWindow(shell.engine, large);
+
+  const view = shell.openView();
+  view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+  view.setOrder(1);
+  await view.page.load(shell.site);
+  const { protocol, hostTarget } = shell.engine;
+  const place = async () =>
+    (await protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId })).bounds;
+  await until(async () => (await place()).width === 1400);
+  assert.ok((await place()).height! <= 900);
+  await display.minimizeWindows();
+  await until(async () => (await place()).windowState === 'minimized');
+  for (let count = 0; count < 3; count++) assert.ok((await view.page.capture()).length > 0);
+});
+
 test('it tells when the user goes to another program and returns, whichever view has the keyboard', {
   skip: process.platform !== 'linux',
 }, async (t) => {

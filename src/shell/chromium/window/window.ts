@@ -29,7 +29,7 @@ export class ChromiumWindow implements AppWindow {
 
   constructor(engine: Engine, options: WindowOptions) {
     this.#engine = engine;
-    this.#options = options;
+    this.#options = fitting(options, engine.host.room);
     this.#size = engine.host.contentSize;
     const { host, hostTarget, protocol } = engine;
     host.on('resize', (content: Size) => this.#resize(content));
@@ -46,8 +46,10 @@ export class ChromiumWindow implements AppWindow {
     });
     protocol.onClose(() => this.#end());
     host.call('openWindow', options.title).catch(() => {});
-    const { width, height } = options;
+    const { width, height } = this.#options;
     if (width !== host.outerSize.width || height !== host.outerSize.height) this.#setBounds({ width, height });
+    const isLimited = width < options.width || height < options.height;
+    if (isLimited) this.#setBounds({ windowState: 'maximized' }); // or a corner would lie beyond the edge
   }
 
   get isDestroyed(): boolean {
@@ -191,4 +193,15 @@ export class ChromiumWindow implements AppWindow {
     for (const view of this.#views) view.page.close();
     this.#events.emit('closed', undefined);
   }
+}
+
+/** No window is larger than the screen, where its lower edge could not be reached. */
+function fitting(options: WindowOptions, { width, height }: Size): WindowOptions {
+  return {
+    ...options,
+    width: Math.min(options.width, width),
+    height: Math.min(options.height, height),
+    minWidth: Math.min(options.minWidth, width),
+    minHeight: Math.min(options.minHeight, height),
+  };
 }
