@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { after, before, test } from 'node:test';
 import { until } from '../../../../shell/chromium/testing/engine.ts';
 import { startTestPages, type TestPages } from '../../../../shell/chromium/testing/pages.ts';
-import { RefUnreachableError } from './bridge-types.ts';
+import { ClickRefusedError, RefUnreachableError } from './bridge-types.ts';
 import { DebuggerBridge } from './debugger-bridge.ts';
 import { acquireDebugger } from './transport.ts';
 
@@ -203,6 +203,85 @@ for (const { name, html, act, result, told } of cases) {
     await tells(told);
   });
 }
+
+const ALL = 'position: absolute; inset: 0';
+const it = '<button aria-label="it" onclick="top.told = true">Apply</button>';
+const over = (text: string, style = '') => `<div style="${ALL}; ${style}" onclick="top.told = false">${text}</div>`;
+const bar = over('<button>Place</button> <button>order</button>', 'position: fixed; top: auto; height: 90px');
+const row = (html: string) => `<div style="position: relative; width: 200px">${html}</div>`;
+const covers: { name: string; html: string; cover?: string }[] = [
+  { name: "a bar at the page's end", html: `${SPACE}${it}${bar}`, cover: '"Place order"' },
+  {
+    name: 'a bar over a frame',
+    html: `${SPACE}<iframe style="height: 40px" srcdoc='${it}'></iframe>${bar}`,
+    cover: '"Place order"',
+  },
+  {
+    name: 'a layer in a shadow tree',
+    html: `${it}<div><template shadowrootmode="open">${over('Welcome')}</template></div>`,
+    cover: '"Welcome"',
+  },
+  { name: 'a layer without a text', html: `${it}${over('')}`, cover: '<div class="">' },
+  { name: 'another button of its row', html: row(`${it}${over('<button>Delete</button>')}`), cover: '"Delete"' },
+  {
+    name: 'another link of its row',
+    html: row(`<a href="#" aria-label="it">Show</a>${over('<a href="#">Delete</a>')}`),
+    cover: '"Delete"',
+  },
+  {
+    name: 'suggestions for the field above',
+    html: row(`<input>${over('Berlin', 'top: 20px; height: 60px')}<p>${it}</p>`),
+    cover: '"Berlin"',
+  },
+  { name: 'a bar that scrolling avoids', html: `${SPACE}${it}${SPACE}${bar}` },
+  { name: 'a layer that lets clicks through', html: `${it}${over('', 'pointer-events: none')}` },
+  {
+    name: 'a layer that closes',
+    html: `${it}${over('<img src="" onerror="setTimeout(() => this.parentNode.remove(), 300)">')}`,
+  },
+  {
+    name: 'the box that a page draws for it',
+    html: row(`<input type="checkbox" aria-label="it"><span onclick="told = true" style="${ALL}">`),
+  },
+  {
+    name: 'a link to the same page',
+    html: row(
+      `<a href="/mug" aria-label="it">Mug</a><a href="/mug" style="${ALL}" onclick="told = true; return false"></a>`,
+    ),
+  },
+  {
+    name: 'nothing, in a frame that is drawn small',
+    html: `<iframe style="width: 900px; height: 500px; scale: 0.3" srcdoc='${SPACE}${it}'></iframe>`,
+  },
+  {
+    name: 'its label',
+    html: `<input id="a" aria-label="it"><label for="a" onclick="told = true" style="${ALL}">A`,
+  },
+];
+
+for (const { name, html, cover } of covers) {
+  test(`a click on a control under ${name} ${cover ? 'is refused' : 'is made'}`, async () => {
+    const clicked = bridge.click(await show(html));
+    if (!cover) {
+      await clicked;
+      return tells(true);
+    }
+    await assert.rejects(clicked, new ClickRefusedError(`${cover} lies over this control`));
+    assert.equal(await bridge.evaluate('told'), undefined);
+  });
+}
+
+test("a click on a card's text presses the link that lies over the card", async () => {
+  await show(row(`<p>Mug</p><button>it</button><a href="#" onclick="told = true" style="${ALL}"></a>`));
+  await bridge.clickByCss('p');
+  await tells(true);
+});
+
+test('a click by text on a control under something else is refused', async () => {
+  await show(`${SPACE}${it}${bar}`);
+  await assert.rejects(bridge.clickByText('Apply'), new ClickRefusedError('"Place order" lies over this control'));
+  assert.equal(await bridge.evaluate('told'), undefined);
+});
 
 const right = 'type="file" onchange="told = this.files[0].name"';
 const wrong = 'type="file" onchange="told = 0"';

@@ -8,6 +8,7 @@ import {
   LIST_VISIBLE_COMBOBOX_OPTIONS_EXPR,
   type OptionClickTarget,
 } from './combobox-probes.ts';
+import { COVER_FN } from './cover.page.js';
 import {
   CHECKABLE_CLICK_FN,
   SCROLL_INTO_VIEW_CENTRE_FN,
@@ -16,13 +17,22 @@ import {
   SETTER_FILL_FALLBACK_FN,
   VISIBLE_TEXT_TARGET_FN,
 } from './page-functions.page.js';
-import { centreInFrame, clickInFrame, findAtRest, frameOffset, type Point, toPage } from './pointing.ts';
+import {
+  type CoverablePlace,
+  centreInFrame,
+  clickInFrame,
+  findAtRest,
+  findUncovered,
+  frameOffset,
+  type Point,
+  toPage,
+} from './pointing.ts';
 import { upload, uploadByCss } from './upload.ts';
 
 const SELECT_ALL_MOD = process.platform === 'darwin' ? 'Meta' : 'Control';
 
 /** `isOnly`: no other button or link shows the same text. */
-type TextTarget = Point & { isOnly: boolean };
+type TextTarget = CoverablePlace & { isOnly: boolean };
 
 const log = createLogger('browser');
 
@@ -38,8 +48,11 @@ export class DebuggerBridgeActions {
 
   /** Clicks the middle of the element, as the user would. */
   async click(backendId: number): Promise<void> {
-    const objectId = await this.#show(backendId);
-    const centre = await findAtRest(this.#page, () => centreInFrame(this.#page, { objectId }));
+    const { objectId, ...centre } = await findUncovered(this.#page, async () => {
+      const objectId = await this.#show(backendId);
+      const cover = (await this.#page.callOn(objectId, COVER_FN)) as string | null;
+      return { ...(await centreInFrame(this.#page, { objectId })), objectId, cover };
+    });
     const isInFrame = this.#page.sessions.active !== undefined;
     log.debug(`click: ref=${backendId} via box-model mouse click${isInFrame ? ' (oopif offset applied)' : ''}`);
     await clickInFrame(this.#page, centre, objectId);
@@ -51,8 +64,8 @@ export class DebuggerBridgeActions {
 
   /** Clicks the visible button or link with this text, or else the only one that has it among its words. */
   async clickByText(needle: string): Promise<void> {
-    const find = `(${VISIBLE_TEXT_TARGET_FN})(${JSON.stringify(needle)}, ${SCROLL_INTO_VIEW_CENTRE_FN})`;
-    const target = await findAtRest(this.#page, () => this.#page.evalActive(find) as Promise<TextTarget | null>);
+    const find = `(${VISIBLE_TEXT_TARGET_FN})(${JSON.stringify(needle)}, ${SCROLL_INTO_VIEW_CENTRE_FN}, ${COVER_FN})`;
+    const target = await findUncovered(this.#page, () => this.#page.evalActive(find) as Promise<TextTarget | null>);
     if (!target) {
       log.error(`clickByText: no visible match (needle length=${needle.length})`);
       throw new Error(`clickByText: no match for '${needle}'`);

@@ -26,9 +26,10 @@ export const SCROLL_INTO_VIEW_CENTRE_FN = String(function () {
 /**
  * The middle of the visible button or link with this text, or else of the only one that has it among its words. None if
  * something else that one can click has just this text, such as an item of a menu.
- * `isOnly`: no other has the same text. `show`: the function above, which brings it into view.
+ * `isOnly`: no other has the same text. `show`: the function above, which brings it into view. `findCover`: tells what
+ * lies over it.
  */
-export const VISIBLE_TEXT_TARGET_FN = String((needle, show) => {
+export const VISIBLE_TEXT_TARGET_FN = String((needle, show, findCover) => {
   const wanted = needle.trim().toLowerCase();
   const words = new RegExp(
     `(?<![\\p{L}\\p{N}])${wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}(?![\\p{L}\\p{N}])`,
@@ -48,9 +49,10 @@ export const VISIBLE_TEXT_TARGET_FN = String((needle, show) => {
   const isMeant = (it) => it.textContent.trim().toLowerCase() === wanted && !match.contains(it) && isClickable(it);
   if (same.length === 0 && findVisible('body *').some(isMeant)) return null;
   // The middle of a text that wraps may lie beside it.
-  const lines = [...show.call(match).getClientRects()];
+  const shown = show.call(match);
+  const lines = [...shown.getClientRects()];
   const { left, top, width, height } = lines.reduce((longest, line) => (line.width > longest.width ? line : longest));
-  return { x: left + width / 2, y: top + height / 2, isOnly: others.length === 0 };
+  return { x: left + width / 2, y: top + height / 2, isOnly: others.length === 0, cover: findCover.call(shown) };
 });
 
 /** Not a function but an expression, like the next. */

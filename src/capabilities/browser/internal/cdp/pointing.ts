@@ -10,10 +10,14 @@ export interface Point {
   y: number;
 }
 
+/** `cover`: what else would get a click there. */
+export type CoverablePlace = Point & { cover: string | null };
+
 /** Something may move for good. */
 const REST_LIMIT_MS = 2_000;
 /** Something else may lie over the frame. */
 const REACH_LIMIT_MS = 1_000;
+const COVER_LIMIT_MS = 1_000;
 
 const log = createLogger('browser');
 
@@ -85,6 +89,21 @@ export async function findAtRest<Place extends Point | null>(
     place = await find();
     if (place?.x === x && place.y === y) break;
   }
+  return place;
+}
+
+/** Finds a place at rest that a click reaches: what lies over it may be about to close. */
+export async function findUncovered<Place extends CoverablePlace | null>(
+  page: ActivePage,
+  find: () => Promise<Place>,
+): Promise<Place> {
+  const deadline = Date.now() + COVER_LIMIT_MS;
+  let place = await findAtRest(page, find);
+  while (place?.cover && Date.now() < deadline) {
+    await sleep(50);
+    place = await findAtRest(page, find);
+  }
+  if (place?.cover) throw new ClickRefusedError(`${place.cover} lies over this control`);
   return place;
 }
 
