@@ -237,6 +237,21 @@ test('a click by ref presses that one of several alike, until the page has gone'
   assert.deepEqual(await answerOf(run, 'click', { target: 'Add', ref }), refused);
 });
 
+test('a click by ref presses a control without a name by its role, unless that sends a scanned form', async () => {
+  const bare = (step: string) => icon(step).replace(/aria-label="\w+"/, '');
+  await add(`${bare('close')}<form onsubmit="return false"><input aria-label="Comment">${bare('send')}</form>`);
+  await answerOf(run, 'scan_form');
+  const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
+  const [close, send] = [...snapshot.matchAll(/button "" .*ref=(e\d+)/g)].map(([, ref]) => ref);
+  const click = (target: string, ref?: string) => answerOf(run, 'click', { target, ref });
+  const error = `${close} has no name. Pass its role as the target: "button".`;
+  assert.deepEqual(await click('Close', close), { ok: false, error });
+  assert.deepEqual(await click('button', close), { ok: true });
+  const asks = 'This would send the form. Call submit for that, once the user has asked for it.';
+  assert.deepEqual(await click('button', send), { ok: false, error: asks });
+  assert.equal(await notes(), 'close');
+});
+
 test('a click on a page that the user closes meanwhile tells so', async () => {
   current = tabs.push(await openTab('third')) - 1;
   const answered = answerOf(run, 'click', { target: 'Open jobs' });

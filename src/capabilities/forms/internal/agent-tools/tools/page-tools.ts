@@ -66,7 +66,7 @@ export class DetectFormFrameTool extends PageTool<typeof NoParams> {
 const ClickParams = Type.Object({
   target: Type.String({
     pattern: '\\S', // every button holds ""
-    description: 'Its visible text or accessible name.',
+    description: 'Its visible text or accessible name. With a ref, its role if it has neither.',
   }),
   ref: Type.Optional(
     Type.String({
@@ -94,7 +94,7 @@ export class ClickTool extends PageTool<typeof ClickParams> {
 }
 
 async function clickRef(
-  { bridge, refs }: FillRun,
+  { bridge, refs, index }: FillRun,
   ref: string,
   target: string,
   guarded: readonly number[],
@@ -107,8 +107,16 @@ async function clickRef(
     throw new Error(`No control has the ref ${ref} now. Take a new snapshot.`);
   }
   // The user has read the name, where the click needed a yes.
-  if (normalizeName(control.name) !== normalizeName(target))
-    throw new Error(`${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`);
+  if (normalizeName(control.name || control.role) !== normalizeName(target)) {
+    throw new Error(
+      control.name
+        ? `${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`
+        : `${ref} has no name. Pass its role as the target: ${JSON.stringify(control.role)}.`,
+    );
+  }
+  // Such a button is not among the guarded ones, which go by their names.
+  const isUnnamedSender = !control.name && (await bridge.callOnRef(id, isSenderNode)) === true;
+  if (isUnnamedSender && (await (await index()).isScanned())) throw new Error(SENDS_FORM);
   // By name, as a long form may have its button twice.
   const names = await Promise.all(guarded.map(async (it) => (await readControl(bridge, it)).name));
   const isPart = isText && (await isTrueOfAny(bridge, guarded, showsTextNode, target.trim().toLowerCase()));
@@ -188,6 +196,11 @@ function isButtonOfText(this: PageNode, text: string): boolean {
 /** Whether what is around the text shows nothing else. It runs in the page. */
 function isAloneNode(this: PageNode & { parentElement: PageNode | null }): boolean {
   return this.parentElement?.textContent.trim() === this.textContent.trim();
+}
+
+/** Whether the browser sends a form on its click. It runs in the page. */
+function isSenderNode(this: { type?: string; form?: object | null }): boolean {
+  return this.type === 'submit' && Boolean(this.form);
 }
 
 /** Not so for an option of a closed dropdown. It runs in the page. */
