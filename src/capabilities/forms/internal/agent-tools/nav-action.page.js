@@ -12,13 +12,16 @@ export function fieldsOfButtonNode() {
 }
 
 /**
- * Whether the button sends the letter that was written last: it stands by an editor, as that of a mail, and neither is part
- * of a form.
+ * How near the button is to the letter that was written last, as the depth of the box around both. It is 0 for one that does
+ * not stand by its editor, and where either is part of a form.
  */
-export function isOfLetterNode() {
+export function nearnessToLetterNode() {
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
-  if (!written?.isConnected || written.closest('form') || this.closest('form')) return false;
-  return this.closest(':has([contenteditable]:not([contenteditable=false]))')?.contains(written) === true;
+  if (!written?.isConnected || written.closest('form') || this.closest('form')) return 0;
+  const box = this.closest(':has([contenteditable]:not([contenteditable=false]))');
+  let depth = 0;
+  for (let it = box?.contains(written) ? box : null; it; it = it.parentElement) depth++;
+  return depth;
 }
 
 /**

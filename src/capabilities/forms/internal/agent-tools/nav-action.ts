@@ -3,7 +3,7 @@ import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-
 import { type FillRun, scrubText } from './fill-run.ts';
 import {
   fieldsOfButtonNode,
-  isOfLetterNode,
+  nearnessToLetterNode,
   placeInFormNode,
   readTextNode,
   scriptedSenderNode,
@@ -47,7 +47,7 @@ interface Candidate {
   reason: (typeof REASONS)[number];
   /** Those of its own form, or else of the largest before it. */
   fields: { count: number; isOwn: boolean };
-  sendsLetter: boolean;
+  nearnessToLetter: number;
 }
 
 /**
@@ -101,11 +101,11 @@ async function judge(
   const isSure = isButton || fields.isOwn || isSummary || saysApplication(label);
   const reason = isSure ? likely : 'last';
   if (reason === 'last' && fields.count < 2) return null; // it may clear a search
-  const sendsLetter = isSending(label) && (await bridge.callOnRef(backendId, isOfLetterNode)) === true;
+  const nearnessToLetter = isSending(label) ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
   const isNamed = (isSure && saysSubmit(label)) || (isSummary && ['submit', 'send'].includes(reason));
   const type = reason === 'next' ? 'next' : 'submit';
   const action: NavAction = { type, isNamed, sendsApplication: saysApplication(label), backendId };
-  return { action, label, reason, fields, sendsLetter };
+  return { action, label, reason, fields, nearnessToLetter };
 }
 
 function rank(candidates: readonly Candidate[]): NavAction[] {
@@ -119,13 +119,13 @@ function rank(candidates: readonly Candidate[]): NavAction[] {
 }
 
 /** What comes first counts more. */
-function weightsOf({ action, label, reason, fields, sendsLetter }: Candidate): number[] {
+function weightsOf({ action, label, reason, fields, nearnessToLetter }: Candidate): number[] {
   // The last step may only show the answers.
   const count = Math.max(fields.count, isSending(label) ? 1 : 0);
   // A link to instructions can have this name, too.
   const isCertain = action.sendsApplication && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS);
   const isClear = reason !== 'last';
-  return [sendsLetter, count, isCertain, isClear, fields.isOwn, -REASONS.indexOf(reason)].map(Number);
+  return [nearnessToLetter, count, isCertain, isClear, fields.isOwn, -REASONS.indexOf(reason)].map(Number);
 }
 
 /** By the first place in which they differ. */

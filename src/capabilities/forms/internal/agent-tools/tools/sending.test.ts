@@ -192,6 +192,10 @@ const nextDay = button('Next day');
 for (const { name, content } of [
   { name: 'a search', content: search + mail },
   { name: 'a calendar before it', content: nextDay + mail },
+  {
+    name: 'others that send something',
+    content: `${button('Send feedback')}<p>${button('Send to friends')}</p>${mail}`,
+  },
   { name: 'a calendar after it, and more fields', content: `${search}<div>${FIELDS}${mail}</div>${nextDay}` },
 ]) {
   test(`only submit sends a mail that was written, beside ${name}`, async () => {
