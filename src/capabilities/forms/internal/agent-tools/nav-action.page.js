@@ -31,7 +31,9 @@ export function nearnessToLetterNode() {
  * mostly the "last" button.
  */
 export function placeInFormNode() {
-  const sizeOf = (form) => [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length;
+  const sizeOf = (form) =>
+    [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length +
+    form.querySelectorAll('[contenteditable]:not([contenteditable=false])').length;
   const sizes = [...this.ownerDocument.forms].map(sizeOf);
   const form = this.form ?? this.closest('form');
   if (!form || sizeOf(form) < Math.max(1, ...sizes)) return null;
@@ -61,20 +63,20 @@ export function scriptedSenderNode() {
 }
 
 /** Whether a click on what shows this text could press the button. */
-export function showsTextNode(text) {
-  return [this.textContent, this.value ?? ''].some((it) => it.trim().toLowerCase().includes(text));
+export function showsTextNode(pattern) {
+  return new RegExp(pattern, 'iu').test(`${this.textContent}\n${this.value ?? ''}`);
 }
 
-/** Whether the key would press the button now. In a field of its form Enter does, and in a mail Alt+s may. */
+/** Whether the key would press the button now. In a field of its form Enter may, and in a mail Alt+s. */
 export function isPressedByNode(key) {
   let focused = this.ownerDocument.activeElement;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
   if (focused === this || this.contains(focused)) return true;
   const form = this.form ?? this.closest('form');
   if (!/Enter$|^Alt\+s$/i.test(key) || !focused) return false;
+  const isField = focused.isContentEditable || ['input', 'textarea'].includes(focused.localName);
   // Without a form, a script decides what it sends.
-  if (form === null) return focused.isContentEditable || ['input', 'textarea'].includes(focused.localName);
-  return focused.localName === 'input' && focused.form === form;
+  return isField && (form === null || form === (focused.form ?? focused.closest('form')));
 }
 
 /** Whether Enter would press the hidden button of a later step, and send the form before that. It has no receiver. */

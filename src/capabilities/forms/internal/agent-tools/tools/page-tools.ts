@@ -4,6 +4,7 @@ import { errorMessage } from '../../../../../shared/error-message.ts';
 import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { nameOf, roleOf } from '../../../../../shared/web/ax-tree.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
+import { anyWord } from '../../any-word.ts';
 import { type BrowserBridge, isClickRefused, type PageFunction } from '../../browser-bridge.port.ts';
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
@@ -119,9 +120,20 @@ async function clickRef(
   if (isUnnamedSender && (await (await index()).isScanned())) throw new Error(SENDS_FORM);
   // By name, as a long form may have its button twice.
   const names = await Promise.all(guarded.map(async (it) => (await readControl(bridge, it)).name));
-  const isPart = isText && (await isTrueOfAny(bridge, guarded, showsTextNode, target.trim().toLowerCase()));
+  const isPart = isText && (await Promise.all(guarded.map((it) => isWithin(bridge, it, id)))).some(Boolean);
   if (isPart || names.includes(control.name)) throw new Error(SENDS_FORM);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
+}
+
+async function isWithin(bridge: BrowserBridge, outer: number, inner: number): Promise<boolean> {
+  const { node } = await bridge.cdpSend('DOM.describeNode', { backendNodeId: outer, depth: -1 });
+  const holds = (it: DomNode): boolean => it.backendNodeId === inner || (it.children ?? []).some(holds);
+  return holds(node as DomNode);
+}
+
+interface DomNode {
+  backendNodeId: number;
+  children?: DomNode[];
 }
 
 async function readControl(bridge: BrowserBridge, backendNodeId: number): Promise<{ role: string; name: string }> {
@@ -142,7 +154,8 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: rea
   const isOption = options.length === 1 || (options.length > 1 && others.length < 2);
   if (others.length > 0 && !isOption) return clickOnlyOne(bridge, target, others);
 
-  if (await isTrueOfAny(bridge, guarded, showsTextNode, text)) throw new Error(SENDS_FORM);
+  if (await isTrueOfAny(bridge, guarded, showsTextNode, anyWord(RegExp.escape(text)).source))
+    throw new Error(SENDS_FORM);
   if (isOption && (await bridge.clickComboboxOptionByText(target).catch(orFinal))) return;
   try {
     await bridge.clickByText(target);

@@ -211,6 +211,34 @@ for (const { name, content } of [
   });
 }
 
+test('only submit sends what is written in a form, though Enter can, too', async () => {
+  for (const [field, key] of [
+    ['<div contenteditable role="textbox" aria-label="Message"><br></div>', 'Enter'],
+    ['<textarea aria-label="Message"></textarea>', 'Control+Enter'],
+  ] as const) {
+    await show(form(field + button('Comment')));
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Message', value: 'I agree.' });
+    assert.deepEqual(await answerOf(run, 'press_key', { key }), { ok: false, error: REFUSAL }, key);
+  }
+});
+
+test('an answer can be clicked whose text is a part of what the sender says', async () => {
+  const option = (name: string) => `<p style="cursor: pointer" onclick="note('${name}')">${name}</p>`;
+  await show(form(FIELDS + option('No') + option('5') + option('Now') + button('Apply now for 152')));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  for (const target of ['No', '5']) assert.deepEqual(await answerOf(run, 'click', { target }), { ok: true }, target);
+  const { snapshot } = (await answerOf(run, 'snapshot', { interactive_only: false })) as { snapshot: string };
+  const refOf = (text: string) => new RegExp(`StaticText "${text}" .*?ref=(e\\d+)`).exec(snapshot)![1];
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Now', ref: refOf('Now') }), { ok: true });
+  const sender = 'Apply now for 152';
+  const refused = { ok: false, error: REFUSAL };
+  assert.deepEqual(await answerOf(run, 'click', { target: sender, ref: refOf(sender) }), refused);
+  assert.equal(await notes(), 'No 5 Now');
+});
+
 test('Enter does not send a form whose last step is still to come', async () => {
   await show(form(FIELDS + button('Next', 'type="button"') + button('Submit', 'hidden')));
   const run = startRun();
