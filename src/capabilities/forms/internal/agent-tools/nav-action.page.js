@@ -12,16 +12,28 @@ export function fieldsOfButtonNode() {
 }
 
 /**
- * How near the button is to the letter that was written last, as the depth of the box around both. It is 0 for one that does
- * not stand by its editor, and where either is part of a form.
+ * How near the button is to the letter that was written last: first by the depth of the box around both, then by its own in
+ * there. It is 0 for one that does not stand by its editor, and where either is part of a form.
  */
 export function nearnessToLetterNode() {
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
   if (!written?.isConnected || written.closest('form') || this.closest('form')) return 0;
   const box = this.closest(':has([contenteditable]:not([contenteditable=false]))');
-  let depth = 0;
-  for (let it = box?.contains(written) ? box : null; it; it = it.parentElement) depth++;
-  return depth;
+  const depthOf = (it) => (it ? 1 + depthOf(it.parentElement) : 0);
+  return box?.contains(written) ? depthOf(box) - depthOf(this) / 1000 : 0;
+}
+
+/** Whether it, or else what has the focus, belongs to a search, which sends nothing of the user. */
+export function isOfSearchNode() {
+  const FIELDS = 'input:not([type=hidden], [type=submit], [type=button]), select, textarea, [contenteditable]';
+  const control = this instanceof Node ? this : (document.activeElement ?? document.body);
+  const [field, ...others] = (control.form ?? control.closest('form'))?.querySelectorAll(FIELDS) ?? [control];
+  const { type, name, ariaLabel, placeholder, labels } = field ?? {};
+  const names = [type, name, ariaLabel, placeholder, labels?.[0]?.textContent];
+  const isSearch =
+    /^\s*(?:[qs]$|query|search|such|(?:re)?cherche|busca|pesquis|procura|(?:ri)?cerca|zoek|(?:wy)?szuk)/i;
+  const isAlone = others.length === 0 && names.some((it) => isSearch.test(it ?? ''));
+  return isAlone || control.closest('search, [role=search]') !== null;
 }
 
 /**

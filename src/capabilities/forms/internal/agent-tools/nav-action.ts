@@ -3,6 +3,7 @@ import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-
 import { type FillRun, scrubText } from './fill-run.ts';
 import {
   fieldsOfButtonNode,
+  isOfSearchNode,
   nearnessToLetterNode,
   placeInFormNode,
   readTextNode,
@@ -96,6 +97,7 @@ async function judge(
   const isLast = place === 'last' || endsForm(label);
   const likely = reasonIn(label) ?? (place === 'default' ? place : isLast ? 'last' : null);
   if (!likely || (place === 'beside' && !isSending(label))) return null;
+  if (await bridge.callOnRef(backendId, isOfSearchNode)) return null;
   const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as Candidate['fields'];
   // Links and texts around a form may send something else, such as feedback.
   const isSure = isButton || fields.isOwn || isSummary || saysApplication(label);
@@ -104,7 +106,12 @@ async function judge(
   const nearnessToLetter = isSending(label) ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
   const isNamed = (isSure && saysSubmit(label)) || (isSummary && ['submit', 'send'].includes(reason));
   const type = reason === 'next' ? 'next' : 'submit';
-  const action: NavAction = { type, isNamed, sendsApplication: saysApplication(label), backendId };
+  const action: NavAction = {
+    type,
+    isNamed,
+    sendsApplication: saysApplication(label),
+    backendId,
+  };
   return { action, label, reason, fields, nearnessToLetter };
 }
 
@@ -119,11 +126,11 @@ function rank(candidates: readonly Candidate[]): NavAction[] {
 }
 
 /** What comes first counts more. */
-function weightsOf({ action, label, reason, fields, nearnessToLetter }: Candidate): number[] {
+function weightsOf({ label, reason, fields, nearnessToLetter }: Candidate): number[] {
   // The last step may only show the answers.
   const count = Math.max(fields.count, isSending(label) ? 1 : 0);
   // A link to instructions can have this name, too.
-  const isCertain = action.sendsApplication && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS);
+  const isCertain = saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS);
   const isClear = reason !== 'last';
   return [nearnessToLetter, count, isCertain, isClear, fields.isOwn, -REASONS.indexOf(reason)].map(Number);
 }

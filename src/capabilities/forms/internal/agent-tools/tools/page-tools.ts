@@ -9,7 +9,7 @@ import { type BrowserBridge, isClickRefused, type PageFunction } from '../../bro
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
-import { isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
+import { isOfSearchNode, isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
 import { findGuarded } from '../nav-action.ts';
 import { NoParams, PAGE_PICTURE, PageTool, withDialogs } from './page-tool.ts';
 
@@ -259,7 +259,8 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
     return attempt(`press_key: ${key}`, async () => {
       await fill.bridge.evaluate(returnToFilledField);
-      const guarded = PRESSING_KEY.test(key) ? await findGuarded(fill) : [];
+      const mayPress = PRESSING_KEY.test(key) && !(await fill.bridge.evaluate(isOfSearchNode));
+      const guarded = mayPress ? await findGuarded(fill) : [];
       if (await isTrueOfAny(fill.bridge, guarded, isPressedByNode, key)) throw new Error(SENDS_FORM);
       const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
       if (mayBeEarly && (await fill.bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);

@@ -187,15 +187,13 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   assert.equal(await notes(), 'Save Apply filter sent');
 });
 
-const mail = `<div><div contenteditable role="textbox" aria-label="Body"><br></div>${button('Send')}</div>`;
+const mail = `<div contenteditable role="textbox" aria-label="Body"><br></div>${button('Send')}`;
 const nextDay = button('Next day');
 for (const { name, content } of [
   { name: 'a search', content: search + mail },
   { name: 'a calendar before it', content: nextDay + mail },
-  {
-    name: 'others that send something',
-    content: `${button('Send feedback')}<p>${button('Send to friends')}</p>${mail}`,
-  },
+  { name: 'a header that sends feedback', content: `<header>${button('Send feedback')}</header>${mail}` },
+  { name: 'a feed that sends its posts on', content: `${button('Send to friends')}<div>${mail}</div>` },
   { name: 'a calendar after it, and more fields', content: `${search}<div>${FIELDS}${mail}</div>${nextDay}` },
 ]) {
   test(`only submit sends a mail that was written, beside ${name}`, async () => {
@@ -222,6 +220,23 @@ test('only submit sends what is written in a form, though Enter can, too', async
     await answerOf(run, 'fill_field', { label: 'Message', value: 'I agree.' });
     assert.deepEqual(await answerOf(run, 'press_key', { key }), { ok: false, error: REFUSAL }, key);
   }
+});
+
+test('a search is never taken for the form that was scanned', async () => {
+  await show(`<main>${form(FIELDS + button('Sign up'))}</main>`);
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  const searches = [
+    `<div role="search">${form(FIELDS + button('Go'))}</div>`,
+    form(`<input name="q"> ${button('Go')}`),
+  ];
+  for (const content of searches) {
+    await tab.bridge.evaluate(`document.querySelector('main').innerHTML = ${JSON.stringify(content)}`);
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Go' }), { ok: true }, content);
+    await tab.bridge.evaluate(`document.querySelector('main input').focus()`);
+    assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), { ok: true }, content);
+  }
+  assert.equal(await notes(), 'Go sent Go sent Go sent Go sent');
 });
 
 test('an answer can be clicked whose text is a part of what the sender says', async () => {
