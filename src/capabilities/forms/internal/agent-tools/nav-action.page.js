@@ -37,27 +37,36 @@ export function isOfSearchNode() {
 }
 
 /**
- * What the button is in the page's largest form: the "default" sends it, whatever its name ("Sign up", "Place order"). One
- * before it that sends nothing is only "beside" it, such as the "Apply" of a discount code. One after it may send the
- * form by a script, when what the browser takes for the sender is an "Add another". Where the browser has no sender, that is
- * mostly the "last" button.
+ * What the button is in the page's largest form: a "default" sends it, whatever its name ("Sign up", "Place order"), as do
+ * the others beside that ("Decline"). One before it that sends nothing is only "beside" it, such as the "Apply" of a discount
+ * code. One after it may send the form by a script, when what the browser takes for the sender is an "Add another". Where the
+ * browser has no sender, that is mostly the "last" button. One "aside" serves a calendar or the like.
  */
-export function placeInFormNode() {
-  const sizeOf = (form) =>
-    [...form.elements].filter((it) => it.type !== 'hidden' && it.localName !== 'button').length +
-    form.querySelectorAll('[contenteditable]:not([contenteditable=false])').length;
-  const sizes = [...this.ownerDocument.forms].map(sizeOf);
+export function placeInFormNode(wayOut) {
+  const EDITORS = '[contenteditable]:not([contenteditable=false])';
+  const FIELDS = `input:not([type=hidden]), select, textarea, ${EDITORS}`;
+  const written = this.ownerDocument[Symbol.for('zivra filled field')];
+  const isAside = (it) => {
+    const popup = it.closest('dialog, [popover], [role=dialog], [role=listbox], [role=menu]');
+    return popup !== null && !popup.contains(written?.isConnected ? written : popup.querySelector(FIELDS));
+  };
+  const rest = isAside(this) ? 'aside' : null;
+  const isField = (it) => it.type !== 'hidden' && it.localName !== 'button';
+  const sizeOf = (form) => [...form.elements, ...form.querySelectorAll(EDITORS)].filter(isField).length;
   const form = this.form ?? this.closest('form');
-  if (!form || sizeOf(form) < Math.max(1, ...sizes)) return null;
-  const isWayOut = (it) =>
-    /^\s*(?:cancel|back|previous|close|save (?:as |a )?draft|save for later)\b/i.test(it.textContent || it.value);
+  if (!form || sizeOf(form) < Math.max(1, ...[...this.ownerDocument.forms].map(sizeOf))) return rest;
+  const isWayOut = (it) => new RegExp(wayOut, 'iu').test(it.textContent || it.value);
   const isUsable = (it) => !it.disabled && it.checkVisibility({ visibilityProperty: true }); // not that of a later step
   const usable = [...form.elements].filter((it) => isUsable(it) && !isWayOut(it));
   const sending = usable.find((it) => it.type === 'submit');
-  if (sending === this) return 'default';
-  if (!sending) return usable.findLast((it) => it.type === 'button') === this ? 'last' : null;
-  const isAfter = this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING;
-  return isAfter && this.type !== 'submit' ? 'beside' : null;
+  if (!sending) return usable.findLast((it) => it.type === 'button' && !isAside(it)) === this ? 'last' : rest;
+  if (this.type !== 'submit') {
+    return this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING ? 'beside' : rest;
+  }
+  let box = sending.parentElement;
+  while (!box.contains(this)) box = box.parentElement;
+  const isNear = box === sending.parentElement || !box.querySelector(FIELDS);
+  return isNear && usable.includes(this) ? 'default' : null;
 }
 
 /** The receiver is a link or a text. None for a link that only opens another page or place, which sends nothing. */

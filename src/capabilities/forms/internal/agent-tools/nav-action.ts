@@ -9,7 +9,7 @@ import {
   readTextNode,
   scriptedSenderNode,
 } from './nav-action.page.js';
-import { endsForm, isPause, isSending, reasonIn, SIGN_OUT, saysApplication, saysSubmit } from './nav-words.ts';
+import { endsForm, isPause, isSending, reasonIn, SIGN_OUT, saysApplication, saysSubmit, WAY_OUT } from './nav-words.ts';
 import { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { HiddenEntry } from './profile/candidate-profile.ts';
 
@@ -20,6 +20,8 @@ interface NavAction {
   isNamed: boolean;
   /** Whether its name also says that this is an application. */
   sendsApplication: boolean;
+  /** Whether the browser sends the page's largest form by it. */
+  isDefault: boolean;
   backendId: number;
 }
 
@@ -93,8 +95,8 @@ async function judge(
   const element = await bridge.resolveSnapshotRef(ref);
   const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
   if (backendId === null) return null;
-  const place = await bridge.callOnRef(backendId, placeInFormNode);
-  const isLast = place === 'last' || endsForm(label);
+  const place = await bridge.callOnRef(backendId, placeInFormNode, WAY_OUT.source);
+  const isLast = place === 'last' || (place !== 'aside' && endsForm(label));
   const likely = reasonIn(label) ?? (place === 'default' ? place : isLast ? 'last' : null);
   if (!likely || (place === 'beside' && !isSending(label))) return null;
   if (await bridge.callOnRef(backendId, isOfSearchNode)) return null;
@@ -110,6 +112,7 @@ async function judge(
     type,
     isNamed,
     sendsApplication: saysApplication(label),
+    isDefault: place === 'default',
     backendId,
   };
   return { action, label, reason, fields, nearnessToLetter };
@@ -170,6 +173,7 @@ export async function findGuarded(fill: FillRun): Promise<number[]> {
   if (!isScanned && !(await forms.isSiteScanned())) return [];
   const [best, ...others] = await findNavActions(fill);
   const isGuarded = best?.type === 'submit' && (isScanned || best.isNamed);
-  const guarded = [...(isGuarded ? [best] : []), ...others.filter((it) => it.sendsApplication)];
+  const isOfSameForm = (it: NavAction) => isGuarded && best.isDefault && it.isDefault;
+  const guarded = [...(isGuarded ? [best] : []), ...others.filter((it) => it.sendsApplication || isOfSameForm(it))];
   return guarded.map(({ backendId }) => backendId);
 }

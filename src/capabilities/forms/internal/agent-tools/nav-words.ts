@@ -76,6 +76,23 @@ const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde
 /** "Book now, pay later" sends its form at once. */
 const PAY = anyWord('pay', 'zahlen|bezahlen', 'payer', 'pagar', 'paga|pagare', 'betalen', 'zapłać');
 
+/** What such a button does comes first in its name. */
+export const WAY_OUT = new RegExp(
+  `^\\s*${
+    anyWord(
+      'cancel|back|previous|close|save (?:as |a )?draft|save for later',
+      'abbrechen|zurück|schließen',
+      'annuler|retour|précédente?|fermer',
+      'cancelar|atrás|volver|anterior|cerrar',
+      'voltar|fechar',
+      'annulla|indietro|precedente|chiudi',
+      'annuleren|terug|vorige|sluiten',
+      'anuluj|wstecz|wróć|poprzedni[ae]?|zamknij',
+    ).source
+  }`,
+  'iu',
+);
+
 /** Why a button of this name may lead on from a form. */
 export function reasonIn(label: string): 'submit' | 'next' | 'send' | null {
   if (!FILTER.test(label) && (saysSubmit(label) || APPLY.test(label))) return 'submit';

@@ -239,6 +239,36 @@ test('a search is never taken for the form that was scanned', async () => {
   assert.equal(await notes(), 'Go sent Go sent Go sent Go sent');
 });
 
+test('a button of a calendar or the like can be pressed, though the form has no clear sender', async () => {
+  const popup = (role: string, rest = '') => `<div role="${role}">${rest}${button('Done', 'type="button"')}</div>`;
+  const time = popup('dialog', '<input aria-label="Hour"> <input aria-label="Minute">');
+  for (const content of [FIELDS + popup('listbox'), form(FIELDS + time), form(FIELDS) + time]) {
+    await show(content);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Done' }), { ok: true }, content);
+  }
+  await show(popup('dialog', FIELDS));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Done' }), { ok: false, error: REFUSAL });
+});
+
+test('only submit presses any of the buttons that send a form, but a way out can be clicked', async () => {
+  await show(form(`${FIELDS}<p>${button('Zurück')}<span>${button('Accept')}</span> ${button('Decline')}</p>`));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  for (const target of ['Accept', 'Decline']) {
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+  }
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Zurück' }), { ok: true });
+
+  await show(form(`<div>${FIELDS}${button('Add another')}</div> ${button('Submit')}`));
+  await answerOf(run, 'scan_form');
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Add another' }), { ok: true });
+});
+
 test('an answer can be clicked whose text is a part of what the sender says', async () => {
   const option = (name: string) => `<p style="cursor: pointer" onclick="note('${name}')">${name}</p>`;
   await show(form(FIELDS + option('No') + option('5') + option('Now') + button('Apply now for 152')));
