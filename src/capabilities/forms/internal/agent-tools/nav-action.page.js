@@ -79,7 +79,7 @@ export function scriptedSenderNode() {
   const parent = this.parentElement;
   if (!parent || parent.closest('a, button, label, [role=button], [role=link], [role=tab]')) return null;
   const control = parent.closest('[onclick], [role=menuitem]');
-  if (control?.textContent.trim() === this.textContent.trim()) return control;
+  if (control?.role === 'menuitem' || control?.textContent.trim() === this.textContent.trim()) return control;
   return getComputedStyle(parent).cursor === 'pointer' ? parent : null;
 }
 

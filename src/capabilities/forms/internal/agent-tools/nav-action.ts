@@ -9,7 +9,17 @@ import {
   readTextNode,
   scriptedSenderNode,
 } from './nav-action.page.js';
-import { endsForm, isPause, isSending, reasonIn, SIGN_OUT, saysApplication, saysSubmit, WAY_OUT } from './nav-words.ts';
+import {
+  endsForm,
+  isPause,
+  isSending,
+  reasonIn,
+  SIGN_OUT,
+  saysApplication,
+  saysSubmit,
+  sendsLater,
+  WAY_OUT,
+} from './nav-words.ts';
 import { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { HiddenEntry } from './profile/candidate-profile.ts';
 
@@ -18,8 +28,8 @@ interface NavAction {
   type: 'submit' | 'next';
   /** Whether its name says that it sends a form. An "Apply" may only lead to one, unless the page shows the answers. */
   isNamed: boolean;
-  /** Whether its name also says that this is an application. */
-  sendsApplication: boolean;
+  /** Whether it sends something wherever it stands: an application, or a mail at another time. */
+  sendsAnyway: boolean;
   /** Whether the browser sends the page's largest form by it. */
   isDefault: boolean;
   backendId: number;
@@ -102,19 +112,16 @@ async function judge(
   if (await bridge.callOnRef(backendId, isOfSearchNode)) return null;
   const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as Candidate['fields'];
   // Links and texts around a form may send something else, such as feedback.
-  const isSure = isButton || fields.isOwn || isSummary || saysApplication(label);
+  const sendsAnyway = saysApplication(label) || sendsLater(label);
+  const isSure = isButton || fields.isOwn || isSummary || sendsAnyway;
   const reason = isSure ? likely : 'last';
   if (reason === 'last' && fields.count < 2) return null; // it may clear a search
-  const nearnessToLetter = isSending(label) ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
+  const nearness = isSending(label) ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
+  // Beside "Send" it is the lesser one, but in an open menu it was chosen.
+  const nearnessToLetter = !sendsLater(label) ? nearness : place === 'aside' ? Number.MAX_VALUE : -1;
   const isNamed = (isSure && saysSubmit(label)) || (isSummary && ['submit', 'send'].includes(reason));
   const type = reason === 'next' ? 'next' : 'submit';
-  const action: NavAction = {
-    type,
-    isNamed,
-    sendsApplication: saysApplication(label),
-    isDefault: place === 'default',
-    backendId,
-  };
+  const action: NavAction = { type, isNamed, sendsAnyway, isDefault: place === 'default', backendId };
   return { action, label, reason, fields, nearnessToLetter };
 }
 
@@ -174,6 +181,6 @@ export async function findGuarded(fill: FillRun): Promise<number[]> {
   const [best, ...others] = await findNavActions(fill);
   const isGuarded = best?.type === 'submit' && (isScanned || best.isNamed);
   const isOfSameForm = (it: NavAction) => isGuarded && best.isDefault && it.isDefault;
-  const guarded = [...(isGuarded ? [best] : []), ...others.filter((it) => it.sendsApplication || isOfSameForm(it))];
+  const guarded = [...(isGuarded ? [best] : []), ...others.filter((it) => it.sendsAnyway || isOfSameForm(it))];
   return guarded.map(({ backendId }) => backendId);
 }

@@ -43,6 +43,16 @@ const SEND = anyWord(
   'verzenden|versturen|verstuur',
   'wyślij|prześlij',
 );
+const SEND_LATER = anyWord(
+  'schedule send|send later',
+  'senden planen|später senden',
+  "programmer l['’]envoi|envoyer plus tard",
+  'programar envío|enviar más tarde',
+  'programar envio|enviar mais tarde',
+  'programma invio|invia più tardi',
+  'verzenden plannen|later verzenden',
+  'zaplanuj wysłanie|wyślij później',
+);
 /** Where nothing else sends the form. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
   'complete|confirm|done|register',
@@ -119,10 +129,15 @@ export function saysApplication(label: string): boolean {
 }
 
 function isMessage(label: string): boolean {
-  return SEND.test(label) && !CODE.test(label);
+  return (SEND.test(label) && !CODE.test(label)) || sendsLater(label);
+}
+
+/** Whether it has a mail sent at another time. */
+export function sendsLater(label: string): boolean {
+  return SEND_LATER.test(label);
 }
 
 /** Whether it only puts the form aside. */
 export function isPause(label: string): boolean {
-  return LATER.test(label) && !PAY.test(label);
+  return LATER.test(label) && !PAY.test(label) && !sendsLater(label);
 }

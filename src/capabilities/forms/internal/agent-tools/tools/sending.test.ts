@@ -255,6 +255,19 @@ test('a button of a calendar or the like can be pressed, though the form has no 
   assert.deepEqual(await answerOf(run, 'click', { target: 'Done' }), { ok: false, error: REFUSAL });
 });
 
+test('only submit has a mail sent later', async () => {
+  const item = (name: string) => `<div role="menuitem" tabindex="0" onclick="note('${name}')">${name}</div>`;
+  for (const target of ['Schedule send', 'Send later']) {
+    await show(`${mail}<div role="menu">${item(target)}</div>`);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Body', value: 'I agree.' });
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+    assert.equal(await notes(), target, 'the menu is open for it');
+  }
+});
+
 test('only submit presses any of the buttons that send a form, but a way out can be clicked', async () => {
   await show(form(`${FIELDS}<p>${button('Zurück')}<span>${button('Accept')}</span> ${button('Decline')}</p>`));
   const run = startRun();
