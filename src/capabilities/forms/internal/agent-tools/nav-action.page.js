@@ -83,6 +83,15 @@ export function scriptedSenderNode() {
   return getComputedStyle(parent).cursor === 'pointer' ? parent : null;
 }
 
+/** Notes that this one of several senders is to be pressed, once the user has agreed. */
+export function chooseSenderNode() {
+  this.ownerDocument[Symbol.for('zivra chosen sender')] = this;
+}
+
+export function isChosenSenderNode() {
+  return this.ownerDocument[Symbol.for('zivra chosen sender')] === this;
+}
+
 /** Whether a click on what shows this text could press the button. */
 export function showsTextNode(pattern) {
   return new RegExp(pattern, 'iu').test(`${this.textContent}\n${this.value ?? ''}`);

@@ -3,6 +3,7 @@ import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-
 import { type FillRun, scrubText } from './fill-run.ts';
 import {
   fieldsOfButtonNode,
+  isChosenSenderNode,
   isOfSearchNode,
   nearnessToLetterNode,
   placeInFormNode,
@@ -65,10 +66,13 @@ interface Candidate {
 
 /**
  * The control that sends the page's largest form, or else the one that leads on in it. A page can have an "Apply" above
- * its form that only leads there, and a search with a button of its own.
+ * its form that only leads there, and a search with a button of its own. Of several that send, such as "Accept" and
+ * "Decline", it is the one that a tool was last kept from pressing.
  */
 export async function findNavAction(fill: FillRun): Promise<NavAction | null> {
-  return (await findNavActions(fill))[0] ?? null;
+  const actions = await findNavActions(fill);
+  const isChosen = await Promise.all(actions.map((it) => fill.bridge.callOnRef(it.backendId, isChosenSenderNode)));
+  return actions.find((it, index) => isChosen[index] && (it.sendsAnyway || it.isDefault)) ?? actions[0] ?? null;
 }
 
 /** The best comes first. */
@@ -117,8 +121,7 @@ async function judge(
   const reason = isSure ? likely : 'last';
   if (reason === 'last' && fields.count < 2) return null; // it may clear a search
   const nearness = isSending(label) ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
-  // Beside "Send" it is the lesser one, but in an open menu it was chosen.
-  const nearnessToLetter = !sendsLater(label) ? nearness : place === 'aside' ? Number.MAX_VALUE : -1;
+  const nearnessToLetter = sendsLater(label) ? -1 : nearness; // "Send" goes before that
   const isNamed = (isSure && saysSubmit(label)) || (isSummary && ['submit', 'send'].includes(reason));
   const type = reason === 'next' ? 'next' : 'submit';
   const action: NavAction = { type, isNamed, sendsAnyway, isDefault: place === 'default', backendId };

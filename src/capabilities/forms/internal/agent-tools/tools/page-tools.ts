@@ -5,11 +5,11 @@ import { normalizeName } from '../../../../../shared/normalize-name.ts';
 import { nameOf, roleOf } from '../../../../../shared/web/ax-tree.ts';
 import { isWebUrlAllowed } from '../../../../../shared/web/web-url.ts';
 import { anyWord } from '../../any-word.ts';
-import { type BrowserBridge, isClickRefused, type PageFunction } from '../../browser-bridge.port.ts';
+import { type BrowserBridge, isClickRefused } from '../../browser-bridge.port.ts';
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
-import { isOfSearchNode, isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
+import { chooseSenderNode, isOfSearchNode, isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
 import { findGuarded } from '../nav-action.ts';
 import { NoParams, PAGE_PICTURE, PageTool, withDialogs } from './page-tool.ts';
 
@@ -119,9 +119,9 @@ async function clickRef(
   const isUnnamedSender = !control.name && (await bridge.callOnRef(id, isSenderNode)) === true;
   if (isUnnamedSender && (await (await index()).isScanned())) throw new Error(SENDS_FORM);
   // By name, as a long form may have its button twice.
-  const names = await Promise.all(guarded.map(async (it) => (await readControl(bridge, it)).name));
-  const isPart = isText && (await Promise.all(guarded.map((it) => isWithin(bridge, it, id)))).some(Boolean);
-  if (isPart || names.includes(control.name)) throw new Error(SENDS_FORM);
+  const isSender = async (it: number) =>
+    (await readControl(bridge, it)).name === control.name || (isText && (await isWithin(bridge, it, id)));
+  await leaveToSubmit(bridge, guarded, isSender);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
 }
 
@@ -144,7 +144,7 @@ async function readControl(bridge: BrowserBridge, backendNodeId: number): Promis
 async function clickAnything(bridge: BrowserBridge, target: string, guarded: readonly number[]): Promise<void> {
   await bridge.refreshAddressIndex(); // the control may have just appeared
   const buttons = await findNamed(bridge, target, CLICK_ROLES);
-  if (buttons.some((it) => guarded.includes(it))) throw new Error(SENDS_FORM);
+  await leaveToSubmit(bridge, guarded, (it) => buttons.includes(it));
   if (buttons.length > 0) return clickOnlyOne(bridge, target, buttons);
 
   const text = target.trim().toLowerCase();
@@ -154,8 +154,8 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: rea
   const isOption = options.length === 1 || (options.length > 1 && others.length < 2);
   if (others.length > 0 && !isOption) return clickOnlyOne(bridge, target, others);
 
-  if (await isTrueOfAny(bridge, guarded, showsTextNode, anyWord(RegExp.escape(text)).source))
-    throw new Error(SENDS_FORM);
+  const words = anyWord(RegExp.escape(text)).source;
+  await leaveToSubmit(bridge, guarded, (it) => bridge.callOnRef(it, showsTextNode, words));
   if (isOption && (await bridge.clickComboboxOptionByText(target).catch(orFinal))) return;
   try {
     await bridge.clickByText(target);
@@ -171,13 +171,17 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: rea
   }
 }
 
-async function isTrueOfAny(
+/** Throws when one of the controls would be pressed, which `submit` presses then. */
+async function leaveToSubmit(
   bridge: BrowserBridge,
-  ids: readonly number[],
-  fn: PageFunction,
-  arg: string,
-): Promise<boolean> {
-  return (await Promise.all(ids.map((id) => bridge.callOnRef(id, fn, arg)))).some(Boolean);
+  guarded: readonly number[],
+  isPressed: (id: number) => unknown,
+): Promise<void> {
+  const answers = await Promise.all(guarded.map(isPressed));
+  const sender = guarded.find((_, index) => answers[index]);
+  if (sender === undefined) return;
+  await bridge.callOnRef(sender, chooseSenderNode);
+  throw new Error(SENDS_FORM);
 }
 
 /** The controls with this very name. */
@@ -261,7 +265,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
       await fill.bridge.evaluate(returnToFilledField);
       const mayPress = PRESSING_KEY.test(key) && !(await fill.bridge.evaluate(isOfSearchNode));
       const guarded = mayPress ? await findGuarded(fill) : [];
-      if (await isTrueOfAny(fill.bridge, guarded, isPressedByNode, key)) throw new Error(SENDS_FORM);
+      await leaveToSubmit(fill.bridge, guarded, (it) => fill.bridge.callOnRef(it, isPressedByNode, key));
       const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
       if (mayBeEarly && (await fill.bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
       return withDialogs(fill.bridge, () => fill.bridge.keyboardPress(key));

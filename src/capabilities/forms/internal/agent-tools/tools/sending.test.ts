@@ -193,6 +193,7 @@ for (const { name, content } of [
   { name: 'a search', content: search + mail },
   { name: 'a calendar before it', content: nextDay + mail },
   { name: 'a header that sends feedback', content: `<header>${button('Send feedback')}</header>${mail}` },
+  { name: 'a button that schedules it', content: button('Schedule send') + mail },
   { name: 'a feed that sends its posts on', content: `${button('Send to friends')}<div>${mail}</div>` },
   { name: 'a calendar after it, and more fields', content: `${search}<div>${FIELDS}${mail}</div>${nextDay}` },
 ]) {
@@ -264,18 +265,20 @@ test('only submit has a mail sent later', async () => {
     await answerOf(run, 'fill_field', { label: 'Body', value: 'I agree.' });
     assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
-    assert.equal(await notes(), target, 'the menu is open for it');
+    assert.equal(await notes(), target);
   }
 });
 
 test('only submit presses any of the buttons that send a form, but a way out can be clicked', async () => {
-  await show(form(`${FIELDS}<p>${button('Zurück')}<span>${button('Accept')}</span> ${button('Decline')}</p>`));
   const run = startRun();
-  await answerOf(run, 'scan_form');
   for (const target of ['Accept', 'Decline']) {
+    await show(form(`${FIELDS}<p>${button('Zurück')}<span>${button('Decline')}</span> ${button('Accept')}</p>`));
+    await answerOf(run, 'scan_form');
     assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Zurück' }), { ok: true });
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+    assert.equal(await notes(), `Zurück sent ${target} sent`);
   }
-  assert.deepEqual(await answerOf(run, 'click', { target: 'Zurück' }), { ok: true });
 
   await show(form(`<div>${FIELDS}${button('Add another')}</div> ${button('Submit')}`));
   await answerOf(run, 'scan_form');
