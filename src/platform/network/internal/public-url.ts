@@ -3,12 +3,7 @@ import { EntryError } from '../../registry/index.ts';
 
 const MAX_URL_LENGTH = 4096;
 
-/** The rest of IPv6 is no public unicast space, the mapped forms of IPv4 addresses included. */
-const UNICAST_IPV6 = blocks('ipv6', ['2000::/3']);
-
-const REFUSED_IPV6 = blocks('ipv6', ['2001::/23', '2001:db8::/32', '2002::/16', '2620:4f:8000::/48', '3fff::/16']);
-
-const REFUSED_IPV4 = blocks('ipv4', [
+const REFUSED_SUBNETS_IPV4 = [
   '0.0.0.0/8',
   '10.0.0.0/8',
   '100.64.0.0/10',
@@ -25,6 +20,21 @@ const REFUSED_IPV4 = blocks('ipv4', [
   '198.51.100.0/24',
   '203.0.113.0/24',
   '224.0.0.0/3',
+];
+const REFUSED_IPV4 = blocks('ipv4', REFUSED_SUBNETS_IPV4);
+
+/** A network without IPv4 reaches the addresses of IPv4 behind this prefix. */
+const NAT64 = '64:ff9b::';
+
+/** The rest of IPv6 is no public unicast space, the mapped forms of IPv4 addresses included. */
+const UNICAST_IPV6 = blocks('ipv6', ['2000::/3', `${NAT64}/96`]);
+
+const REFUSED_IPV6 = blocks('ipv6', [
+  ...['2001::/23', '2001:db8::/32', '2002::/16', '2620:4f:8000::/48', '3fff::/16'],
+  ...REFUSED_SUBNETS_IPV4.map((subnet) => {
+    const [address, prefix] = subnet.split('/');
+    return `${NAT64}${address}/${96 + Number(prefix)}`;
+  }),
 ]);
 
 /**
