@@ -16,7 +16,9 @@ test('requests go over the proxy of the machine, but not to this computer or ove
   t.after(() => server.close());
   const address = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   for (const https_proxy of [`http://${address}`, address]) {
-    const leave = takeProxy({ https_proxy });
+    const env = { https_proxy };
+    const leave = takeProxy(env);
+    assert.equal(env.https_proxy, `http://${address}`);
     await fetch(`http://${address}`);
     await assert.rejects(fetch('https://example.com'));
     leave();

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
-import type { IncomingMessage } from 'node:http';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
+import { pipeline } from 'node:stream';
 import { test } from 'node:test';
 import { localInternet } from '../testing.ts';
 import { bodyKind, checkedAddress, internet, readBody, requestFrom } from './public-request.ts';
@@ -40,6 +43,45 @@ test('a host counts only when all of its addresses are public', async () => {
   for (const host of ['mixed.example.com', 'mapped.example.com', 'unknown.example.com']) {
     assert.equal(await addressOf(host), undefined, host);
   }
+});
+
+test('requests go over the proxy of the machine, which also finds names that nobody else knows', async (t) => {
+  const names = { 'example.com': ['8.8.8.8'], 'inside.example.com': ['10.0.0.1'] };
+  await using local = await localInternet(names, (_request, response) => response.end('Hi'));
+  const seen: unknown[] = [];
+  const proxy = createServer().on('connect', ({ url, headers }, socket) => {
+    const [host, port] = url!.split(':');
+    seen.push(host, headers['proxy-authorization']);
+    const server = connect(Number(port), '127.0.0.1', () => socket.write('HTTP/1.1 200 OK\r\n\r\n'));
+    pipeline(server, socket, server, () => {});
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  t.after(() => {
+    proxy.close();
+    delete process.env.https_proxy;
+    delete process.env.no_proxy;
+  });
+  const lost = async () => Promise.reject(new Error('no such name'));
+  const get = async (host: string, resolve = local.resolve) => {
+    const url = new URL(`https://${host}/`);
+    const checked = await checkedAddress(url, { resolve });
+    if (!checked) return null;
+    const { signal } = new AbortController();
+    return String(await readBody(await requestFrom(checked, url, { headers: {}, signal }, local), 2));
+  };
+
+  await assert.rejects(get('example.com', lost), { message: 'no such name' });
+  process.env.https_proxy = `http://me:secret@127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  assert.equal(await get('example.com'), 'Hi');
+  assert.equal(await get('example.com', lost), 'Hi');
+  assert.equal(await get('inside.example.com'), null);
+  assert.deepEqual(local.reached, []);
+  const credentials = `Basic ${btoa('me:secret')}`;
+  assert.deepEqual(seen, ['example.com', credentials, 'example.com', credentials]);
+
+  process.env.no_proxy = 'example.com';
+  assert.equal(await get('example.com'), 'Hi');
+  assert.deepEqual(local.reached, ['8.8.8.8']);
 });
 
 test('a body is read up to its limit', async () => {
