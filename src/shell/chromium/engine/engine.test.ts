@@ -92,6 +92,21 @@ for (const { name, damage, hasLostData } of losses) {
   });
 }
 
+for (const [name, value] of [
+  ['LANG', 'C'],
+  ['LC_ALL', 'de_XX.UTF-8'], // not installed anywhere
+] as const) {
+  test(`the profile's folder may have any letter with ${name}=${value}`, async (t) => {
+    const folder = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
+    t.after(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));
+    const { LANG: _, LC_ALL: __, LC_CTYPE: ___, ...env } = process.env;
+    t.mock.property(process, 'env', { ...env, [name]: value });
+    const profile = join(folder, 'Zoë');
+    await copyReadyProfile(profile);
+    await (await startIn(profile)).close();
+  });
+}
+
 test('a host page that the user has uninstalled is installed again without waiting for it', async (t) => {
   const folder = await mkdtemp(join(tmpdir(), 'zivra-engine-'));
   t.after(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }));

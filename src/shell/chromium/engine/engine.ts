@@ -13,6 +13,7 @@ import { checkSpace, makeFolder } from './folder.ts';
 import { type HostIdentity, hostIdentity, type RunEngine } from './host-identity.ts';
 import { type ConnectedHostPage, connectHostPage, findHostPage } from './host-page.ts';
 import { CUT_OFF_START_HOST, HOST_NAME, type HostServer, START_HOST, serveHostPage } from './host-server.ts';
+import { localeVariables } from './locale.ts';
 import { PipeProtocol } from './protocol.ts';
 
 /** A start takes less than a second, but a computer that is busy with other programs may need a hundred times that. */
@@ -274,7 +275,7 @@ function spawnEngine(executable: string, profile: string, args: string[], env: o
   const child = spawn(executable, args, {
     cwd: profile,
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'), ...env },
+    env: { ...process.env, ...localeVariables(), BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'), ...env },
     detached: true, // Ctrl+C in a terminal is for the program, which then ends the engine
   });
   const protocol = new PipeProtocol(child.stdio[4] as Readable, child.stdio[3] as Writable);
