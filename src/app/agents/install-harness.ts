@@ -5,6 +5,7 @@ import {
   loadToolkit,
   loadWorkloadImageKey,
   type ModelSource,
+  renewAnswers,
   VfsSkillSource,
 } from '../../capabilities/harness/index.ts';
 import type { AccessService } from '../../platform/access/index.ts';
@@ -40,7 +41,10 @@ export async function installHarness(
     phrase: callPhrase,
     live: (appId, runId, kind) => runs[kind].current?.live(appId, runId) ?? false,
   });
-  shell.power.on('resume', () => interactions.expire());
+  shell.power.on('resume', () => {
+    interactions.expire();
+    renewAnswers();
+  });
   const redact = (text: string) => interactions.redact(redactor.redact(text));
   const restore = (text: string) =>
     restoreHidden(redactor.restore(interactions.restore(text)), () => profileRecord(databases.zivra));

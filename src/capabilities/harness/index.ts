@@ -4,6 +4,7 @@ export { AppExecutionService } from './internal/app-runs/app-execution-service.t
 export { executionEntries } from './internal/app-runs/execution-entries.ts';
 export type { HostTool } from './internal/app-runs/host-tools.ts';
 export { install } from './internal/install.ts';
+export { renewAnswers } from './internal/models/watched-answer.ts';
 export { VfsSkillSource } from './internal/skills/vfs-skill-source.ts';
 export { loadToolkit } from './internal/toolkit/toolkit.ts';
 export { loadWorkloadImageKey } from './workload-image-key.ts';

@@ -21,7 +21,7 @@ import { ModelFailure } from '../../../../shared/models/model-failure.ts';
 import { formatModelRef } from '../../../../shared/models/model-ref.ts';
 import { scriptedModel } from '../../testing.ts';
 import type { ModelSelection } from '../toolkit/toolkit.ts';
-import { watchedAnswer } from './watched-answer.ts';
+import { renewAnswers, watchedAnswer } from './watched-answer.ts';
 
 const LIMIT = 'The AI account reached its usage limit. Pick another model or try later.';
 const BUSY = 'The AI service is busy. Try again in a minute.';
@@ -195,22 +195,33 @@ describe('a run says what the user can mend', { concurrency: true }, () => {
   });
 });
 
+const googleAnswer =
+  (candidate: object): Respond =>
+  (response) =>
+    response
+      .writeHead(200, { 'content-type': 'text/event-stream' })
+      .end(`data: ${JSON.stringify({ candidates: [candidate] })}\n\n`);
+
 test('Google is asked again after its limit for a minute, and after a call that is none', async () => {
   const violations = [{ quotaId: 'GenerateRequestsPerMinutePerProjectPerModel-FreeTier' }];
   const message = 'You exceeded your current quota, please check your plan and billing details.';
   const details = [{ violations }, { retryDelay: '0.1s' }];
   const tooFast = refuse(429, { error: { code: 429, status: 'RESOURCE_EXHAUSTED', message, details } });
-  const answer =
-    (candidate: object): Respond =>
-    (response) =>
-      response
-        .writeHead(200, { 'content-type': 'text/event-stream' })
-        .end(`data: ${JSON.stringify({ candidates: [candidate] })}\n\n`);
   const answers = [
     tooFast, // the provider library asks once more by itself
     tooFast,
-    answer({ content: { parts: [] }, finishReason: 'MALFORMED_FUNCTION_CALL' }),
-    answer({ content: { parts: [{ text: 'Well.' }] }, finishReason: 'STOP' }),
+    googleAnswer({ content: { parts: [] }, finishReason: 'MALFORMED_FUNCTION_CALL' }),
+    googleAnswer({ content: { parts: [{ text: 'Well.' }] }, finishReason: 'STOP' }),
+  ];
+  await using played = await playProvider('google', (response) => answers.shift()?.(response));
+  assert.equal(await errorOfRun(played.model), null);
+  assert.deepEqual(answers, []);
+});
+
+test('an answer that was under way while the computer slept is asked for again', async () => {
+  const answers: Respond[] = [
+    renewAnswers,
+    googleAnswer({ content: { parts: [{ text: 'Well.' }] }, finishReason: 'STOP' }),
   ];
   await using played = await playProvider('google', (response) => answers.shift()?.(response));
   assert.equal(await errorOfRun(played.model), null);

@@ -8,6 +8,7 @@ import {
   type SimpleStreamOptions,
 } from '@earendil-works/pi-ai';
 import { HttpWatch } from '../../../../platform/network/index.ts';
+import { Listeners } from '../../../../shared/listeners.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
 import { failureKind } from './failure-kind.ts';
 
@@ -34,6 +35,14 @@ const FINAL: { [Kind in ModelFailureKind]?: string } = {
 /** With them. */
 const EMPTY = 'The answer ended without a text';
 const TOO_FAST = 'Too many requests within a minute';
+const CUT_OFF = 'fetch failed';
+
+const wakes = new Listeners();
+
+/** Has every answer under way asked for again. Once the computer has slept, their connections may be silent for good. */
+export function renewAnswers(): void {
+  wakes.emit();
+}
 
 /** The events of an answer. One that falls silent ends as a failure, and each failure is reported by its kind. */
 export async function* watchedAnswer(
@@ -43,6 +52,11 @@ export async function* watchedAnswer(
   const gaveUp = new AbortController();
   const signal = options?.signal ? AbortSignal.any([options.signal, gaveUp.signal]) : gaveUp.signal;
   const http = new HttpWatch();
+  let isCutOff = false;
+  const stopListening = wakes.listen(() => {
+    isCutOff = true;
+    gaveUp.abort();
+  });
   const giveUpAfter = (ms: number) => setTimeout(() => gaveUp.abort(), ms);
   let heardAt = performance.now();
   let timer = giveUpAfter(patience.otherwiseMs);
@@ -61,9 +75,9 @@ export async function* watchedAnswer(
         // `fetch` itself gives up after some minutes without a byte, and the library would begin anew.
         const brokeOffLate = typeof http.failure !== 'number' && performance.now() - heardAt >= patience.withinTextMs;
         const isSilent = gaveUp.signal.aborted || brokeOffLate;
-        const kind = isSilent ? 'silence' : kindOf(event.error, http);
+        const kind = isCutOff ? 'connection' : isSilent ? 'silence' : kindOf(event.error, http);
         onFailure(kind);
-        const errorMessage = kind ? FINAL[kind] : isMalformed(event.error) && EMPTY;
+        const errorMessage = isCutOff ? CUT_OFF : kind ? FINAL[kind] : isMalformed(event.error) && EMPTY;
         const error = { ...event.error, stopReason: 'error' as const, ...(errorMessage && { errorMessage }) };
         yield { type: 'error', reason: 'error', error };
         return;
@@ -81,6 +95,7 @@ export async function* watchedAnswer(
       timer = giveUpAfter(event.type === 'text_delta' ? patience.withinTextMs : patience.otherwiseMs);
     }
   } finally {
+    stopListening();
     clearTimeout(timer);
   }
 }
