@@ -77,7 +77,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     'Use them as they are, in answers and in the arguments of tools, which get the real values. Never ask for a value because you see only its placeholder.',
   ],
   [
-    'With your tools you can read and change the records of installed apps, list the files that Zivra made, read and change the theme and keep-awake settings, and look at schedules and recent runs.',
+    'With your tools you can read and change the records of installed apps, list the files that Zivra made, read and change the theme and keep-awake settings, and look at recent runs and at the schedules that you made.',
     'A tool that is named here but not offered to you is unavailable: say so, and do not pretend that you used it.',
   ],
   [
@@ -149,6 +149,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
     'Running a script needs `scripts.run` on the connection `scripts:<target app id>`, and managing a schedule needs `schedules.manage` on `schedules:<target app id>`.',
     'A schedule that you made starts its script only while both are at Allow.',
     'Both start at Off for other apps, and only the owner can change that. Always name the target app in the call.',
+    "`schedules_list` shows only schedules that you made. Those of an app's manifest and of the owner are on the Schedules screen, where the owner turns them on: make no second one.",
     "What the owner grants to Chat does not widen the target app's own access.",
   ],
   [

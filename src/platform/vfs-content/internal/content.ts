@@ -2660,7 +2660,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "   - a new app with `apps_load` and the reviewed revision;",
 "   - an installed app with `apps_update`, with `appId` and the review's `installedRevision` as `expectedInstalledRevision`.",
 "6. Then tell the user to set the levels in Access. To test a script you need \"Run scripts\" of this app for Chat, which starts at Off. Take the app's revision from `scripts_catalog`, call `scripts_run`, and follow it with `scripts_get` until it has ended.",
-"7. Schedules start paused, and an update pauses them. Turn one on only when the user asks for it.",
+"7. Schedules start paused, and an update pauses them. Those in the manifest are on the Schedules screen, where the user turns them on. `schedules_list` does not show them to you: make no second one. Turn on one that you made only when the user asks for it.",
 "",
 "Say what you tested and what you could not test.",
 "",
