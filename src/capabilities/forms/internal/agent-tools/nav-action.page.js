@@ -124,6 +124,11 @@ export function readTextNode() {
   return document.body?.innerText ?? '';
 }
 
+/** Of the page itself. It has no receiver. */
+export function readContentType() {
+  return document.contentType;
+}
+
 /** Whether a click would do nothing. */
 export function isOffNode() {
   return this.matches(':disabled, [aria-disabled=true]');

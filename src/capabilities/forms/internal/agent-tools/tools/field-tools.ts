@@ -12,7 +12,7 @@ import type { BuiltItem, FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
 import type { FillRun } from '../fill-run.ts';
 import { hasAttribute, resolveProfileValue } from '../profile/candidate-profile.ts';
-import { NoParams, PAGE_PICTURE, PageTool } from './page-tool.ts';
+import { NoParams, PAGE_PICTURE, PageTool, refusePdf } from './page-tool.ts';
 
 const SNAPSHOT_REF = /^(?:g:)?f\d+[:@]|^@?e\d+$/;
 
@@ -27,6 +27,7 @@ export class ScanFormTool extends PageTool<typeof NoParams> {
   override readonly privacy = { scrubResult: true, maskImages: true, optionalImages: true };
 
   protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
+    await refusePdf(fill.bridge);
     const { fields, adapter, coverage } = await (await fill.index()).scan();
     fill.panel([
       { op: 'log', text: `Read ${fields.length} form fields.` },

@@ -4,6 +4,7 @@ import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { withPrivateLog } from '../../private-log.ts';
 import { type FillRun, scrubText } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
+import { readContentType } from '../nav-action.page.js';
 import { ResultScrubber } from '../privacy/result-scrubber.ts';
 
 export const NoParams = Type.Object({});
@@ -18,6 +19,12 @@ const ABOUT_DIALOGS =
 export async function withDialogs(bridge: BrowserBridge, action: () => Promise<unknown>): Promise<object> {
   const dialogs = await bridge.dialogsDuring(action);
   return dialogs.length > 0 ? { dialogs, about_dialogs: ABOUT_DIALOGS } : {};
+}
+
+/** The engine shows a PDF in a frame that nothing reaches, and in pictures it is black, as if it were hidden. */
+export async function refusePdf(bridge: BrowserBridge): Promise<void> {
+  if ((await bridge.evaluateIsolated(readContentType)) !== 'application/pdf') return;
+  throw new Error('This page is a PDF, which you cannot read. Tell the user so.');
 }
 
 /** A tool that works on a page. Without one the call fails, whatever the tool makes of other failures. */

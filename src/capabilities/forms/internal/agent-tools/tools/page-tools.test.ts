@@ -21,6 +21,12 @@ const FORM = `<!doctype html><title>Apply</title>
   <label>Comments <textarea></textarea></label>
   <script>const log = (step) => { document.title += ' ' + step; };</script>`;
 
+const PDF = `%PDF-1.4
+  1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+  2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+  3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>> endobj
+  trailer <</Root 1 0 R>>`;
+
 let engine: TestPages;
 let tabs: Awaited<ReturnType<typeof openTab>>[];
 /** The place in `tabs` of the tab that the user has chosen. */
@@ -28,8 +34,9 @@ let current: number;
 let run: PrivateFillRun;
 
 before(async () => {
-  engine = await startTestPages((_request, response) => {
-    response.writeHead(200, { 'content-type': 'text/html' }).end(FORM);
+  engine = await startTestPages(({ url }, response) => {
+    const [type, content] = url === '/menu.pdf' ? ['application/pdf', PDF] : ['text/html', FORM];
+    response.writeHead(200, { 'content-type': type }).end(content);
   });
   tabs = [await openTab('first'), await openTab('second')];
   run = createTabFillRun({
@@ -73,6 +80,13 @@ test('a snapshot tells which page it is of, and has placeholders for what is pri
   assert.match(snapshot!, /Signed in as __PII_FULL_NAME__/);
   assert.doesNotMatch(snapshot!, /ria|example/);
   assert.match(field_addressing!, /exact id from scan_form\.fields/);
+});
+
+test('of a PDF the model hears that it cannot read it, not that the page is empty or hidden', async () => {
+  await tabs[0]!.bridge.navigate(`${engine.site}/menu.pdf`);
+  for (const tool of ['snapshot', 'screenshot', 'scan_form']) {
+    await assert.rejects(callTool(run, tool), { message: /^This page is a PDF, which you cannot read/ }, tool);
+  }
 });
 
 const clicks = [

@@ -11,7 +11,7 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
 import { chooseSenderNode, isOfSearchNode, isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
 import { findGuarded } from '../nav-action.ts';
-import { NoParams, PAGE_PICTURE, PageTool, withDialogs } from './page-tool.ts';
+import { NoParams, PAGE_PICTURE, PageTool, refusePdf, withDialogs } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
@@ -45,6 +45,7 @@ export class SnapshotTool extends PageTool<typeof SnapshotParams> {
   readonly parameters = SnapshotParams;
 
   protected async act({ interactive_only = true }: Static<typeof SnapshotParams>, { bridge, refs }: FillRun) {
+    await refusePdf(bridge);
     const snapshot = await refs.snapshot(bridge, interactive_only);
     return toolText({ url: await bridge.url(), snapshot, field_addressing: FIELD_ADDRESSING });
   }
@@ -320,7 +321,8 @@ export class ScreenshotTool extends PageTool<typeof NoParams> {
     'Take a picture of what the selected page or app preview shows, when its texts do not explain a control or a layout. scroll_to brings other fields into view. Black boxes cover private values, some with the placeholder of the value; a covered input is filled.';
   readonly parameters = NoParams;
 
-  protected async act(): Promise<ToolResult> {
+  protected async act(_params: unknown, { bridge }: FillRun): Promise<ToolResult> {
+    await refusePdf(bridge);
     return { content: [PAGE_PICTURE] };
   }
 }
