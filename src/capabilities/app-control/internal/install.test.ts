@@ -139,6 +139,19 @@ test('reads and changes the tabs of its own chat and reads the settings without 
   assert.deepEqual(await run.call('read_settings'), { theme: 'dark', keep_awake: true });
 });
 
+test('tells of a page that was listed but no longer open that what was typed there is gone', async (t) => {
+  t.mock.method(workspace, 'openPage', async () => {
+    resources = resources.with(0, { ...resources[0]!, live: { tabId: 'tab', loading: false } });
+    return resources[0];
+  });
+  const run = openRun();
+  const url = 'https://example.com/';
+  const page = { resourceId: 'page', title: 'Example', url };
+  const state = 'loaded anew: what was typed there is gone';
+  assert.deepEqual(await run.call('open_page', { url }), { ...page, state });
+  assert.deepEqual(await run.call('open_page', { url }), page);
+});
+
 const refusals: { tool: string; params: object; message: string }[] = [
   { tool: 'read_resource', params: { resourceId: 'x' }, message: "No tab 'x' in this workspace" },
   {

@@ -10,6 +10,8 @@ const NoParameters = Type.Object({});
 const OneTab = Type.Object({ resourceId: Type.String({ description: 'The id of the tab, from read_screen.' }) });
 const AppId = Type.String({ pattern: '^[a-z][a-z0-9-]{0,63}$', description: 'The id of an installed app.' });
 
+const LOADED_ANEW = 'loaded anew: what was typed there is gone';
+
 export const APP_CONTROL_TOOLS: readonly ModelTool[] = [
   new AppControlTool({
     name: 'read_screen',
@@ -109,8 +111,10 @@ export const APP_CONTROL_TOOLS: readonly ModelTool[] = [
       }
       const requestId = callRequestKey(runId, toolCallId); // a call that is tried again finds the tab it opened
       const input = { key: workspaceKey, url, contextResourceId: null, requestId };
+      const { resources } = workspace.snapshot(workspaceKey);
       const page = await untilAborted(signal, () => workspace.openPage(input)); // a page may load for long
-      return { resourceId: page.id, title: page.title, url: page.url };
+      const wasClosed = resources.some(({ id, live }) => id === page.id && !live); // as all are after a restart
+      return { resourceId: page.id, title: page.title, url: page.url, ...(wasClosed && { state: LOADED_ANEW }) };
     },
   }),
 ];
