@@ -3,6 +3,7 @@ const NUMBER = /^(?:[A-Z]{3}|[$€£])?\s*(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 /** What a telephone number or an amount may hold beside its digits. */
 const NUMBER_MARKS = /[\s()+\-/,$€£]|\.00$/g;
+const AMOUNT = /[$€£] ?\d|\d ?[,$€£]|^\d{2,}00$/;
 const ISO_DATE = /^\d{4}-\d\d-\d\d$/;
 const WRITTEN_DATE = /^\d\d ?[/.-] ?\d\d ?[/.-] ?\d{4}$/;
 /** Such as "DD/MM/YYYY", also in German, French and Spanish. */
@@ -83,6 +84,7 @@ export function isSameText(onPage: string, text: string): boolean {
   const [shown, digits] = [onPage, text].map((it) => it.replace(NUMBER_MARKS, '')) as [string, string];
   const isNegative = [onPage, text].map((it) => it.trim().startsWith('-'));
   if (!/^\d{4,}$/.test(digits) || isNegative[0] !== isNegative[1]) return false;
+  if (isRange(text) && onPage.match(/\d[\d,.]*/g)?.length !== 2) return false; // its digits would make up one amount
   const isWithoutCode = text.trim().startsWith('+') && shown.length >= 6 && digits.length - shown.length <= 3;
   return shown === digits || (isWithoutCode && digits.endsWith(shown));
 }
@@ -95,10 +97,16 @@ export function hasText(onPage: string, text: string): boolean {
 const numbersIn = (date: string) => date.match(/\d+/g)?.map(Number) ?? [];
 const sorted = (numbers: number[]) => String(numbers.toSorted((a, b) => a - b));
 
+/** Whether it is two amounts, such as "$120,000 - $140,000". Telephone numbers have dashes, too, but are seldom as round. */
+function isRange(text: string): boolean {
+  const parts = text.trim().split(/\s*[-/]\s*/);
+  return parts.length === 2 && parts.every((it) => AMOUNT.test(it));
+}
+
 /** A telephone number as fields take it that know the country, or have no room for more. */
 export function shorterNumbers(text: string): string[] {
   const national = text.replace(/^\+\d+ /, '');
-  if (!/^[\d\s().-]{7,}$/.test(national) || DATE_OR_AMOUNT.test(text.trim())) return [];
+  if (!/^[\d\s().-]{7,}$/.test(national) || DATE_OR_AMOUNT.test(text.trim()) || isRange(text)) return [];
   return [national, national.replace(/\D/g, '')].filter((it) => it !== text);
 }
 
