@@ -5,8 +5,10 @@ export function acceptedFilesNode(css) {
   return (css ? document.querySelector(css) : this)?.accept ?? '';
 }
 
-/** Whether the page says so. It runs in the page with nothing of the program beside it. */
-export function isReadingResumeNode() {
+/** The lines that may say that the page reads a file. It runs in the page with nothing of the program beside it. */
+export function readingNotesNode() {
+  const NOTE =
+    /^.*(?<!\b(?:by|for|after|error) )\b(?:analy[sz]ing|parsing|reading|processing|importing|uploading|auto-?filling)\b.*(?:\br[eé]sum|\bcv\b|\bfile|…|\.{3}).*$/gim;
   // biome-ignore lint/performance/useDomNodeTextContent: what is hidden does not count
-  return /analyzing resume/i.test(document.body.innerText);
+  return document.body.innerText.match(NOTE) ?? [];
 }

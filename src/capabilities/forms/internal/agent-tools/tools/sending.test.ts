@@ -492,8 +492,11 @@ test('the ids of a scan mean nothing on another site, where the engine gives the
 test('a form gets the files of the run and no others, and is left alone while it reads them', async () => {
   const resumePath = join(folder, 'Resume.pdf');
   writeFileSync(resumePath, 'a resume');
-  await show(`<label>Resume <input type="file" id="cv" onchange="out.textContent = 'Analyzing resume...';
-      setTimeout(() => { out.textContent = ''; note('read'); }, 1500)"></label> <p id="out"></p>
+  await show(`<p>Importing your resume saves time.</p>
+    <label>Resume <input type="file" id="cv" onchange="out.textContent = 'Uploading…';
+      setTimeout(() => { out.textContent = 'Parsing your résumé. Autofilling key fields'; }, 700);
+      setTimeout(() => { out.textContent = 'Thank you for uploading your resume'; note('read'); }, 1500);
+      setTimeout(() => note('waited in vain'), 10_000)"></label> <p id="out"></p>
     <label>Photo <input type="file" id="photo"></label> ${FIELDS}`);
   const run = startRun({ resumePath });
   const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };

@@ -2,7 +2,7 @@ import { type ToolResult, toolText } from '../../../../../platform/tool-base/ind
 import type { BrowserBridge } from '../../browser-bridge.port.ts';
 import { poll } from '../../form-adapters/widgets/index.ts';
 import type { FillRun } from '../fill-run.ts';
-import { isReadingResumeNode } from '../profile-upload.page.js';
+import { readingNotesNode } from '../profile-upload.page.js';
 import { uploadProfileFiles } from '../profile-upload.ts';
 import { NoParams, PageTool } from './page-tool.ts';
 
@@ -20,17 +20,25 @@ export class UploadFilesTool extends PageTool<typeof NoParams> {
     const index = await fill.index();
     await index.ensure();
     const targets = await index.adapter.uploadTargets(fill.bridge);
+    const notes = await readingNotes(fill.bridge);
     const summary = await uploadProfileFiles(fill, index, targets, signal);
     if (summary.uploaded.length > 0) {
       index.noteUpload();
-      await untilRead(fill.bridge, signal);
+      await untilRead(fill.bridge, notes, signal);
     }
     return toolText(summary);
   }
 }
 
-/** A page that reads the resume writes over the fields meanwhile. It may begin a moment after it got the file. */
-async function untilRead(bridge: BrowserBridge, signal: AbortSignal): Promise<void> {
-  const isReading = () => bridge.evaluate(isReadingResumeNode);
-  await poll(isReading, (now, before) => !now && before === false, { signal, limitMs: READING_LIMIT_MS });
+/**
+ * A page that reads the resume writes over the fields meanwhile. It may begin a moment after it got the file. What it said
+ * before is no sign of that.
+ */
+async function untilRead(bridge: BrowserBridge, before: readonly string[], signal: AbortSignal): Promise<void> {
+  const isReading = async () => (await readingNotes(bridge)).some((it) => !before.includes(it));
+  await poll(isReading, (now, last) => !now && last === false, { signal, limitMs: READING_LIMIT_MS });
+}
+
+async function readingNotes(bridge: BrowserBridge): Promise<string[]> {
+  return ((await bridge.evaluate(readingNotesNode)) ?? []) as string[];
 }
