@@ -8,6 +8,7 @@ const cases: { name: string; place: string; suggestions?: string[]; chosen: stri
   { name: 'letters for letters', place: 'Portland, OR', chosen: 'Portland, OR, USA' },
   { name: 'a name for letters', place: 'Portland, Oregon', chosen: 'Portland, OR, USA' },
   { name: 'an address', place: 'Portland, OR, 97201, United States', chosen: 'Portland, OR, USA' },
+  { name: 'a code behind the region', place: '1 Main St, Portland, OR 97201', chosen: 'Portland, OR, USA' },
   { name: 'a city alone', place: 'Portland', chosen: 'Portland, ME, USA' },
   { name: 'a region that is not offered', place: 'Portland, TX', chosen: undefined },
   { name: 'letters that are in a word', place: 'Paris, AR', suggestions: ['Paris, Arizona'], chosen: undefined },

@@ -27,7 +27,10 @@ let countries: ReadonlyMap<string, string> | undefined;
 
 /** The city first, then what lies around it. An address has numbers as well. */
 function placeParts(place: string): string[] {
-  const parts = place.split(',').map((part) => part.trim());
+  const parts = place.split(',').map((part) => {
+    const region = part.trim().replace(/ \d{5}(-\d{4})?$/, '');
+    return STATE_NAMES.has(stateName(region)) ? region : part.trim();
+  });
   return parts.filter((part) => part !== '' && !/\d/.test(part));
 }
 
