@@ -154,6 +154,11 @@ export function readKindNode() {
   return { kind: this.tagName === 'INPUT' ? this.type : this.localName, prompt: this.placeholder };
 }
 
+/** Whether it offers places while one types: many a page takes a text for none that was not chosen. */
+export function suggestsPlacesNode() {
+  return this.matches('.pac-target-input');
+}
+
 /** Whether people can type nothing there, as in the field of a picker. Some are so only until they have the focus. */
 export function isReadOnlyNode() {
   if (this.readOnly) this.focus();

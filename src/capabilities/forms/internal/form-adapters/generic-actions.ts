@@ -5,8 +5,8 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillActionEnv, FillPlanItem } from '../fill-tools/fill-actions.ts';
 import { yesOrNo } from '../fill-tools/option-matching.ts';
 import { DROPDOWN_ROLES, selectIn } from '../fill-tools/select.ts';
-import { readInputValueNode } from '../fill-tools/type.page.js';
-import { TextRefusedError, TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
+import { readInputValueNode, suggestsPlacesNode } from '../fill-tools/type.page.js';
+import { requireSeen, TextRefusedError, TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import type { ActionTable, FormAdapter } from './form-adapter.ts';
@@ -19,12 +19,20 @@ const log = createPrivateLogger('fill-tools');
 /** What every adapter begins with. They work with the item alone. */
 export const GENERIC_ACTIONS: ActionTable = {
   async type({ bridge, profile, signal }, { field, value, backendId: ref }) {
+    const choose = () => selectIn(bridge, profile, { field, value, ref }, signal).catch(() => null);
+    const suggestsPlaces = ref !== undefined && (await bridge.callOnRef(ref, suggestsPlacesNode)) === true;
+    // Of an address, the suggestions may only have the city, or the same street elsewhere.
+    if (suggestsPlaces && !/\d/.test(value)) {
+      await requireSeen(bridge, ref, field, signal);
+      const place = await choose();
+      if (place !== null) return { actualValue: place };
+    }
     try {
       return await typeInto(bridge, { field, value, ref }, signal);
     } catch (error) {
-      if (!(error instanceof TextRefusedError) || ref === undefined) throw error;
+      if (!(error instanceof TextRefusedError) || ref === undefined || suggestsPlaces) throw error;
       // Some fields keep only what is chosen from their suggestions.
-      const chosen = await selectIn(bridge, profile, { field, value, ref }, signal).catch(() => null);
+      const chosen = await choose();
       if (chosen === null) throw error;
       return { actualValue: chosen };
     }

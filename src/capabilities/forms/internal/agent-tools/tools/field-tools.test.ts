@@ -203,6 +203,25 @@ test('a field that keeps only what is chosen from its list gets that, and no tex
   }
 });
 
+test('a field that suggests places gets one of them, and an address as it is', async () => {
+  await bridge.evaluate(`document.forms[0].innerHTML = '<label>Location <input id="place" class="pac-target-input"></label>';
+    document.body.insertAdjacentHTML('beforeend', '<div id="places" hidden>' + ['ME', 'OR'].map((state) =>
+      '<div class="pac-item"><i></i><span><b>Portland</b></span><span>' + state + ', USA</span></div>').join('') + '</div>');
+    place.oninput = () => { places.hidden = false; };
+    places.onmousedown = ({ target }) => {
+      place.value = 'Portland, ' + target.closest('.pac-item').lastChild.textContent;
+      places.hidden = true;
+    };`);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
+  for (const [value, kept] of [
+    ['Portland, Oregon', 'Portland, OR, USA'],
+    ['1 Main St, Portland, ME', '1 Main St, Portland, ME'],
+  ]) {
+    assert.deepEqual(await answerOf(run, 'fill_field', { id: fields[0]!.id, value }), { ok: true, field: 'Location' });
+    assert.equal(await bridge.evaluate('place.value'), kept);
+  }
+});
+
 test('a field in which nobody can type gets only what its list offers', async () => {
   await bridge.evaluate(`document.forms[0].innerHTML = \`<label>Start <input readonly></label>
       <label>Notice <input readonly id="notice" aria-haspopup="listbox"></label>

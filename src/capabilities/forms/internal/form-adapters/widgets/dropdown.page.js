@@ -136,8 +136,10 @@ export function listedOptionsNode({ choose, scroll } = {}) {
     return [...(list?.children ?? [])].filter(isSeen);
   };
   const fold = (text) => text.replace(/\s+/g, ' ').trim().toLowerCase();
+  // The input then shows the parts of a place with the commas that the list leaves out.
+  const placeOf = (element) => [...element.children].map(textOf).filter(Boolean).join(', ');
   const options = find()
-    .map((element) => ({ element, text: textOf(element) }))
+    .map((element) => ({ element, text: element.matches('.pac-item') ? placeOf(element) : textOf(element) }))
     .filter(({ element, text }) => element.ariaDisabled !== 'true' && text !== '' && !STATUS.test(text));
 
   const several = '[aria-multiselectable="true"], .ant-select-multiple';
