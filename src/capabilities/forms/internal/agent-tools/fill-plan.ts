@@ -9,6 +9,7 @@ import type { FillActionEnv, FillPlanItem, FillResult } from '../fill-tools/fill
 import { unhighlightFieldNode } from '../fill-tools/type.page.js';
 import type { AdapterAction, FieldTarget } from '../form-adapters/form-adapter.ts';
 import { genericReadValue } from '../form-adapters/generic-actions.ts';
+import { readAnswer } from '../form-adapters/widgets/index.ts';
 import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { FillRun } from './fill-run.ts';
@@ -80,10 +81,24 @@ async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
 }
 
 /** Gives the answer that the page should hold then, if that is not the value itself. */
-async function act({ fill, index, signal, page }: Plan, item: FillPlanItem): ReturnType<AdapterAction> {
+async function act(plan: Plan, item: FillPlanItem): ReturnType<AdapterAction> {
+  const { fill, index, signal, page } = plan;
   await index.requireDocument(); // the user may have gone on meanwhile
   const env: FillActionEnv = { bridge: page, signal, profile: fill.candidate.enriched() };
-  return index.adapter.actions[item.action](env, item, targetOf(index, item));
+  const value = await valueBesideCode(plan, item);
+  return index.adapter.actions[item.action](env, { ...item, value }, targetOf(index, item));
+}
+
+/** Many forms take no telephone number with the country's code where the list just before it has that. */
+async function valueBesideCode({ index, page }: Plan, { id, action, value }: FillPlanItem): Promise<string> {
+  const targets = index.targets();
+  const at = targets.findIndex((it) => it.id === id);
+  const list = targets[at - 1];
+  const isNumber = action === 'type' && /^\+[\d\s().-]{7,}$/.test(value) && targets[at]?.widget !== 'phone';
+  if (!isNumber || list?.action !== 'select' || list.backendId === undefined) return value;
+  const shown = await readAnswer(page, list.backendId).catch(() => ''); // the page may have taken the list away
+  const [code] = /\+\d+/.exec(shown) ?? [];
+  return code && value.startsWith(code) ? value.slice(code.length).replace(/^[\s.-]+/, '') : value;
 }
 
 /** Many pages build a form anew after each answer, and some then put back what it held before. */

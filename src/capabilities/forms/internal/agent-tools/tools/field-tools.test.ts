@@ -222,6 +222,24 @@ test('a field that suggests places gets one of them, and an address as it is', a
   }
 });
 
+test('a telephone number goes without its code beside a list that has it', async () => {
+  await bridge.evaluate(`document.forms[0].innerHTML = \`<label>Code <select>
+      <option>United States (+1)</option><option>Germany (+49)</option></select></label>
+      <label>Phone <input></label> <label>Mobile <input></label>\``);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
+  const kept = [];
+  for (const value of ['+1 (415) 555-0132', '+14155550132', '+49 30 1234567']) {
+    const answers = fields.slice(1).map(({ id }) => ({ id, value }));
+    await answerOf(run, 'fill_fields', { fields: answers });
+    kept.push(await bridge.evaluate(`[...document.querySelectorAll('input')].map((it) => it.value)`));
+  }
+  assert.deepEqual(kept, [
+    ['(415) 555-0132', '+1 (415) 555-0132'],
+    ['4155550132', '+14155550132'],
+    ['+49 30 1234567', '+49 30 1234567'],
+  ]);
+});
+
 test('a field in which nobody can type gets only what its list offers', async () => {
   await bridge.evaluate(`document.forms[0].innerHTML = \`<label>Start <input readonly></label>
       <label>Notice <input readonly id="notice" aria-haspopup="listbox"></label>
