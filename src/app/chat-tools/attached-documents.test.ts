@@ -20,6 +20,12 @@ const cases: { attached: string[]; resume?: string | RegExp; letter?: string }[]
   { attached: ['Re\u0301sume\u0301.pdf', 'Transcript.pdf'], resume: 'Re\u0301sume\u0301.pdf' },
   { attached: ['Resumé.pdf', 'CoverLetter.docx', 'Discovery.pdf'], resume: 'Resumé.pdf', letter: 'CoverLetter.docx' },
   { attached: ['Max.pdf', 'Max.pdf', 'Letter.pdf', 'Pasted text.txt'], resume: 'Max.pdf', letter: 'Letter.pdf' },
+  { attached: ['MaxCV.pdf', 'MotivationLetter.pdf'], resume: 'MaxCV.pdf', letter: 'MotivationLetter.pdf' },
+  {
+    attached: ['Lebenslauf_und_Anschreiben.pdf'],
+    resume: 'Lebenslauf_und_Anschreiben.pdf',
+    letter: 'Lebenslauf_und_Anschreiben.pdf',
+  },
   { attached: ['Max.pdf', 'Newsletter.pdf'], resume: UNCLEAR },
 ];
 

@@ -105,11 +105,13 @@ export class AttachedDocuments {
  */
 function findDocument(attached: readonly AttachedFile[], kind: string, accept: string): AttachedFile | undefined {
   const fitting = attached.filter(({ name }) => isAccepted(extname(name).toLowerCase(), accept));
-  if (kind === 'cover_letter') return fitting.find(isLetter);
-  const others = fitting.filter((it) => !isLetter(it));
-  const resume = others.find(({ name }) => RESUME.test(wordsOf(name)));
+  // One file can be both.
+  const letters = fitting.filter(isLetter);
+  const resumes = fitting.filter(({ name }) => RESUME.test(wordsOf(name)));
+  if (kind === 'cover_letter') return letters.find((it) => !resumes.includes(it)) ?? letters[0];
+  const resume = resumes.find((it) => !letters.includes(it)) ?? resumes[0];
   if (resume) return resume;
-  const unnamed = others.filter(({ name }) => !/\.txt$/i.test(name));
+  const unnamed = fitting.filter((it) => !letters.includes(it) && !/\.txt$/i.test(it.name));
   if (new Set(unnamed.map(({ name }) => name)).size > 1) throw new Error(UNCLEAR);
   return unnamed[0];
 }
@@ -119,9 +121,10 @@ function isLetter({ name }: AttachedFile): boolean {
   return COVER_LETTER.test(words) || SHORT_LETTER.test(words);
 }
 
-/** Some systems keep an accent in a file's name as a character of its own. */
+/** Some systems keep an accent in a file's name as a character of its own, and some people begin each word with a capital. */
 function wordsOf(name: string): string {
-  return name.normalize('NFC').replace(/[^\p{L}]+/gu, ' ');
+  const letters = name.normalize('NFC').replace(/[^\p{L}]+/gu, ' ');
+  return letters.replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
 }
 
 /** `accept`: as a file input lists what it takes, which is anything if the list is empty. */

@@ -56,7 +56,9 @@ export class Downloads {
     }
     const isFirst = !this.#hasSaved;
     this.#hasSaved = true;
-    if (isFirst || this.#isClicked || (await this.#parts.isTouched())) return true;
+    const isClicked = this.#isClicked;
+    this.#isClicked = false; // one click is for one file
+    if (isFirst || isClicked || (await this.#parts.isTouched())) return true;
     this.#maySaveMore ??= this.#askForMore(url);
     return this.#maySaveMore;
   }
@@ -67,7 +69,10 @@ export class Downloads {
     if (method === 'Network.requestWillBeSent' && params.type === 'Document') {
       this.#isClicked = Boolean(params.hasUserGesture);
     }
-    if (method === 'Page.frameNavigated' && !params.frame.parentId) this.#maySaveMore = null;
+    if (method === 'Page.frameNavigated' && !params.frame.parentId) {
+      this.#maySaveMore = null;
+      this.#isClicked = false; // the click was for this page
+    }
   }
 
   async #askForMore(url: string): Promise<boolean> {

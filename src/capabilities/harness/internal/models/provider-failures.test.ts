@@ -218,17 +218,23 @@ test('Google is asked again after its limit for a minute, and after a call that 
   assert.deepEqual(answers, []);
 });
 
-test('an answer that was under way while the computer slept is asked for again', async () => {
-  const answers: Respond[] = [
-    renewAnswers,
-    googleAnswer({ content: { parts: [{ text: 'Well.' }] }, finishReason: 'STOP' }),
-  ];
-  await using played = await playProvider('google', (response) => answers.shift()?.(response));
-  assert.equal(await errorOfRun(played.model), null);
-  assert.deepEqual(answers, []);
-});
+const PATIENCE = { withinTextMs: 300, otherwiseMs: 60_000, afterWakingMs: 300 };
 
-const PATIENCE = { withinTextMs: 300, otherwiseMs: 60_000 };
+test('an answer that stays silent after the computer has slept is cut off, so that the toolkit asks again', async () => {
+  await using silent = await playProvider('anthropic', (response) => {
+    stream(claudeText[0]!)(response);
+    setTimeout(renewAnswers, 200);
+  });
+  const { kinds, last } = await watch(silent.model);
+  assert.deepEqual(kinds, ['connection']);
+  assert.ok(last?.type === 'error' && isRetryableAssistantError(last.error));
+
+  await using going = await playProvider('google', (response) => {
+    renewAnswers();
+    googleAnswer({ content: { parts: [{ text: 'Well.' }] }, finishReason: 'STOP' })(response);
+  });
+  assert.equal((await watch(going.model)).last?.type, 'done');
+});
 
 test('an answer that falls silent within its text is given up, one that thinks goes on', async () => {
   const thinking = { type: 'content_block_start', index: 0, content_block: { type: 'thinking', thinking: '' } };
@@ -250,18 +256,22 @@ test('a provider that says nothing until the connection ends is not asked again'
 });
 
 /** What there is of an answer that is given up for its silence. */
-async function silentAnswer({ model, models }: ModelSelection): Promise<string[]> {
+async function silentAnswer(selection: ModelSelection): Promise<string[]> {
+  const { kinds, last } = await watch(selection);
+  assert.ok(last?.type === 'error' && last.error.stopReason === 'error');
+  assert.deepEqual(kinds, ['silence']);
+  assert.equal(isRetryableAssistantError(last.error), false); // else the toolkit would wait as long again
+  return last.error.content.map((part) => (part.type === 'text' ? part.text : part.type));
+}
+
+async function watch({ model, models }: ModelSelection) {
   const kinds: unknown[] = [];
   const events: AssistantMessageEvent[] = [];
   const context = { messages: [{ role: 'user' as const, content: 'Go', timestamp: 0 }] };
   const send = (options: SimpleStreamOptions) => models.streamSimple(model, context, options);
   const request = { model, options: undefined, needsReply: true, send, onFailure: (kind: unknown) => kinds.push(kind) };
   for await (const event of watchedAnswer(request, PATIENCE)) events.push(event);
-  const last = events.at(-1);
-  assert.ok(last?.type === 'error' && last.error.stopReason === 'error');
-  assert.deepEqual(kinds, ['silence']);
-  assert.equal(isRetryableAssistantError(last.error), false); // else the toolkit would wait as long again
-  return last.error.content.map((part) => (part.type === 'text' ? part.text : part.type));
+  return { kinds, last: events.at(-1) };
 }
 
 async function errorOfRun(model: ModelSelection, resolve?: () => Promise<ModelSelection>) {

@@ -25,7 +25,7 @@ export interface AnswerRequest {
  * How long a model may be silent. Before it writes, and between its texts, it may think. After a text it hardly pauses,
  * but some providers hold back a long tool call until it is whole.
  */
-const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000 };
+const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000, afterWakingMs: 30_000 };
 
 /** Without the words that make the toolkit try again: the user has waited long enough, or would get the same. */
 const FINAL: { [Kind in ModelFailureKind]?: string } = {
@@ -39,7 +39,10 @@ const CUT_OFF = 'fetch failed';
 
 const wakes = new Listeners();
 
-/** Has every answer under way asked for again. Once the computer has slept, their connections may be silent for good. */
+/**
+ * Once the computer has slept, the connections of answers under way may be silent for good. Those that stay silent are
+ * asked for again, when the network has had the time to come back.
+ */
 export function renewAnswers(): void {
   wakes.emit();
 }
@@ -53,13 +56,16 @@ export async function* watchedAnswer(
   const signal = options?.signal ? AbortSignal.any([options.signal, gaveUp.signal]) : gaveUp.signal;
   const http = new HttpWatch();
   let isCutOff = false;
-  const stopListening = wakes.listen(() => {
-    isCutOff = true;
-    gaveUp.abort();
-  });
   const giveUpAfter = (ms: number) => setTimeout(() => gaveUp.abort(), ms);
   let heardAt = performance.now();
   let timer = giveUpAfter(patience.otherwiseMs);
+  const stopListening = wakes.listen(() => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      isCutOff = true;
+      gaveUp.abort();
+    }, patience.afterWakingMs);
+  });
   try {
     // With a retry of its own, the library waits as long as a provider asks, up to a minute.
     for await (const event of send({ ...options, maxRetries: 1, ...http.options(model.api), signal })) {
