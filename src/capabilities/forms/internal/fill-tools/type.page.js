@@ -159,10 +159,13 @@ export function suggestsPlacesNode() {
   return this.matches('.pac-target-input');
 }
 
-/** Whether people can type nothing there, as in the field of a picker. Some are so only until they have the focus. */
-export function isReadOnlyNode() {
+/**
+ * Whether people can type nothing there, as in the field of a picker. Some are so only until they have the focus.
+ * `fillsPickers`: one that its form sends is none.
+ */
+export function isReadOnlyNode(fillsPickers) {
   if (this.readOnly) this.focus();
-  return this.readOnly === true;
+  return this.readOnly === true && !(fillsPickers && this.form && this.name);
 }
 
 /** No value once the page has replaced the field. */

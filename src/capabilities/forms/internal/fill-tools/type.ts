@@ -19,6 +19,8 @@ export interface TypeParams {
   field: string;
   value: string;
   ref?: number | undefined;
+  /** Fills a read-only field too, if its form sends it as it stands: only a picker may lie over it. */
+  fillsPickers?: boolean;
 }
 
 interface TypedText {
@@ -62,7 +64,7 @@ const log = createPrivateLogger('fill');
  */
 export async function typeInto(
   bridge: BrowserBridge,
-  { field, value, ref }: TypeParams,
+  { field, value, ref, fillsPickers = false }: TypeParams,
   signal?: AbortSignal,
 ): Promise<TypedText> {
   log.debug(`type: field=${field} len=${value.length}`);
@@ -75,7 +77,7 @@ export async function typeInto(
 
   let found = await find();
   await requireSeen(bridge, found.id, field, signal);
-  const isReadOnly = () => bridge.callOnRef(found.id, isReadOnlyNode);
+  const isReadOnly = () => bridge.callOnRef(found.id, isReadOnlyNode, fillsPickers);
   if (await poll(isReadOnly, (it) => it !== true, { signal, limitMs: SETTLE_MS })) {
     const held = await readSettled(bridge, found.id, signal);
     if (isKept(held, found.text)) return { actualValue: held };

@@ -33,8 +33,9 @@ export const GENERIC_ACTIONS: ActionTable = {
       if (!(error instanceof TextRefusedError) || ref === undefined || suggestsPlaces) throw error;
       // Some fields keep only what is chosen from their suggestions.
       const chosen = await choose();
-      if (chosen === null) throw error;
-      return { actualValue: chosen };
+      if (chosen !== null) return { actualValue: chosen };
+      // The click may have opened the field, and the date in that of a picker is sent as it stands.
+      return await typeInto(bridge, { field, value, ref, fillsPickers: true }, signal);
     }
   },
   async select({ bridge, profile, signal }, { field, value, backendId: ref }) {

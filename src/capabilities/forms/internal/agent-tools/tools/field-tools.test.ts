@@ -240,11 +240,13 @@ test('a telephone number goes without its code beside a list that has it', async
   ]);
 });
 
-test('a field in which nobody can type gets only what its list offers', async () => {
+test('a field in which nobody can type gets what its list offers, or what its form sends as it stands', async () => {
   await bridge.evaluate(`document.forms[0].innerHTML = \`<label>Start <input readonly></label>
       <label>Notice <input readonly id="notice" aria-haspopup="listbox"></label>
       <div role="listbox" id="list" hidden><p role="option">1 month</p><p role="option">2 months</p></div>
-      <label>Late <input readonly onfocus="this.readOnly = false"></label>\`;
+      <label>Late <input readonly onfocus="this.readOnly = false"></label>
+      <label>Opened <input readonly onclick="this.readOnly = false"></label>
+      <label>Picker <input readonly name="date"></label>\`;
     notice.onclick = () => { list.hidden = false; };
     list.onclick = ({ target }) => { notice.value = target.textContent; list.hidden = true; };`);
   const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
@@ -254,9 +256,11 @@ test('a field in which nobody can type gets only what its list offers', async ()
     { ok: false, field: 'Start', error: '"Start" takes no text: click it and choose there' },
     { ok: true, field: 'Notice' },
     { ok: true, field: 'Late' },
+    { ok: true, field: 'Opened' },
+    { ok: true, field: 'Picker' },
   ]);
   const read = `[...document.querySelectorAll('input')].map((it) => it.value).join()`;
-  assert.equal(await bridge.evaluate(read), ',2 months,2 months');
+  assert.equal(await bridge.evaluate(read), ',2 months,2 months,2 months,2 months');
 });
 
 const editors = [

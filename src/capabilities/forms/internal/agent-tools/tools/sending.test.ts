@@ -309,18 +309,19 @@ test('Enter does not send a form whose last step is still to come', async () => 
   assert.equal(await notes(), '');
 });
 
-test('no answer sends the form, though a button of the form may look like one', async () => {
-  await show(
-    form(`${FIELDS}<p>I certify that my answers are true.</p><button>Accept</button><button>Decline</button>`),
-  );
-  const run = startRun();
-  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
-  const { id } = fields.find(({ label }) => label.startsWith('I certify'))!;
-  const { ok } = (await answerOf(run, 'choose', { field_id: id, option: 'Accept' })) as { ok: boolean };
-  assert.deepEqual([ok, await notes()], [false, '']);
-  await tab.bridge.evaluate(`document.querySelector('button').click()`);
-  assert.equal(await notes(), 'sent', 'the user can press it');
-});
+for (const attributes of ['', 'aria-pressed="false"', 'type="button" onclick="this.form.requestSubmit()"']) {
+  test(`no answer sends the form, though a <button ${attributes}> of it may look like one`, async () => {
+    const answers = ['Accept', 'Decline'].map((it) => `<button ${attributes}>${it}</button>`).join('');
+    await show(form(`${FIELDS}<p>I certify that my answers are true.</p>${answers}`));
+    const run = startRun();
+    const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string; label: string }[] };
+    const { id } = fields.find(({ label }) => label.startsWith('I certify'))!;
+    const { ok } = (await answerOf(run, 'choose', { field_id: id, option: 'Accept' })) as { ok: boolean };
+    assert.deepEqual([ok, await notes()], [false, '']);
+    await tab.bridge.evaluate(`document.querySelector('button').click()`);
+    assert.equal(await notes(), 'sent', 'the user can press it');
+  });
+}
 
 test('Enter searches for what was filled in', async () => {
   await show(application);

@@ -14,10 +14,13 @@ export async function pickOption(
   const read = () => checkedState(bridge, backendId);
   const state = await read();
   if (state === checked) return 'noop';
-  if (state === null) return checked ? pickUnsent(bridge, backendId, signal) : 'failed';
-  const status = await bridge.checkByBackendId(backendId, checked);
+  if (state === null)
+    return checked ? unsent(bridge, backendId, () => pickByLook(bridge, backendId, signal)) : 'failed';
   const isTaken = (it: boolean | null) => it === checked;
-  return isTaken(await poll(read, isTaken, { signal, limitMs: TAKE_MS })) ? status : 'failed';
+  return unsent(bridge, backendId, async () => {
+    const status = await bridge.checkByBackendId(backendId, checked);
+    return isTaken(await poll(read, isTaken, { signal, limitMs: TAKE_MS })) ? status : 'failed';
+  });
 }
 
 export async function readChecked(bridge: BrowserBridge, backendId: number): Promise<boolean> {
@@ -30,10 +33,14 @@ export async function checkedState(bridge: BrowserBridge, backendId: number): Pr
 }
 
 /** A button such as "Accept" can be one that sends its form, which is no answer and needs the user's yes. */
-async function pickUnsent(bridge: BrowserBridge, backendId: number, signal?: AbortSignal): Promise<CheckStatus> {
+async function unsent(
+  bridge: BrowserBridge,
+  backendId: number,
+  pick: () => Promise<CheckStatus>,
+): Promise<CheckStatus> {
   let isSender: unknown;
   await bridge.callOnRef(backendId, holdFormNode);
-  const status = await pickByLook(bridge, backendId, signal).finally(async () => {
+  const status = await pick().finally(async () => {
     isSender = await bridge.callOnRef(backendId, releaseFormNode);
   });
   return isSender ? 'failed' : status;

@@ -30,11 +30,12 @@ export function readLooksNode() {
 
 /** Keeps the button from sending its form until it is released, or for a while if the run ends before that. */
 export function holdFormNode() {
+  if (this.localName === 'input') return; // that of a filter may send it
   const LIMIT_MS = 20_000;
   const released = new AbortController();
   const held = { isSender: false, release: () => released.abort() };
   const hold = (event) => {
-    if (event.submitter !== this) return;
+    if (event.submitter && event.submitter !== this) return; // a script names none
     event.preventDefault();
     event.stopImmediatePropagation();
     held.isSender = true;
