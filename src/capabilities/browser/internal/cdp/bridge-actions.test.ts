@@ -244,10 +244,14 @@ const covers: { name: string; html: string; cover?: string }[] = [
     html: row(`<input type="checkbox" aria-label="it"><span onclick="told = true" style="${ALL}">`),
   },
   {
-    name: 'a link to the same page',
-    html: row(
-      `<a href="/mug" aria-label="it">Mug</a><a href="/mug" style="${ALL}" onclick="told = true; return false"></a>`,
-    ),
+    name: 'a link to the same page, however tall',
+    html: `<div style="position: relative; height: 90vh"><a href="/mug" aria-label="it">Mug</a>
+      <a href="/mug" style="${ALL}" onclick="told = true; return false"></a></div>`,
+  },
+  {
+    name: 'a picture until the pointer is there',
+    html: `<style>p { pointer-events: none; position: relative; z-index: 1 } div:hover p { pointer-events: auto }
+      body { margin-left: 300px }</style>${row(`<p>${it}</p><button>Buy</button><br><br><br><i style="${ALL}"></i>`)}`,
   },
   {
     name: 'nothing, in a frame that is drawn small',

@@ -39,15 +39,13 @@ export const COVER_FN = String(function () {
 
   /** Such as the placeholder over an input, or the link of a card over its texts. `shared`: the box around both. */
   const belongsTo = (element, { own, pressed, shared, layers }) => {
+    const isLink = pressed?.localName === 'a';
+    if (isLink && own?.href === pressed.href && !/^$|#$|^javascript:/.test(pressed.href)) return true;
     const isSmall = [shared, layers.at(-1)].every((it) => heightOf(it) < innerHeight / 2);
     if (shared === shared.ownerDocument.body || !isSmall || layers.some((it) => isPlaced(it, 'fixed', 'sticky'))) {
       return false;
     }
-    if (pressed) {
-      const isText = !own && !element.matches('input, select, textarea, [tabindex]');
-      const isSameLink = own?.href === pressed.href && !/^$|#$|^javascript:/.test(pressed.href);
-      return pressed.localName === 'a' && (isText || isSameLink);
-    }
+    if (pressed) return isLink && !own && !element.matches('input, select, textarea, [tabindex]');
     const others = [...shared.querySelectorAll(`${PRESSED}, ${FILLED}`)].filter((it) => !it.contains(element));
     return others.length === 0 || heightOf(shared) <= 2 * heightOf(element);
   };

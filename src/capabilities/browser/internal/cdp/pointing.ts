@@ -100,6 +100,8 @@ export async function findUncovered<Place extends CoverablePlace | null>(
   const deadline = Date.now() + COVER_LIMIT_MS;
   let place = await findAtRest(page, find);
   while (place?.cover && Date.now() < deadline) {
+    const { x, y } = await toPage(page, place); // many buttons take clicks only once the pointer is there
+    await page.input.mouseMove(x, y);
     await sleep(50);
     place = await findAtRest(page, find);
   }
