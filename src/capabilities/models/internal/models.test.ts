@@ -343,9 +343,19 @@ test('a refused key marks the account, and nobody reads it in the failure', asyn
   answers['/v1/responses'] = refusal(`Incorrect API key provided: ${key}, session ${TOKEN}. ${'More. '.repeat(999)}`);
   const answer = await ask('ai:openai:1');
   assert.match(answer.errorMessage!, /401.*Incorrect API key provided: …, session …/);
-  assert.ok(answer.errorMessage!.length <= 1_000);
+  assert.ok(answer.errorMessage!.length <= 4_000);
   assert.doesNotMatch(JSON.stringify(answer), new RegExp(`${key}|${TOKEN}`));
   assert.equal((await status('openai')).errorReason, 'OpenAI API · API key 1 was refused. Reconnect it in Access.');
+});
+
+test("Google's limit for a minute keeps its name and its end", async () => {
+  await call('models.saveApiKey', { provider: 'google', key: 'right' });
+  const violation = { quotaId: 'GenerateRequestsPerMinutePerProjectPerModel-FreeTier', about: 'More. '.repeat(200) };
+  const body = { error: { code: 429, message: 'Exceeded.', details: [violation, { retryDelay: '41s' }] } };
+  onRequest = (path) => {
+    answers[path] = { status: 429, body };
+  };
+  assert.match((await ask('ai:google:1')).errorMessage!, /PerMinute.*retryDelay\W+41s/s);
 });
 
 test('a key that is refused like a wrong request marks the account, too', async () => {

@@ -11,7 +11,9 @@ const TOKEN = /[\w.~+=-]{32,}/g;
 const PAID_TOKENS = 32_000;
 const MAX_FAILURE_LENGTH = 300;
 /** A run's failure is read by the program as well, which looks for signs in it. */
-const MAX_ANSWER_FAILURE_LENGTH = 1_000;
+const MAX_ANSWER_FAILURE_LENGTH = 4_000;
+/** In Google's name of a limit, by which the program knows how long to wait. */
+const LIMIT_NAME = /Per(?:Minute|Day)/;
 
 export const UNREACHED = 'The provider could not be reached. Check your connection, then try again.';
 
@@ -84,7 +86,8 @@ export function publicFailure(error: unknown): unknown {
 /** What a provider said instead of an answer, for the log and the conversation: it may quote the key and the request. */
 export function withoutSecrets(text: string, secret: string): string {
   const hidden = secret ? text.replaceAll(secret, '…') : text;
-  return hidden.replaceAll(TOKEN, '…').slice(0, MAX_ANSWER_FAILURE_LENGTH);
+  const shown = hidden.replaceAll(TOKEN, (it) => (LIMIT_NAME.test(it) ? it : '…'));
+  return shown.slice(0, MAX_ANSWER_FAILURE_LENGTH);
 }
 
 function codeOf(error: unknown): unknown {

@@ -96,6 +96,15 @@ const cases: { name: string; provider: string; respond: Respond; error: string }
     error: LIMIT,
   },
   {
+    name: 'a plan that is used up for hours',
+    provider: 'anthropic',
+    respond: (response) =>
+      response
+        .writeHead(429, { 'content-type': 'application/json', 'retry-after': '9420' })
+        .end(JSON.stringify({ type: 'error', error: { type: 'rate_limit_error', message: 'Exceeded.' } })),
+    error: LIMIT,
+  },
+  {
     name: 'an overloaded provider',
     provider: 'anthropic',
     respond: refuse(529, { type: 'error', error: { type: 'overloaded_error', message: 'Overloaded' } }),
@@ -216,6 +225,23 @@ test('Google is asked again after its limit for a minute, and after a call that 
   await using played = await playProvider('google', (response) => answers.shift()?.(response));
   assert.equal(await errorOfRun(played.model), null);
   assert.deepEqual(answers, []);
+});
+
+test('OpenRouter is asked again once the minute of its free models is over', async () => {
+  const headers = { 'X-RateLimit-Reset': String(Date.now() + 1_000) };
+  const error = { code: 429, message: 'Rate limit exceeded: free-models-per-min.', metadata: { headers } };
+  let requests = 0;
+  await using played = await playProvider('openrouter', (response) => {
+    requests++;
+    refuse(429, { error })(response);
+  });
+  const { kinds, last } = await watch(played.model);
+  assert.deepEqual([kinds, requests], [['busy'], 2]);
+  assert.ok(
+    last?.type === 'error' &&
+      isRetryableAssistantError(last.error) &&
+      Date.now() >= Number(headers['X-RateLimit-Reset']),
+  );
 });
 
 const PATIENCE = { withinTextMs: 300, otherwiseMs: 60_000, afterWakingMs: 300 };

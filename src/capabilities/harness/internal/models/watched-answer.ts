@@ -30,6 +30,7 @@ const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000, afterWaki
 /** Without the words that make the toolkit try again: the user has waited long enough, or would get the same. */
 const FINAL: { [Kind in ModelFailureKind]?: string } = {
   silence: 'The provider fell silent',
+  limit: 'The usage limit is reached',
   refusal: 'The provider refuses the content',
 };
 /** With them. */
@@ -115,11 +116,16 @@ function kindOf(
   return failureKind(errorMessage, failure);
 }
 
-/** Google's limit for a minute reads like a quota that is used up, and says only in its details how long it lasts. */
+/**
+ * Google's limit for a minute reads like a quota that is used up, and says only in its details how long it lasts. That of
+ * OpenRouter's free models says when it ends.
+ */
 function minuteLimitPause({ errorMessage = '' }: AssistantMessage): number | undefined {
-  if (!errorMessage.includes('PerMinute') || errorMessage.includes('PerDay')) return undefined;
+  if (!/PerMinute|per-min/.test(errorMessage) || errorMessage.includes('PerDay')) return undefined;
   const seconds = /retryDelay\W+([\d.]+)s/.exec(errorMessage)?.[1];
-  return seconds === undefined ? undefined : Math.min(Number(seconds), 60) * 1000;
+  const end = /X-RateLimit-Reset\W+(\d{13})/.exec(errorMessage)?.[1];
+  const pause = seconds ? Number(seconds) * 1000 : Number(end) - Date.now();
+  return Number.isNaN(pause) ? undefined : Math.min(Math.max(pause, 0), 60_000);
 }
 
 /** Google's models now and then write a call that is none. */
