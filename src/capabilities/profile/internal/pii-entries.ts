@@ -49,8 +49,23 @@ export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[
     }
   }
   entries.push(...fullName(texts));
-  const tokens = distinctTokens(entries.map((it) => [it.label, it.replacement]));
-  return entries.map((entry, index) => ({ ...entry, replacement: tokens[index]! }));
+  const numbered = withDistinctLabels(entries);
+  const tokens = distinctTokens(numbered.map((it) => [it.label, it.replacement]));
+  return numbered.map((entry, index) => ({ ...entry, replacement: tokens[index]! }));
+}
+
+/** Two fields may have the same label. The second one gets the number that it also has for forms. */
+function withDistinctLabels(entries: readonly PiiEntry[]): PiiEntry[] {
+  const labels = new Set<string>();
+  return entries.map((entry) => {
+    let { label, replacement } = entry;
+    for (let count = 2; labels.has(label); count++) {
+      label = `${entry.label} ${count}`;
+      replacement = entry.replacement.replace(/__$/, `_${count}__`);
+    }
+    labels.add(label);
+    return { ...entry, label, replacement };
+  });
 }
 
 /** Made of the user's first and last name, unless the profile has it. */
@@ -80,6 +95,7 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
     case 'phone': {
       const code = member(value, 'countryCode');
       const number = member(value, 'number');
+      if (!number) return [];
       return [
         { label, original: code + number, restored: dialled(code, number), replacement: piiToken(label) },
         { label: `${label} / Number`, original: number, replacement: piiToken(`${label} Number`) },
@@ -101,7 +117,7 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
 }
 
 /** As it is dialled from abroad. */
-function dialled(code: string, number: string): string {
+export function dialled(code: string, number: string): string {
   if (!code) return number;
   return `${code} ${CODES_BEFORE_ZERO.test(code) ? number : number.replace(/^(?:\(0\)|(\(?)0)\s*/, '$1')}`.trim();
 }

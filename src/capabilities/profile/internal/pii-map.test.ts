@@ -47,7 +47,6 @@ test('each field gives the entries of its type', () => {
       'Education / 2 | MIT | __PII_SCHOOL_2__ | SCHOOL',
       'Experience / 1 | Acme | __PII_EMPLOYER_1__ | EMPLOYER',
       'Requires Sponsorship | false | __PII_REQUIRES_SPONSORSHIP__ | WORK_AUTH',
-      'Phone 2 | +1 | +1 | __PII_PHONE_2__ | PHONE',
       'Full Name | Ann Lee | __PII_FULL_NAME__ | PERSON',
     ],
   );
@@ -340,10 +339,16 @@ test('values whose labels differ only in a sign come back as they were', () => {
   assert.equal(map.restore(map.redact(text)), text);
 });
 
-test('of fields with the same label all are hidden, and the last one is restored', () => {
-  const map = mapOf([field('Email', 'email', 'old@example.com'), field('Email', 'email', 'new@example.com')]);
-  assert.equal(map.redact('From old@example.com to new@example.com'), 'From __PII_EMAIL__ to __PII_EMAIL__');
-  assert.equal(map.restore('__PII_EMAIL__'), 'new@example.com');
+test('values whose fields have the same label come back as they were', () => {
+  const fields = ['', '0171 5551234', '089 7654321'].map((number) =>
+    field('Phone', 'phone', { countryCode: '+49', number }, 'phone'),
+  );
+  const emails = ['old@example.com', 'new@example.com'].map((it) => field('Email', 'email', it));
+  const map = mapOf([...fields, ...emails, field('Email 2', 'email', 'last@example.com')]);
+  const text = 'old@example.com, new@example.com, last@example.com, +49 171 5551234, +49 89 7654321, +49';
+  const tokens = ['EMAIL', 'EMAIL_2', 'EMAIL_2_2', 'PHONE', 'PHONE_2'].map((it) => `__PII_${it}__`);
+  assert.equal(map.redact(text), `${tokens.join(', ')}, +49`);
+  assert.equal(map.restore(map.redact(text)), text);
 });
 
 // Made to overlap, to hold each other and to touch placeholders.

@@ -17,9 +17,9 @@ const OTHER_SPACES = /\S(?:[^\S ]|\s\s)/;
 
 const log = createLogger('profile');
 
-/** The values of one profile and the placeholders that stand for them, by label. */
+/** The values of one profile and the placeholders that stand for them. */
 export class PiiMap {
-  #entries = new Map<string, PiiEntry>();
+  #entries: PiiEntry[] = [];
 
   // Made from the entries for a fast way in both directions.
   /** With composed accents, the longest value first: a full name must go before the first name in it. */
@@ -35,11 +35,10 @@ export class PiiMap {
   #byToken = new Map<string, PiiEntry>();
 
   buildFromFields(fields: readonly ProfileField[]): void {
-    const hidden = extractPiiFromFields(fields); // also where a later field has the same label
-    this.#entries = new Map(hidden.map((it) => [it.label, it]));
-    const entries = [...this.#entries.values()];
+    const entries = extractPiiFromFields(fields);
+    this.#entries = entries;
 
-    const sought = hidden
+    const sought = entries
       .filter((it) => !identifiesNobody(it.original) && !isOrdinaryNumber(it)) // but their placeholders come back as they were
       .map((it) => ({ ...it, original: it.original.normalize() }));
     this.#ordered = sought.flatMap(waysToWrite).toSorted((a, b) => b.original.length - a.original.length);
@@ -65,7 +64,7 @@ export class PiiMap {
   redact(text: string): string {
     // Files from a Mac are named with accents that are characters of their own.
     const { result, changed } = this.#redact(withComposedLetters(text));
-    if (text) log.debug(`redacted: entries=${changed.length}/${this.#entries.size}, length=${text.length}`);
+    if (text) log.debug(`redacted: entries=${changed.length}/${this.#entries.length}, length=${text.length}`);
     for (const { label, piiType } of changed) log.trace(`redacted: ${label} (${piiType})`);
     return changed.length > 0 ? result : text;
   }
@@ -86,12 +85,12 @@ export class PiiMap {
       }
       start = entry ? end : start + 1;
     }
-    if (text) log.debug(`restored: tokens=${found}, entries=${this.#entries.size}, length=${text.length}`);
+    if (text) log.debug(`restored: tokens=${found}, entries=${this.#entries.length}, length=${text.length}`);
     return result + text.slice(copied);
   }
 
   save(db: Connection, profileId: string): void {
-    saveEntries(db, profileId, [...this.#entries.values()]);
+    saveEntries(db, profileId, this.#entries);
   }
 
   #redact(text: string): { result: string; changed: PiiEntry[] } {
