@@ -10,6 +10,11 @@ const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; re
     answers: { Phone: { countryCode: '+1', number: '(415) 555-0132' } },
     record: { Phone: '+1 (415) 555-0132', 'Phone Number': '(415) 555-0132' },
   },
+  {
+    name: 'a phone without the zero that stands for the code of its country',
+    answers: { Phone: { countryCode: '+49', number: '0171 5551234' } },
+    record: { Phone: '+49 171 5551234', 'Phone Number': '0171 5551234' },
+  },
   { name: 'no code without a number', answers: { Phone: { countryCode: '+1', number: ' ' } }, record: {} },
   {
     name: 'an address as a line and in parts',

@@ -1,4 +1,4 @@
-import { addressSuffixes, profileRepo } from '../../capabilities/profile/index.ts';
+import { addressSuffixes, dialled, profileRepo } from '../../capabilities/profile/index.ts';
 import type { Connection } from '../../platform/db/index.ts';
 import type { ProfileField } from '../../shared/sdk/index.ts';
 
@@ -25,7 +25,7 @@ function textsOf({ label, fieldType, value }: ProfileField, suffix = ''): [name:
     case 'phone': {
       const number = partOf(value, 'number');
       return [
-        [label, number && joined(' ', partOf(value, 'countryCode'), number)],
+        [label, number && dialled(partOf(value, 'countryCode'), number)],
         [`${label} Number`, number],
       ];
     }
