@@ -282,6 +282,19 @@ const forms: { value: string; type?: ProfileField['piiType']; hidden: string[]; 
     hidden: ['02/05/1990', '05/02/1990', '2.5.1990', '02-05-1990', '02 May 1990', 'May 2, 1990', '2 may 1990'],
     shown: ['3 May 1990', '12/05/1990', 'May 1990'],
   },
+  {
+    value: '1990-03-12',
+    hidden: ['12. März 1990', '12 DE MARÇO DE 1990', '12 marca 1990', '12-Mar-1990', '12 March, 1990', '1990/03/12'],
+    shown: ['12. Mai 1990'],
+  },
+  {
+    value: '1990-05-12',
+    hidden: ['1990-05-12T00:00:00Z', '1990-05-12T00:00:00.000Z'],
+    shown: ['1990-05-13T00:00:00Z'],
+  },
+  { value: '12.05.1990', hidden: ['1990-05-12', '12 mai 1990', '5/12/1990'], shown: ['5 December 1990'] },
+  { value: '5/13/1990', hidden: ['13.05.1990'], shown: [] },
+  { value: '05/12/1990', hidden: [], shown: ['12 May 1990', '5 December 1990'] },
 ];
 for (const { value, type = 'sensitive', hidden, shown } of forms) {
   test(`${value} is hidden in other forms`, () => {
