@@ -20,8 +20,8 @@ const POSTAL_CODE = /^(?=.*\d)[a-z\d]{2,4} [a-z\d]{2,4}$/i;
 
 /** Up to this length many names are ordinary words without their accents, but seldom with a capital: "Groß", "Schön". */
 const SHORT = 5;
-/** The name "Thế" is one that often has a capital, too. */
-const ORDINARY = 'the';
+/** The names "Thế" and "Pará" are ones that often have a capital, too. */
+const ORDINARY = new Set(['the', 'para']);
 
 /**
  * The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". Dates and
@@ -30,7 +30,6 @@ const ORDINARY = 'the';
 export function waysToWrite(entry: PiiEntry): Spelling[] {
   const { original } = entry;
   const own: Spelling = { ...entry, letters: 'own' };
-  if (spellingsOf(original)) return [own];
   const parted = original.replace(/[ßæœþ]/giu, (it) => LIGATURES[it.toLowerCase()]!);
   const replaced = new Set([
     parted,
@@ -61,7 +60,7 @@ function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): C
 
   const others = alike.filter((it) => it.letters === 'own' && !hasSameLetters(original, it.original, 0));
   const isShort = original.length <= SHORT;
-  const isOrdinary = plainLetters(original) === ORDINARY;
+  const isOrdinary = ORDINARY.has(plainLetters(original));
   return (text, start) => {
     const isSame = hasSameLetters(original, text, start);
     if (isSame && letters === 'own') return true;
