@@ -1,3 +1,6 @@
+const LIGATURES: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', þ: 'th' };
+const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' };
+
 /**
  * A text with the quotes, dashes and spaces that a keyboard has: programs and pages often put finer ones in their place.
  * All places in it stay the same.
@@ -17,6 +20,12 @@ export function withPlainCharacters(text: string): string {
 export function withComposedLetters(text: string): string {
   const parts = text.split(/(\p{M}{31,})/u); // every second one is such a run
   return parts.map((part, index) => (index % 2 === 0 ? part.normalize() : part)).join('');
+}
+
+/** With two letters for one, as in "Strasse": once with umlauts as they are, and once with "Zuerich" for "Zürich". */
+export function withPartedLetters(text: string): string[] {
+  const parted = text.replace(/[ßæœþ]/giu, (it) => LIGATURES[it.toLowerCase()]!);
+  return [parted, parted.replace(/[äöüøå]/giu, (it) => UMLAUTS[it.toLowerCase()]!)];
 }
 
 /** A name from outside as it can stand among our own words: on one line, and without marks that would turn those around. */

@@ -1,4 +1,5 @@
 import { isInAddress, isInMailbox } from '../../../shared/in-address.ts';
+import { withPartedLetters } from '../../../shared/plain-characters.ts';
 import { spellingsOf, writtenDates } from '../../../shared/private-values.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { hasSameLetters, plainLetters } from './pii-value-search.ts';
@@ -11,8 +12,6 @@ export interface Spelling extends PiiEntry {
 /** Says whether what the search found at a place of a text stands for the value. */
 export type Check = (text: string, start: number) => boolean;
 
-const LIGATURES: Record<string, string> = { ß: 'ss', æ: 'ae', œ: 'oe', þ: 'th' };
-const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' };
 const UMLAUT_OF: Record<string, string> = { ae: 'ä', oe: 'ö', ue: 'ü' };
 
 /** Such as "OX1 2JD", which forms also write without the space. */
@@ -30,10 +29,8 @@ const ORDINARY = new Set(['the', 'para']);
 export function waysToWrite(entry: PiiEntry): Spelling[] {
   const { original } = entry;
   const own: Spelling = { ...entry, letters: 'own' };
-  const parted = original.replace(/[ßæœþ]/giu, (it) => LIGATURES[it.toLowerCase()]!);
   const replaced = new Set([
-    parted,
-    parted.replace(/[äöüøå]/giu, (it) => UMLAUTS[it.toLowerCase()]!),
+    ...withPartedLetters(original),
     entry.piiType === 'ADDRESS' && POSTAL_CODE.test(original) ? original.replace(' ', '') : original,
     ...writtenDates(original),
   ]);

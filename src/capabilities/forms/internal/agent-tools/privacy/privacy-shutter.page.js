@@ -15,8 +15,10 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
   const MASK_LIMIT_MS = 16_000;
   /** Stands between text nodes: markup may part a value at any place. */
   const GAP = '\u200b';
+  /** Up to this length many names are ordinary words without their accents, but seldom with a capital. */
+  const SHORT = 5;
 
-  const needles = entries.map(({ value, token, spellings }) => ({ pattern: patternOf(value), token, spellings }));
+  const needles = entries.map((entry) => ({ ...entry, pattern: patternOf(entry.value) }));
   const digitNeedles = entries.flatMap(({ value, token, digitVariants }) => {
     const variants = digitVariants?.length ? digitVariants : [value.replace(/\D/g, '')];
     return variants.filter((digits) => digits.length >= 7).map((digits) => ({ digits, token }));
@@ -42,15 +44,19 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
     },
 
     finds(text) {
+      if (text === '') return [];
       const folded = fold(text);
-      return needles.flatMap(({ pattern, token, spellings }) => {
+      return needles.flatMap(({ value, pattern, token, spellings }) => {
         const places = Array.from(folded.matchAll(pattern), ({ 0: { length }, index }) => ({
           start: index,
           end: index + length,
           token,
         }));
-        const isSpelled = ({ start, end }) => spellings.includes(text.slice(start, end).replace(/[^\p{L}]/gu, ''));
-        return spellings ? places.filter(isSpelled) : places;
+        return places.filter(({ start, end }) => {
+          const seen = lettersOf(text.slice(start, end));
+          if (spellings) return spellings.includes(seen);
+          return seen.length > SHORT || /^\p{Lu}/u.test(seen) || seen.toLowerCase() === lettersOf(value);
+        });
       });
     },
   };
@@ -128,7 +134,10 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
         if (element.type === 'file') return Array.from(element.files, ({ name }) => name).join('\n');
         return ['button', 'submit', 'reset'].includes(element.type) ? element.value : element.placeholder;
       default:
-        return ['::before', '::after'].map((it) => getComputedStyle(element, it).content).join();
+        return ['::before', '::after']
+          .map((it) => getComputedStyle(element, it).content)
+          .filter((it) => it !== 'none')
+          .join();
     }
   }
 
@@ -169,14 +178,24 @@ export async function applyPiiMaskInPage({ id, entries }, ...closedTrees) {
   function patternOf(value) {
     const words = fold(value).trim().split(/\s+/);
     const escaped = (character) => character.replace(/[\\^$.*+?()[\]{}|]/, '\\$&');
-    const unseen = `[${GAP}\u00ad\u0307]*`; // also where a word may break, and the dot that "İ" leaves in lower case
-    const patterns = words.map((word) => Array.from(word.replaceAll('\u0307', ''), escaped).join(unseen));
+    const unseen = `[${GAP}\u00ad\u0300-\u036f]*`; // also where a word may break, and accents of their own
+    const patterns = words.map((word) => Array.from(word.replace(/[\u0300-\u036f]/g, ''), escaped).join(unseen));
     return new RegExp(`(?<![\\p{Lu}\\p{Ll}\\d])${patterns.join(`[\\s${GAP}]+`)}(?![a-z\\d])`, 'gu');
   }
 
-  /** In lower case, with every character at its place: "İ" alone would become longer. */
+  /** In lower case, without accents and fine quotes, with every character at its place: "İ" alone would become longer. */
   function fold(text) {
-    return text.replaceAll('İ', 'i').toLowerCase();
+    const strokes = { ł: 'l', ø: 'o', đ: 'd', ı: 'i' }; // these are no accents
+    return text
+      .replaceAll('İ', 'i')
+      .toLowerCase()
+      .replace(/[`´ʼ‘’′]/g, "'")
+      .replace(/[“”„″]/g, '"')
+      .replace(/[\u00df-\u024f\u1e00-\u1eff]/g, (it) => strokes[it] ?? it.normalize('NFD')[0]);
+  }
+
+  function lettersOf(text) {
+    return text.normalize().replace(/[^\p{L}]/gu, '');
   }
 
   // ---- Where it is

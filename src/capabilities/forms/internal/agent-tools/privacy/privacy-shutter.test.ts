@@ -18,6 +18,9 @@ const PLAN = new ResultScrubber([
   { attribute: 'Phone', value: '+1 415 555 0137' },
   { attribute: 'City', value: 'İzmir' },
   { attribute: 'State', value: 'IN' },
+  { attribute: 'Last Name', value: "João D'Ávila" },
+  { attribute: 'Town', value: 'Gießen-Süd' },
+  { attribute: 'Region', value: 'Pará' },
 ]).maskEntries();
 
 /** Private things are pink, all others green. */
@@ -91,6 +94,11 @@ const masked: { name: string; html: string; script?: string }[] = [
   {
     name: 'two letters only where they are no word',
     html: '<b>IN</b> <b>IN</b> <b>I</b><b>N</b> <i>in In in In in In</i>',
+  },
+  {
+    name: 'names without their accents, but no ordinary word',
+    html: `<b>JOAO D’AVILA</b> <b>Joa\u0303o d'Ávila</b> <b>Gießen-Süd</b> <b>giessen-sued</b> <b>Giessen-Sud</b> <b>pará</b>
+      <i>para para para</i>`,
   },
   {
     name: 'controls that are filled or show a private text',

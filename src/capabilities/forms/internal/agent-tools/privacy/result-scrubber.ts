@@ -1,7 +1,7 @@
 import type { ToolResult } from '../../../../../platform/tool-base/index.ts';
 import { isInMailbox } from '../../../../../shared/in-address.ts';
 import { distinctTokens, PII_PREFIX, piiToken } from '../../../../../shared/pii-token.ts';
-import { withComposedLetters } from '../../../../../shared/plain-characters.ts';
+import { withComposedLetters, withPartedLetters } from '../../../../../shared/plain-characters.ts';
 import {
   digitsOf,
   identifiesNobody,
@@ -94,12 +94,17 @@ export class ResultScrubber {
     return { ...result, content };
   }
 
-  /** The same values for pictures. */
+  /** The same values for pictures, also with two letters for one. */
   maskEntries(): MaskEntry[] {
-    return Array.from(this.#tokenByValue, ([value, token]) => {
-      const digitVariants = digitVariantsOf(value);
-      const spellings = this.#spellings.get(value);
-      return { value, token, ...(digitVariants.length > 0 && { digitVariants }), ...(spellings && { spellings }) };
+    return [...this.#tokenByValue].flatMap(([key, token]) => {
+      const digitVariants = digitVariantsOf(key);
+      const spellings = this.#spellings.get(key);
+      return [...new Set([key, ...withPartedLetters(key)])].map((value) => ({
+        value,
+        token,
+        ...(digitVariants.length > 0 && { digitVariants }),
+        ...(spellings && { spellings: value === key ? spellings : spellings.flatMap(withPartedLetters) }),
+      }));
     });
   }
 
