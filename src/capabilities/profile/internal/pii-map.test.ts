@@ -279,6 +279,9 @@ const forms: { value: string; type?: ProfileField['piiType']; hidden: string[]; 
   { value: '123-45-6789', hidden: ['123456789', '123 45 6789'], shown: ['1234567890', '45-6789'] },
   { value: 'OX1 2JD', type: 'location', hidden: ['OX12JD', 'ox12jd'], shown: ['OX12JDE'] },
   { value: '114 55', type: 'location', hidden: ['11455'], shown: ['114'] },
+  { value: '01310-100', type: 'location', hidden: ['01310100', '01310 100'], shown: ['01310'] },
+  { value: '560001', type: 'location', hidden: ['560 001'], shown: ['560,001'] },
+  { value: '10000', type: 'location', hidden: ['10-000', '100 00'], shown: ['10 000'] },
   {
     value: '1990-05-02',
     hidden: ['02/05/1990', '05/02/1990', '2.5.1990', '02-05-1990', '02 May 1990', 'May 2, 1990', '2 may 1990'],

@@ -31,7 +31,7 @@ export function waysToWrite(entry: PiiEntry): Spelling[] {
   const own: Spelling = { ...entry, letters: 'own' };
   const replaced = new Set([
     ...withPartedLetters(original),
-    entry.piiType === 'ADDRESS' && POSTAL_CODE.test(original) ? original.replace(' ', '') : original,
+    ...(entry.piiType === 'ADDRESS' ? writtenPostalCodes(original) : []),
     ...writtenDates(original),
   ]);
   const added = [original.replace(/[aou]e/gi, (it) => UMLAUT_OF[it.toLowerCase()]!), original.replace(/ss/gi, 'ß')];
@@ -40,6 +40,15 @@ export function waysToWrite(entry: PiiEntry): Spelling[] {
     ...added.map((it) => ({ ...entry, original: it, letters: 'added' as const })),
   ];
   return [own, ...others.filter((it) => it.original !== original)];
+}
+
+/** Codes of digits are also written in two groups, as in "114 55", "00-950" and "01310-100". "10 000" is an amount. */
+function writtenPostalCodes(value: string): string[] {
+  const code = value.replace(/[ -]/, '');
+  if (!/^\d{5,9}$/.test(code)) return POSTAL_CODE.test(value) ? [code] : [];
+  const withSign = (sign: string, place: number) => code.slice(0, place) + sign + code.slice(place);
+  const grouped = [...[2, 3, 4, 5].map((it) => withSign('-', it)), withSign(' ', 3), withSign(' ', 5)];
+  return [code, ...grouped.filter((it) => /\d$/.test(it))]; // a short one has no second group there
 }
 
 /** By their place in the list. */
