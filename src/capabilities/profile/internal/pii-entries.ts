@@ -68,14 +68,23 @@ function withDistinctLabels(entries: readonly PiiEntry[]): PiiEntry[] {
   });
 }
 
-/** Made of the user's first and last name, unless the profile has it. */
+/**
+ * Made of the user's first and last name, unless the profile has it. Of several first names or surnames many people use
+ * only one.
+ */
 function fullName(texts: readonly PiiEntry[]): PiiEntry[] {
   const label = 'Full Name';
   const replacement = piiToken(label);
   const first = nameIn(texts, 'first');
   const last = nameIn(texts, 'last');
   if (!first || !last || texts.some((it) => it.replacement === replacement)) return [];
-  return [{ label, original: `${first} ${last}`, replacement, piiType: 'PERSON' }];
+  const names = withEachName(first).flatMap((it) => withEachName(last).map((surname) => `${it} ${surname}`));
+  return names.map((original) => ({ label, original, replacement, piiType: 'PERSON' }));
+}
+
+/** Without words such as "de". */
+function withEachName(names: string): string[] {
+  return [...new Set([names, ...names.split(/\s+/).filter((it) => /^\p{Lu}.*\p{Ll}/u.test(it))])];
 }
 
 /** A profile can also hold names of others, such as "Emergency Contact First Name". */

@@ -74,6 +74,13 @@ for (const { name, fields, result } of fullNames) {
   test(`the full name ${name}`, () => assert.equal(mapOf(fields).restore('__PII_FULL_NAME__'), result));
 }
 
+test('one of several first names is hidden with one of several surnames, and comes back as it was', () => {
+  const map = mapOf([field('First Name', 'name', 'Ana Beatriz'), field('Last Name', 'name', 'Oliveira de Santos')]);
+  const text = 'Ana Santos, Beatriz Oliveira, Ana Beatriz Santos; Ana de Lima';
+  assert.match(map.redact(text), /^(__PII_FULL_NAME_\d__(, |; )){3}Ana de Lima$/);
+  assert.equal(map.restore(map.redact(text)), text);
+});
+
 const cases = [
   { name: 'the longest value first', text: 'Ann Lee, Ann', redacted: '__PII_FULL_NAME__, __PII_FIRST_NAME__' },
   { name: 'whole words in any case', text: 'berlin BERLIN Berliner', redacted: '__PII_CITY__ __PII_CITY__ Berliner' },
