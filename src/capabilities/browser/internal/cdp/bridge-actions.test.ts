@@ -374,4 +374,5 @@ test('fills and clicks in a frame of another site within a frame of another site
   assert.equal(await bridge.callOnRef(name, 'function () { return this.value; }'), 'Ada');
   await bridge.clickByText('send');
   await until(() => bridge.evaluate(`location.hash === '#sent'`));
+  await bridge.navigate(shell.site); // the others begin with a page
 });
