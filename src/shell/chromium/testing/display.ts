@@ -31,15 +31,13 @@ export async function openTestDisplay(): Promise<TestDisplay> {
       return (await promisify(execFile)('xdotool', steps.map(String), { env })).stdout.trim();
     },
     async closeWindows() {
-      await manage(number, async (socket, window) => {
-        const [protocols, deletion] = [await atom(socket, 'WM_PROTOCOLS'), await atom(socket, 'WM_DELETE_WINDOW')];
+      await manage(number, ['WM_PROTOCOLS', 'WM_DELETE_WINDOW'], (window, [protocols, deletion]) => {
         const message = [(32 << 8) | 33, window, protocols, deletion, 0, 0, 0, 0];
         return words((11 << 16) | 25, window, 0, ...message);
       });
     },
     async minimizeWindows() {
-      await manage(number, async (socket, window) => {
-        const [state, hidden] = [await atom(socket, '_NET_WM_STATE'), await atom(socket, '_NET_WM_STATE_HIDDEN')];
+      await manage(number, ['_NET_WM_STATE', '_NET_WM_STATE_HIDDEN'], (window, [state, hidden]) => {
         return words((7 << 16) | 18, window, state, 4, 32, 1, hidden);
       });
     },
@@ -47,8 +45,17 @@ export async function openTestDisplay(): Promise<TestDisplay> {
   };
 }
 
-/** Speaks the little of the X protocol that sends each window a request. */
-async function manage(display: number, request: (socket: Socket, window: number) => Promise<Buffer>): Promise<void> {
+type Atoms = [number, number];
+
+/**
+ * Speaks the little of the X protocol that sends each window a request. Nothing is read after the first one: a window may
+ * have gone, and its error would be taken for the next answer.
+ */
+async function manage(
+  display: number,
+  names: [string, string],
+  request: (window: number, atoms: Atoms) => Buffer,
+): Promise<void> {
   const socket = connect(`/tmp/.X11-unix/X${display}`);
   const hello = await ask(
     socket,
@@ -57,9 +64,10 @@ async function manage(display: number, request: (socket: Socket, window: number)
   );
   const vendorLength = (hello.readUInt16LE(24) + 3) & ~3;
   const root = hello.readUInt32LE(40 + vendorLength + hello.readUInt8(29) * 8);
+  const atoms: Atoms = [await atom(socket, names[0]), await atom(socket, names[1])];
   const tree = await ask(socket, words((2 << 16) | 15, root));
   for (let index = 0; index < tree.readUInt16LE(16); index++) {
-    socket.write(await request(socket, tree.readUInt32LE(32 + index * 4)));
+    socket.write(request(tree.readUInt32LE(32 + index * 4), atoms));
   }
   socket.end();
 }
