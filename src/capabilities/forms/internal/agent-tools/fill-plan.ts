@@ -14,6 +14,7 @@ import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { FillRun } from './fill-run.ts';
 import { heldPage } from './held-page.ts';
+import { takeChosenSender } from './nav-action.page.js';
 
 const DWELL_MS = 450;
 const SETTLE_MS = 350;
@@ -84,6 +85,7 @@ async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
 async function act(plan: Plan, item: FillPlanItem): ReturnType<AdapterAction> {
   const { fill, index, signal, page } = plan;
   await index.requireDocument(); // the user may have gone on meanwhile
+  await page.evaluate(takeChosenSender);
   const env: FillActionEnv = { bridge: page, signal, profile: fill.candidate.enriched() };
   const value = await valueBesideCode(plan, item);
   return index.adapter.actions[item.action](env, { ...item, value }, targetOf(index, item));

@@ -83,13 +83,19 @@ export function scriptedSenderNode() {
   return getComputedStyle(parent).cursor === 'pointer' ? parent : null;
 }
 
-/** Notes that this one of several senders is to be pressed, once the user has agreed. */
-export function chooseSenderNode() {
-  this.ownerDocument[Symbol.for('zivra chosen sender')] = this;
+/** Notes that this very control is to be pressed, once the user has agreed. It may be the text in one. */
+export function chooseSenderNode(backendId) {
+  let page = this.ownerDocument;
+  while (page.defaultView.frameElement) page = page.defaultView.frameElement.ownerDocument;
+  page[Symbol.for('zivra chosen sender')] = backendId;
 }
 
-export function isChosenSenderNode() {
-  return this.ownerDocument[Symbol.for('zivra chosen sender')] === this;
+/** Also forgets it: only the newest wish counts, and once. It has no receiver. */
+export function takeChosenSender() {
+  const CHOSEN = Symbol.for('zivra chosen sender');
+  const backendId = document[CHOSEN];
+  delete document[CHOSEN];
+  return backendId ?? null;
 }
 
 /** Whether a click on what shows this text could press the button. */
@@ -131,14 +137,15 @@ export function readContentType() {
 
 /** Whether a click would do nothing. */
 export function isOffNode() {
-  return this.matches(':disabled, [aria-disabled=true]');
+  return (this.matches ? this : this.parentElement).closest(':disabled, [aria-disabled=true]') !== null;
 }
 
 /** Notes from now on which fields keep the browser from sending the form. */
 export function watchInvalidNode() {
   const names = [];
   const note = ({ target }) => names.push((target.labels?.[0]?.textContent || target.name).trim());
-  this.form?.addEventListener('invalid', note, true);
+  const { form } = this.parentElement?.closest('button') ?? this;
+  form?.addEventListener('invalid', note, true);
   this[Symbol.for('zivra invalid fields')] = names;
 }
 

@@ -3,12 +3,12 @@ import { extractQuotedLabel, isUtilityButton, parseElements } from '../snapshot-
 import { type FillRun, scrubText } from './fill-run.ts';
 import {
   fieldsOfButtonNode,
-  isChosenSenderNode,
   isOfSearchNode,
   nearnessToLetterNode,
   placeInFormNode,
   readTextNode,
   scriptedSenderNode,
+  takeChosenSender,
 } from './nav-action.page.js';
 import {
   endsForm,
@@ -65,14 +65,15 @@ interface Candidate {
 }
 
 /**
- * The control that sends the page's largest form, or else the one that leads on in it. A page can have an "Apply" above
- * its form that only leads there, and a search with a button of its own. Of several that send, such as "Accept" and
- * "Decline", it is the one that a tool was last kept from pressing.
+ * What a tool was just kept from pressing, such as "Decline" beside "Accept". Otherwise the control that sends the form
+ * that was written in, or the page's largest, or else the one that leads on in it. A page can have an "Apply" above its
+ * form that only leads there, and a search with a button of its own.
  */
-export async function findNavAction(fill: FillRun): Promise<NavAction | null> {
-  const actions = await findNavActions(fill);
-  const isChosen = await Promise.all(actions.map((it) => fill.bridge.callOnRef(it.backendId, isChosenSenderNode)));
-  return actions.find((it, index) => isChosen[index] && (it.sendsAnyway || it.isDefault)) ?? actions[0] ?? null;
+export async function findNavAction(fill: FillRun): Promise<Pick<NavAction, 'type' | 'backendId'> | null> {
+  const chosen = await fill.bridge.evaluate(takeChosenSender);
+  if (typeof chosen === 'number') return { type: 'submit', backendId: chosen };
+  const [best = null] = await findNavActions(fill);
+  return best;
 }
 
 /** The best comes first. */

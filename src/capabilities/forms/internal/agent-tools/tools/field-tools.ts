@@ -11,6 +11,7 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { BuiltItem, FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
 import type { FillRun } from '../fill-run.ts';
+import { takeChosenSender } from '../nav-action.page.js';
 import { hasAttribute, resolveProfileValue } from '../profile/candidate-profile.ts';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf } from './page-tool.ts';
 
@@ -28,6 +29,7 @@ export class ScanFormTool extends PageTool<typeof NoParams> {
 
   protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
     await refusePdf(fill.bridge);
+    await fill.bridge.evaluate(takeChosenSender);
     const { fields, adapter, coverage } = await (await fill.index()).scan();
     fill.panel([
       { op: 'log', text: `Read ${fields.length} form fields.` },

@@ -68,10 +68,10 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     const control = await findNavAction(fill);
     if (!control) return refuse('no submit/next control found');
     const { type, backendId } = control;
-    if (await fill.bridge.callOnRef(backendId, isOffNode)) {
-      return refuse('not sent: the page keeps the button off until it has other answers');
-    }
     try {
+      if (await fill.bridge.callOnRef(backendId, isOffNode)) {
+        return refuse('not sent: the page keeps the button off until it has other answers');
+      }
       await fill.bridge.callOnRef(backendId, watchInvalidNode);
       const asked = await withDialogs(fill.bridge, () => fill.bridge.click(backendId));
       log.info(`submit: clicked ${type} nav`);

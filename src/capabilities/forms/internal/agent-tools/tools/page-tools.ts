@@ -118,11 +118,11 @@ async function clickRef(
   }
   // Such a button is not among the guarded ones, which go by their names.
   const isUnnamedSender = !control.name && (await bridge.callOnRef(id, isSenderNode)) === true;
-  if (isUnnamedSender && (await (await index()).isScanned())) throw new Error(SENDS_FORM);
+  if (isUnnamedSender && (await (await index()).isScanned())) await leaveToSubmit(bridge, [id], () => true);
   // By name, as a long form may have its button twice.
   const isSender = async (it: number) =>
     (await readControl(bridge, it)).name === control.name || (isText && (await isWithin(bridge, it, id)));
-  await leaveToSubmit(bridge, guarded, isSender);
+  await leaveToSubmit(bridge, guarded, isSender, id);
   if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
 }
 
@@ -172,16 +172,18 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: rea
   }
 }
 
-/** Throws when one of the controls would be pressed, which `submit` presses then. */
+/** Throws when one of the controls would be pressed. `submit` then presses that, or else the very one that was `clicked`. */
 async function leaveToSubmit(
   bridge: BrowserBridge,
   guarded: readonly number[],
   isPressed: (id: number) => unknown,
+  clicked?: number,
 ): Promise<void> {
   const answers = await Promise.all(guarded.map(isPressed));
   const sender = guarded.find((_, index) => answers[index]);
   if (sender === undefined) return;
-  await bridge.callOnRef(sender, chooseSenderNode);
+  const chosen = clicked ?? sender;
+  await bridge.callOnRef(chosen, chooseSenderNode, chosen);
   throw new Error(SENDS_FORM);
 }
 

@@ -285,6 +285,42 @@ test('only submit presses any of the buttons that send a form, but a way out can
   assert.deepEqual(await answerOf(run, 'click', { target: 'Add another' }), { ok: true });
 });
 
+test('submit presses the very button that was clicked by its ref, of several with one name', async () => {
+  const comment = (name: string, rest = '') =>
+    `<form onsubmit="note('${name}'); return false"><textarea aria-label="To ${name}"></textarea><button ${rest}>Submit</button></form>`;
+  await show(['Ann', 'Bob', 'Eve'].map((name) => comment(name)).join(''));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  const { snapshot } = (await answerOf(run, 'snapshot', { interactive_only: false })) as { snapshot: string };
+  const refs = (role: string) =>
+    [...snapshot.matchAll(new RegExp(`${role} "Submit" .*?ref=(e\\d+)`, 'g'))].map((it) => it[1]);
+  for (const ref of [refs('button')[1], refs('StaticText')[2]]) {
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Submit', ref }), { ok: false, error: REFUSAL });
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+  }
+  assert.equal(await notes(), 'Bob Eve');
+});
+
+test('submit presses what a click was kept from once, and only if no field was read or filled since', async () => {
+  await show(
+    form(`${FIELDS}<button>Accept</button><button>Decline</button>`).replace('sent', `'+event.submitter.textContent+'`),
+  );
+  const run = startRun();
+  const later: [string, object][] = [
+    ['submit', {}],
+    ['scan_form', {}],
+    ['fill_field', { label: 'Name', value: 'Ada' }],
+  ];
+  await answerOf(run, 'scan_form');
+  for (const [tool, params] of later) {
+    await tab.bridge.evaluate(`document.title = '-'`);
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Decline' }), { ok: false, error: REFUSAL });
+    await answerOf(run, tool, params);
+    await answerOf(run, 'submit');
+    assert.equal(await notes(), tool === 'submit' ? 'Decline Accept' : 'Accept', tool);
+  }
+});
+
 test('an answer can be clicked whose text is a part of what the sender says', async () => {
   const option = (name: string) => `<p style="cursor: pointer" onclick="note('${name}')">${name}</p>`;
   await show(form(FIELDS + option('No') + option('5') + option('Now') + button('Apply now for 152')));
