@@ -1,14 +1,20 @@
 // @ts-nocheck: runs in pages, which have what the type checker does not know here
 // Each function runs in a page with nothing of the program beside it. Its receiver is a button.
 
-/** How many fields the button stands for: those of its form, or without one, the most that any form has before it. */
+/**
+ * How many fields the button stands for: those of its form, or without one, of a form before it, which is the one that was
+ * written in or else the largest.
+ */
 export function fieldsOfButtonNode() {
   const FIELDS = 'input:not([type=hidden], [type=submit], [type=button], [type=reset], [type=image]), select, textarea';
+  const written = this.ownerDocument[Symbol.for('zivra filled field')];
   const form = this.form ?? this.closest('form');
+  if (form) return { isOwn: true, isWritten: form.contains(written), count: form.querySelectorAll(FIELDS).length };
   const isBefore = (it) => it.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING;
-  const before = form ? [] : [...this.getRootNode().querySelectorAll(FIELDS)].filter(isBefore);
-  const counts = [...Map.groupBy(before, (it) => it.form).values()].map((fields) => fields.length);
-  return { isOwn: form !== null, count: form ? form.querySelectorAll(FIELDS).length : Math.max(0, ...counts) };
+  const before = [...this.getRootNode().querySelectorAll(FIELDS)].filter(isBefore);
+  const groups = [...Map.groupBy(before, (it) => it.form).values()].toSorted((a, b) => b.length - a.length);
+  const own = groups.find((it) => it.includes(written));
+  return { isOwn: false, isWritten: own !== undefined, count: (own ?? groups[0] ?? []).length };
 }
 
 /**
@@ -23,26 +29,33 @@ export function nearnessToLetterNode() {
   return box?.contains(written) ? depthOf(box) - depthOf(this) / 1000 : 0;
 }
 
-/** Whether it, or else what has the focus, belongs to a search, which sends nothing of the user. */
-export function isOfSearchNode() {
+/**
+ * Whether it, or else what has the focus, belongs to a search, which sends nothing of the user. That has one field, or a
+ * button that says so, which is the one that Enter presses.
+ */
+export function isOfSearchNode(search) {
+  const BUTTONS = 'button, [role=button], [type=submit], [type=button]';
   const FIELDS = 'input:not([type=hidden], [type=submit], [type=button]), select, textarea, [contenteditable]';
   const control = this instanceof Node ? this : (document.activeElement ?? document.body);
-  const [field, ...others] = (control.form ?? control.closest('form'))?.querySelectorAll(FIELDS) ?? [control];
+  const form = control.form ?? control.closest('form');
+  const isSearch = (...names) => names.some((it) => new RegExp(search, 'iu').test(it ?? ''));
+  const [field, ...others] = form?.querySelectorAll(FIELDS) ?? [control];
   const { type, name, ariaLabel, placeholder, labels } = field ?? {};
-  const names = [type, name, ariaLabel, placeholder, labels?.[0]?.textContent];
-  const isSearch =
-    /^\s*(?:[qs]$|query|search|such|(?:re)?cherche|busca|pesquis|procura|(?:ri)?cerca|zoek|(?:wy)?szuk)/i;
-  const isAlone = others.length === 0 && names.some((it) => isSearch.test(it ?? ''));
-  return isAlone || control.closest('search, [role=search]') !== null;
+  const isAlone = others.length === 0 && isSearch(type, name, ariaLabel, placeholder, labels?.[0]?.textContent);
+  const isEntered = !(this instanceof Node) && control.matches(`input:not(${BUTTONS})`);
+  const button = isEntered ? [...(form?.elements ?? [])].find((it) => it.type === 'submit' && !it.disabled) : control;
+  const isNamed = button?.matches(BUTTONS) && isSearch(button.ariaLabel, button.textContent, button.value);
+  return isAlone || isNamed || control.closest('search, [role=search]') !== null;
 }
 
 /**
- * What the button is in the page's largest form: a "default" sends it, whatever its name ("Sign up", "Place order"), as do
- * the others beside that ("Decline"). One before it that sends nothing is only "beside" it, such as the "Apply" of a discount
- * code. One after it may send the form by a script, when what the browser takes for the sender is an "Add another". Where the
- * browser has no sender, that is mostly the "last" button. One "aside" serves a calendar or the like.
+ * What the button is in the form that was written in, or in the page's largest: a "default" sends it, whatever its name
+ * ("Sign up", "Place order"), as do the others beside that ("Decline"). One before it that sends nothing is only "beside"
+ * it, such as the "Apply" of a discount code. One after it may send the form by a script, when what the browser takes for
+ * the sender is an "Add another". Where the browser has no sender, that is mostly the "last" button. One "aside" serves a
+ * calendar or the like.
  */
-export function placeInFormNode(wayOut) {
+export function placeInFormNode({ wayOut, search }) {
   const EDITORS = '[contenteditable]:not([contenteditable=false])';
   const FIELDS = `input:not([type=hidden]), select, textarea, ${EDITORS}`;
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
@@ -54,12 +67,17 @@ export function placeInFormNode(wayOut) {
   const isField = (it) => it.type !== 'hidden' && it.localName !== 'button';
   const sizeOf = (form) => [...form.elements, ...form.querySelectorAll(EDITORS)].filter(isField).length;
   const form = this.form ?? this.closest('form');
-  if (!form || sizeOf(form) < Math.max(1, ...[...this.ownerDocument.forms].map(sizeOf))) return rest;
-  const isWayOut = (it) => new RegExp(wayOut, 'iu').test(it.textContent || it.value);
+  const isLargest = () => sizeOf(form) >= Math.max(1, ...[...this.ownerDocument.forms].map(sizeOf));
+  if (!form || !(form.contains(written) || isLargest())) return rest;
+  const says = (it, words) => new RegExp(words, 'iu').test((it.textContent || it.value).trim());
   const isUsable = (it) => !it.disabled && it.checkVisibility({ visibilityProperty: true }); // not that of a later step
-  const usable = [...form.elements].filter((it) => isUsable(it) && !isWayOut(it));
-  const sending = usable.find((it) => it.type === 'submit');
-  if (!sending) return usable.findLast((it) => it.type === 'button' && !isAside(it)) === this ? 'last' : rest;
+  const usable = [...form.elements].filter((it) => isUsable(it) && !says(it, wayOut));
+  const senders = usable.filter((it) => it.type === 'submit');
+  const sending = senders.find((it) => !says(it, search));
+  if (!sending) {
+    const mayEnd = (it) => it.type === 'button' && !it.ariaHasPopup && !isAside(it);
+    return senders.length === 0 && usable.findLast(mayEnd) === this ? 'last' : rest;
+  }
   if (this.type !== 'submit') {
     return this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING ? 'beside' : rest;
   }

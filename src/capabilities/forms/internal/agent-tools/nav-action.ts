@@ -15,8 +15,10 @@ import {
   isPause,
   isSending,
   reasonIn,
+  SEARCH,
   SIGN_OUT,
   saysApplication,
+  saysPost,
   saysSubmit,
   sendsLater,
   WAY_OUT,
@@ -31,8 +33,10 @@ interface NavAction {
   isNamed: boolean;
   /** Whether it sends something wherever it stands: an application, or a mail at another time. */
   sendsAnyway: boolean;
-  /** Whether the browser sends the page's largest form by it. */
+  /** Whether the browser sends by it the page's largest form, or the one that was written in. */
   isDefault: boolean;
+  /** Whether it stands for the form that was written in. */
+  isWritten: boolean;
   backendId: number;
 }
 
@@ -48,6 +52,9 @@ const MINOR_FORM_FIELDS = 3;
 /** A link or a text with more of them tells about sending. */
 const MAX_SENDER_WORDS = 3;
 
+/** Names of buttons that send nothing, though the browser would send their form. */
+const NOT_SENDING = { wayOut: WAY_OUT.source, search: SEARCH.source };
+
 /** What may lead on from a form, by its name. */
 interface Control {
   label: string;
@@ -59,8 +66,8 @@ interface Candidate {
   action: NavAction;
   label: string;
   reason: (typeof REASONS)[number];
-  /** Those of its own form, or else of the largest before it. */
-  fields: { count: number; isOwn: boolean };
+  /** Those of its own form, or else of one before it. */
+  fields: { count: number; isOwn: boolean; isWritten: boolean };
   nearnessToLetter: number;
 }
 
@@ -110,29 +117,37 @@ async function judge(
   const element = await bridge.resolveSnapshotRef(ref);
   const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
   if (backendId === null) return null;
-  const place = await bridge.callOnRef(backendId, placeInFormNode, WAY_OUT.source);
-  const isLast = place === 'last' || (place !== 'aside' && endsForm(label));
+  const place = await bridge.callOnRef(backendId, placeInFormNode, NOT_SENDING);
+  const maySendLetter = isSending(label) || saysPost(label);
+  const nearness = maySendLetter ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
+  const isLast = place === 'last' || (place !== 'aside' && (endsForm(label) || nearness > 0));
   const likely = reasonIn(label) ?? (place === 'default' ? place : isLast ? 'last' : null);
   if (!likely || (place === 'beside' && !isSending(label))) return null;
-  if (await bridge.callOnRef(backendId, isOfSearchNode)) return null;
+  if (await bridge.callOnRef(backendId, isOfSearchNode, SEARCH.source)) return null;
   const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as Candidate['fields'];
   // Links and texts around a form may send something else, such as feedback.
   const sendsAnyway = saysApplication(label) || sendsLater(label);
   const isSure = isButton || fields.isOwn || isSummary || sendsAnyway;
   const reason = isSure ? likely : 'last';
-  if (reason === 'last' && fields.count < 2) return null; // it may clear a search
-  const nearness = isSending(label) ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
+  if (reason === 'last' && fields.count < 2 && nearness === 0) return null; // it may clear a search
   const nearnessToLetter = sendsLater(label) ? -1 : nearness; // "Send" goes before that
   const isNamed = (isSure && saysSubmit(label)) || (isSummary && ['submit', 'send'].includes(reason));
   const type = reason === 'next' ? 'next' : 'submit';
-  const action: NavAction = { type, isNamed, sendsAnyway, isDefault: place === 'default', backendId };
+  const action: NavAction = {
+    type,
+    isNamed,
+    sendsAnyway,
+    isDefault: place === 'default',
+    isWritten: fields.isWritten,
+    backendId,
+  };
   return { action, label, reason, fields, nearnessToLetter };
 }
 
 function rank(candidates: readonly Candidate[]): NavAction[] {
   const isLastStep = candidates.some(({ action, fields }) => action.isNamed && !(fields.isOwn && fields.count > 0));
   const isMinor = ({ reason, fields }: Candidate) =>
-    ['default', 'last'].includes(reason) && fields.count <= MINOR_FORM_FIELDS;
+    ['default', 'last'].includes(reason) && fields.count <= MINOR_FORM_FIELDS && !fields.isWritten;
   return candidates
     .filter((it) => !(isLastStep && isMinor(it)))
     .toSorted((a, b) => compare(weightsOf(b), weightsOf(a)))
@@ -146,7 +161,9 @@ function weightsOf({ label, reason, fields, nearnessToLetter }: Candidate): numb
   // A link to instructions can have this name, too.
   const isCertain = saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS);
   const isClear = reason !== 'last';
-  return [nearnessToLetter, count, isCertain, isClear, fields.isOwn, -REASONS.indexOf(reason)].map(Number);
+  return [nearnessToLetter, fields.isWritten, count, isCertain, isClear, fields.isOwn, -REASONS.indexOf(reason)].map(
+    Number,
+  );
 }
 
 /** By the first place in which they differ. */
@@ -182,9 +199,11 @@ export async function findGuarded(fill: FillRun): Promise<number[]> {
   const forms = await fill.index();
   const isScanned = await forms.isScanned();
   if (!isScanned && !(await forms.isSiteScanned())) return [];
-  const [best, ...others] = await findNavActions(fill);
-  const isGuarded = best?.type === 'submit' && (isScanned || best.isNamed);
-  const isOfSameForm = (it: NavAction) => isGuarded && best.isDefault && it.isDefault;
-  const guarded = [...(isGuarded ? [best] : []), ...others.filter((it) => it.sendsAnyway || isOfSameForm(it))];
-  return guarded.map(({ backendId }) => backendId);
+  const actions = await findNavActions(fill);
+  const isGuarded = (it: NavAction) => {
+    const best = it.isDefault ? actions.find(({ isWritten }) => isWritten === it.isWritten)! : actions[0]!;
+    const isSender = it === best || (it.isDefault && best.isDefault);
+    return it.sendsAnyway || (isSender && best.type === 'submit' && (isScanned || best.isNamed));
+  };
+  return actions.filter(isGuarded).map(({ backendId }) => backendId);
 }

@@ -55,14 +55,25 @@ const SEND_LATER = anyWord(
 );
 /** Where nothing else sends the form. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
-  'complete|confirm|done|register',
-  'bestätigen|fertig|registrieren',
-  "confirmer|valider|s['’]inscrire",
-  'completar|confirmar|registrarse|listo',
-  'registar|registrar|pronto',
-  'completa|conferma|registrati|fatto',
-  'voltooien|bevestigen|registreren|klaar',
-  'potwierdź|zatwierdź|zarejestruj|gotowe',
+  'complete|confirm|done|register|sign up|create (?:an |my )?account|place (?:my |your )?order|(?:pay|buy|order|book) now',
+  'bestätigen|fertig|registrieren|konto erstellen|(?:zahlungspflichtig|jetzt) (?:bestellen|bezahlen|kaufen|buchen)',
+  "confirmer|valider|s['’]inscrire|créer (?:un |mon )?compte|passer (?:la |ma )?commande|commander|payer",
+  'completar|confirmar|registrarse|listo|crear (?:una |mi )?cuenta|realizar (?:el )?pedido|pagar|comprar ahora',
+  'registar|registrar|pronto|criar (?:uma )?conta|fazer (?:o )?pedido|comprar agora',
+  "completa|conferma|registrati|fatto|crea (?:un )?account|effettua (?:l['’])?ordine|paga|acquista ora",
+  'voltooien|bevestigen|registreren|klaar|account aanmaken|bestelling plaatsen|(?:nu )?(?:betalen|bestellen)',
+  'potwierdź|zatwierdź|zarejestruj|gotowe|załóż konto|zamawiam|zapłać|kup teraz',
+);
+/** Beside an editor that was written in, it sends that. Elsewhere it often only opens one. */
+const POST = anyWord(
+  'post|comment|reply|publish',
+  'posten|kommentieren|antworten|veröffentlichen',
+  'publier|commenter|répondre',
+  'publicar|comentar|responder',
+  'postar',
+  'pubblica|commenta|rispondi',
+  'plaatsen|reageren|beantwoorden|publiceren',
+  'opublikuj|skomentuj|odpowiedz',
 );
 const APPLICATION = anyWord(
   'application',
@@ -76,8 +87,21 @@ const APPLICATION = anyWord(
 );
 /** It is sent to the user, which belongs to filling the form. */
 const CODE = anyWord('code|link', 'lien', 'código|enlace', 'codice', 'kod');
-/** Begins so in each of them. What applies it only searches. */
-const FILTER = /\bfilt/i;
+/** With an account elsewhere, or back to the shop. */
+const ACCOUNT = '(?:google|apple|facebook|microsoft|linkedin|github)(?! pay)';
+const ELSEWHERE = anyWord(
+  `continue with ${ACCOUNT}|continue shopping`,
+  `weiter mit ${ACCOUNT}|mit ${ACCOUNT} fortfahren|weiter einkaufen|einkauf fortsetzen`,
+  `continuer avec ${ACCOUNT}|(?:continuer|poursuivre) (?:mes |vos |les )?achats`,
+  `continuar con ${ACCOUNT}|(?:continuar|seguir) comprando`,
+  `continuar com (?:o |a )?${ACCOUNT}|continuar a comprar`,
+  `continua con ${ACCOUNT}|continua (?:con )?(?:gli acquisti|lo shopping)`,
+  `(?:doorgaan|verder) met ${ACCOUNT}|verder (?:met )?winkelen`,
+  `kontynuuj (?:z|przez) ${ACCOUNT}|kontynuuj zakupy`,
+);
+/** Of a field or a button. Each language has a beginning of its own, and German and Dutch also put the word last. */
+export const SEARCH =
+  /^\s*(?:[qs]$|query|search|find(?!ing)|such|(?:re)?cherche|trouve|busca|encontr|pesquis|procura|(?:ri)?cerca|trova|zoek|vind|(?:wy)?szuk|znajdź)|\bfilt(?!ra[tz])|\s(?:suchen|finden|zoeken|vinden)\s*$/i;
 
 /** The user would be signed out. */
 export const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
@@ -86,7 +110,7 @@ const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde
 /** "Book now, pay later" sends its form at once. */
 const PAY = anyWord('pay', 'zahlen|bezahlen', 'payer', 'pagar', 'paga|pagare', 'betalen', 'zapłać');
 
-/** What such a button does comes first in its name. */
+/** What such a button does mostly comes first in its name. */
 export const WAY_OUT = new RegExp(
   `^\\s*${
     anyWord(
@@ -99,14 +123,14 @@ export const WAY_OUT = new RegExp(
       'annuleren|terug|vorige|sluiten',
       'anuluj|wstecz|wróć|poprzedni[ae]?|zamknij',
     ).source
-  }`,
+  }|${ELSEWHERE.source}`,
   'iu',
 );
 
 /** Why a button of this name may lead on from a form. */
 export function reasonIn(label: string): 'submit' | 'next' | 'send' | null {
-  if (!FILTER.test(label) && (saysSubmit(label) || APPLY.test(label))) return 'submit';
-  if (NEXT.test(label)) return 'next';
+  if (saysSubmit(label) || APPLY.test(label)) return 'submit';
+  if (NEXT.test(label) && !ELSEWHERE.test(label)) return 'next';
   return isMessage(label) ? 'send' : null;
 }
 
@@ -117,6 +141,10 @@ export function saysSubmit(label: string): boolean {
 
 export function endsForm(label: string): boolean {
   return END.test(label);
+}
+
+export function saysPost(label: string): boolean {
+  return POST.test(label);
 }
 
 export function isSending(label: string): boolean {

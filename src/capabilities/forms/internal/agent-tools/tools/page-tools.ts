@@ -11,6 +11,7 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
 import { chooseSenderNode, isOfSearchNode, isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
 import { findGuarded } from '../nav-action.ts';
+import { SEARCH } from '../nav-words.ts';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf, withDialogs } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
@@ -266,7 +267,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
     return attempt(`press_key: ${key}`, async () => {
       await fill.bridge.evaluate(returnToFilledField);
-      const mayPress = PRESSING_KEY.test(key) && !(await fill.bridge.evaluate(isOfSearchNode));
+      const mayPress = PRESSING_KEY.test(key) && !(await fill.bridge.evaluate(isOfSearchNode, SEARCH.source));
       const guarded = mayPress ? await findGuarded(fill) : [];
       await leaveToSubmit(fill.bridge, guarded, (it) => fill.bridge.callOnRef(it, isPressedByNode, key));
       const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());

@@ -321,6 +321,74 @@ test('submit presses what a click was kept from once, and only if no field was r
   }
 });
 
+const boxes = '<input type="checkbox"> '.repeat(5);
+const editor = '<div contenteditable role="textbox" aria-label="Name"><br></div>';
+const google = button('Continue with Google', 'type="button"');
+for (const { name, content, targets } of [
+  {
+    name: 'a letter, beside a larger form',
+    content: (it: string) => form(boxes + button('Show')) + form(FIELDS + button(it)),
+    targets: ['Send message', 'Post comment', 'Book'],
+  },
+  {
+    name: 'a form, beside a way to another site',
+    content: (it: string) => form(google + FIELDS + button(it) + google + button('Continue shopping', 'type="button"')),
+    targets: ['Create account'],
+  },
+  {
+    name: 'fields that are in no form',
+    content: (it: string) => FIELDS + button(it),
+    targets: ['Place order', 'Pay now', 'Sign up', 'Jetzt kaufen', 'Passer la commande', 'Zapłać'],
+  },
+  {
+    name: 'an editor that is in no form',
+    content: (it: string) => search + editor + button(it),
+    targets: ['Post', 'Comment', 'Reply', 'Antworten', 'Publicar'],
+  },
+]) {
+  test(`only submit sends what was written in ${name}`, async () => {
+    for (const target of targets) {
+      await show(content(target));
+      const run = startRun();
+      await answerOf(run, 'scan_form');
+      await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+      const refused = { ok: false, error: REFUSAL };
+      assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), refused, target);
+      assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
+      await answerOf(run, 'scan_form'); // so that it has to find the button by itself
+      assert.deepEqual(await answerOf(run, 'submit'), { ok: true }, target);
+      assert.equal((await notes()).replace(/ sent$/, ''), target);
+    }
+  });
+}
+
+test('a search with several fields and a button that opens a calendar ask for nothing', async () => {
+  const run = startRun();
+  const guests = button('2 guests', 'type="button"');
+  for (const target of [
+    'Search flights',
+    'Find',
+    'Filter',
+    'Flüge suchen',
+    'Rechercher',
+    'Buscar',
+    'Zoeken',
+    'Szukaj',
+  ]) {
+    await show(form(FIELDS + guests + button(target)));
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'City', value: 'Rome' });
+    assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), { ok: true }, target);
+    for (const it of ['2 guests', target])
+      assert.deepEqual(await answerOf(run, 'click', { target: it }), { ok: true }, it);
+    assert.equal(await notes(), `${target} sent 2 guests ${target} sent`);
+  }
+
+  await show(form(FIELDS + button('Pick a date', 'type="button" aria-haspopup="dialog"')) + button('Save'));
+  await answerOf(run, 'scan_form');
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Pick a date' }), { ok: true });
+});
+
 test('an answer can be clicked whose text is a part of what the sender says', async () => {
   const option = (name: string) => `<p style="cursor: pointer" onclick="note('${name}')">${name}</p>`;
   await show(form(FIELDS + option('No') + option('5') + option('Now') + button('Apply now for 152')));
