@@ -85,7 +85,7 @@ async function fillOne(plan: Plan, item: FillPlanItem): Promise<FillResult> {
 async function act(plan: Plan, item: FillPlanItem): ReturnType<AdapterAction> {
   const { fill, index, signal, page } = plan;
   await index.requireDocument(); // the user may have gone on meanwhile
-  await page.evaluate(takeChosenSender);
+  await page.evaluate(takeChosenSender); // the user's wish was for the answers as they were
   const env: FillActionEnv = { bridge: page, signal, profile: fill.candidate.enriched() };
   const value = await valueBesideCode(plan, item);
   return index.adapter.actions[item.action](env, { ...item, value }, targetOf(index, item));

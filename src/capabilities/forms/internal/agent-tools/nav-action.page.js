@@ -13,7 +13,7 @@ export function fieldsOfButtonNode() {
   const isBefore = (it) => it.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING;
   const before = [...this.getRootNode().querySelectorAll(FIELDS)].filter(isBefore);
   const groups = [...Map.groupBy(before, (it) => it.form).values()].toSorted((a, b) => b.length - a.length);
-  const own = groups.find((it) => it.includes(written));
+  const own = groups.find((it) => it.includes(written) && written.checkVisibility()); // not that of an earlier step
   return { isOwn: false, isWritten: own !== undefined, count: (own ?? groups[0] ?? []).length };
 }
 

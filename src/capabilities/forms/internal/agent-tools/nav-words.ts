@@ -99,9 +99,9 @@ const ELSEWHERE = anyWord(
   `(?:doorgaan|verder) met ${ACCOUNT}|verder (?:met )?winkelen`,
   `kontynuuj (?:z|przez) ${ACCOUNT}|kontynuuj zakupy`,
 );
-/** Of a field or a button. Each language has a beginning of its own, and German and Dutch also put the word last. */
+/** Of a field or a button. The word comes first or last: in between it can be that of a job, such as a filter technician. */
 export const SEARCH =
-  /^\s*(?:[qs]$|query|search|find(?!ing)|such|(?:re)?cherche|trouve|busca|encontr|pesquis|procura|(?:ri)?cerca|trova|zoek|vind|(?:wy)?szuk|znajdź)|\bfilt(?!ra[tz])|\s(?:suchen|finden|zoeken|vinden)\s*$/i;
+  /^\s*(?:[qs]$|query|search|find(?!ing)|such|(?:re)?cherche|trouve|busca|encontr|pesquis|procura|(?:ri)?cerca|trova|zoek|vind|(?:wy)?szuk|znajdź|filt)|\bfilt\S*[\s\d()]*$|\s(?:suchen|finden|zoeken|vinden)\s*$/i;
 
 /** The user would be signed out. */
 export const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;

@@ -29,7 +29,7 @@ export class ScanFormTool extends PageTool<typeof NoParams> {
 
   protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
     await refusePdf(fill.bridge);
-    await fill.bridge.evaluate(takeChosenSender);
+    await fill.bridge.evaluate(takeChosenSender); // it may have been for what the page showed before
     const { fields, adapter, coverage } = await (await fill.index()).scan();
     fill.panel([
       { op: 'log', text: `Read ${fields.length} form fields.` },

@@ -328,7 +328,7 @@ for (const { name, content, targets } of [
   {
     name: 'a letter, beside a larger form',
     content: (it: string) => form(boxes + button('Show')) + form(FIELDS + button(it)),
-    targets: ['Send message', 'Post comment', 'Book'],
+    targets: ['Send message', 'Post comment', 'Book', 'Apply as filter technician'],
   },
   {
     name: 'a form, beside a way to another site',
@@ -361,6 +361,22 @@ for (const { name, content, targets } of [
     }
   });
 }
+
+test('submit leaves the step that was written in once the page shows the next', async () => {
+  const next = `<button type="button" onclick="one.hidden = true; two.hidden = false">Next</button>`;
+  const steps = `<div id="one">${form(FIELDS + next)}</div> <div id="two" hidden>${form(boxes + button('Book'))}</div>`;
+  await show(steps + button('Apply'));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+  for (const [tool, params] of [
+    ['click', { target: 'Next' }],
+    ['submit', {}],
+  ] as const) {
+    assert.deepEqual(await answerOf(run, tool, params), { ok: true });
+  }
+  assert.equal(await notes(), 'Book sent');
+});
 
 test('a search with several fields and a button that opens a calendar ask for nothing', async () => {
   const run = startRun();
