@@ -144,6 +144,7 @@ export const CHECKABLE_CLICK_FN = String(function (target) {
   attempt(() => this.scrollIntoView({ block: 'center', behavior: 'instant' }));
   const isCheckable = this.tagName === 'INPUT' && ['checkbox', 'radio'].includes(this.type);
   if (isCheckable && this.checked === target) return 'noop';
+  if (this.matches(':disabled')) return 'failed'; // such as a size that is sold out
   attempt(() => this.click());
   if (!isCheckable) return 'clicked';
   if (this.checked === target) return 'click-set';

@@ -122,7 +122,7 @@ export function addToEditorNode({ text, forKeys }) {
   if (forKeys) return addition;
   document.execCommand('insertText', false, addition);
   this.blur();
-  return addition;
+  return { isInPlace: found !== undefined && written.text !== bare(text) };
 }
 
 /** Keys that follow are meant for the field that was filled last, unless something else has the focus. Runs in the page. */
@@ -186,4 +186,17 @@ export function focusInputNode() {
 /** Many fields take a text only then, or put back what they held. */
 export function leaveInputNode() {
   this.blur();
+}
+
+/**
+ * Whether a field with suggestions may hold any other text, too: a "search", whose suggestions are other searches, or a
+ * "text" outside of a form, such as the place of an event.
+ */
+export function freeTextNode() {
+  if (!this.matches('input, textarea') || this.readOnly) return null;
+  const FIELDS = 'input:not([type=hidden], [type=submit], [type=button]), select, textarea';
+  const isAlone = this.form?.querySelectorAll(FIELDS).length === 1;
+  const isNamed = isAlone && /^(?:q$|query$|search)/i.test(this.name);
+  if (isNamed || this.type === 'search' || this.closest('search, [role=search]')) return 'search';
+  return !this.form && this.getAttribute('aria-autocomplete') === 'list' ? 'text' : null;
 }

@@ -52,6 +52,8 @@ const SEEN_LIMIT_MS = 1_000;
 const KEYS_AT_ONCE = 40;
 
 const KEPT_OTHERS = `The editor still holds its other text. To replace all of it, press ${SELECT_ALL} and Delete there and fill it again.`;
+const REPLACED =
+  'The new text took the place of the one that you had put there before, which is gone. If both were wanted, fill it again with both texts in one.';
 const STALE = 'field rejected the requested value or id is stale; re-scan the form';
 
 /** The page keeps no such text in the field. */
@@ -139,14 +141,16 @@ async function addToEditor(
   field: string,
   signal?: AbortSignal,
 ): Promise<TypedText | null> {
-  if ((await bridge.callOnRef(id, addToEditorNode, { text })) === null) return null;
+  const put = (await bridge.callOnRef(id, addToEditorNode, { text })) as { isInPlace: boolean } | null;
+  if (put === null) return null;
   let all = await readSettled(bridge, id, signal);
   if (all !== null && !hasText(all, text)) {
     await addWithKeys(bridge, id, text);
     all = await readSettled(bridge, id, signal);
   }
   if (isKept(all, text)) return { actualValue: all }; // all of it came from here, and was only edited
-  if (all !== null && hasText(all, text)) return { actualValue: all, advice: KEPT_OTHERS };
+  if (all !== null && hasText(all, text))
+    return { actualValue: all, advice: put.isInPlace ? `${KEPT_OTHERS} ${REPLACED}` : KEPT_OTHERS };
   throw new Error(
     `type(field=${JSON.stringify(field)}) did not persist — the editor holds other text and took no more`,
   );

@@ -5,7 +5,7 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillActionEnv, FillPlanItem } from '../fill-tools/fill-actions.ts';
 import { yesOrNo } from '../fill-tools/option-matching.ts';
 import { DROPDOWN_ROLES, selectIn } from '../fill-tools/select.ts';
-import { readInputValueNode, suggestsPlacesNode } from '../fill-tools/type.page.js';
+import { freeTextNode, readInputValueNode, suggestsPlacesNode } from '../fill-tools/type.page.js';
 import { requireSeen, TextRefusedError, TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
 import { createPrivateLogger } from '../private-log.ts';
@@ -39,7 +39,16 @@ export const GENERIC_ACTIONS: ActionTable = {
     }
   },
   async select({ bridge, profile, signal }, { field, value, backendId: ref }) {
-    return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };
+    const id = ref ?? (await bridge.resolveByName(field, DROPDOWN_ROLES));
+    const freeText = await bridge.callOnRef(id, freeTextNode);
+    const type = () => typeInto(bridge, { field, value, ref: id }, signal);
+    if (freeText === 'search') return type();
+    try {
+      return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };
+    } catch (error) {
+      if (freeText === null) throw error;
+      return type().catch(() => Promise.reject(error)); // which names the options
+    }
   },
   async upload({ bridge }, { field, value, css, backendId: ref }) {
     if (css)

@@ -29,6 +29,7 @@ export function formatSnapshotFromAXNodes(nodes: readonly AXNode[], interactiveO
       ...state(node, 'level'),
       ...state(node, 'expanded'),
       ...state(node, 'checked'),
+      ...(getProp(node, 'disabled') === true ? ['disabled'] : []),
     ];
     if (node.backendDOMNodeId !== undefined) {
       const ref = refMap.size + 1;

@@ -263,6 +263,15 @@ test('a field in which nobody can type gets what its list offers, or what its fo
   assert.equal(await bridge.evaluate(read), ',2 months,2 months,2 months,2 months');
 });
 
+test('a search holds any text, whatever it suggests', async () => {
+  await bridge.evaluate(`document.forms[0].innerHTML = \`<input name="q" role="combobox" aria-label="Search" aria-controls="list">
+      <div role="listbox" id="list"><p role="option" onclick="document.forms[0].q.value = this.textContent">netflix</p></div>\`;`);
+  await answerOf(run, 'scan_form');
+  const filled = await answerOf(run, 'fill_field', { label: 'Search', value: 'cancel netflix' });
+  const held = await bridge.evaluate(`document.querySelector('input').value`);
+  assert.deepEqual([filled, held], [{ ok: true, field: 'Search' }, 'cancel netflix']);
+});
+
 const editors = [
   {
     name: 'a mail',

@@ -190,6 +190,12 @@ for (const { name, html = '', target, error } of [
     target: 'Edit',
     error: () => `clickByText: several buttons or links show 'Edit', so name one by its ref`,
   },
+  ...['type="radio" aria-label="XL" onchange="log(1)"', 'type="button" value="XL"'].map((it) => ({
+    name: `what the page keeps off, such as <input ${it}>`,
+    html: `<input disabled ${it}>`,
+    target: 'XL',
+    error: () => 'The page keeps "XL" off, or does not let it change.',
+  })),
   {
     name: 'one of two texts that are the same',
     html: '<p>Invoice <span onclick="log(1)">Delete</span></p>'.repeat(2),

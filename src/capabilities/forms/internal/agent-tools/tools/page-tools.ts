@@ -124,7 +124,7 @@ async function clickRef(
   const isSender = async (it: number) =>
     (await readControl(bridge, it)).name === control.name || (isText && (await isWithin(bridge, it, id)));
   await leaveToSubmit(bridge, guarded, isSender, id);
-  if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${ref} change.`);
+  if (!(await clickControl(bridge, id))) throw new Error(`The page keeps ${ref} off, or does not let it change.`);
 }
 
 async function isWithin(bridge: BrowserBridge, outer: number, inner: number): Promise<boolean> {
@@ -205,7 +205,8 @@ async function clickOnlyOne(bridge: BrowserBridge, target: string, ids: number[]
   if (id === undefined || others.length > 0) {
     throw new Error(`${ids.length} controls are named ${JSON.stringify(target)}. Take a snapshot and pass a ref.`);
   }
-  if (!(await clickControl(bridge, id))) throw new Error(`The page does not let ${JSON.stringify(target)} change.`);
+  if (!(await clickControl(bridge, id)))
+    throw new Error(`The page keeps ${JSON.stringify(target)} off, or does not let it change.`);
 }
 
 /** Not so for a link around a button with the same text. It runs in the page. */
@@ -246,8 +247,14 @@ async function clickControl(bridge: BrowserBridge, id: number): Promise<boolean>
   const wanted = await bridge.callOnRef(id, stateAfterClick);
   // What the user sees of these inputs may lie elsewhere, and a click there would choose the next star.
   if (typeof wanted === 'boolean') return (await bridge.checkByBackendId(id, wanted)) !== 'failed';
+  if (await bridge.callOnRef(id, isDisabledNode)) return false;
   await bridge.click(id);
   return true;
+}
+
+/** It runs in the page, and the receiver may be a text. */
+function isDisabledNode(this: { matches?(selector: string): boolean }): boolean {
+  return this.matches?.(':disabled') === true;
 }
 
 /** Of a checkbox or a radio button. It runs in the page. */
