@@ -288,7 +288,10 @@ const forms: { value: string; type?: ProfileField['piiType']; hidden: string[]; 
   { value: '114 55', type: 'location', hidden: ['11455'], shown: ['114'] },
   { value: '01310-100', type: 'location', hidden: ['01310100', '01310 100'], shown: ['01310'] },
   { value: '560001', type: 'location', hidden: ['560 001'], shown: ['560,001'] },
-  { value: '10000', type: 'location', hidden: ['10-000', '100 00'], shown: ['10 000'] },
+  { value: '201301', type: 'location', hidden: ['201301'], shown: ['2013-01-15'] },
+  { value: 'AE', type: 'location', hidden: ['AE'], shown: ['Ä'] },
+  { value: 'Kühn', type: 'name', hidden: ['Kuhn', 'KÜHN'], shown: ['kühn', 'eva.kuhn@a.example'] },
+  { value: '10000', type: 'location', hidden: ['10000'], shown: ['10 000', '10-000'] },
   {
     value: '1990-05-02',
     hidden: ['02/05/1990', '05/02/1990', '2.5.1990', '02-05-1990', '02 May 1990', 'May 2, 1990', '2 may 1990'],

@@ -19,8 +19,8 @@ const POSTAL_CODE = /^(?=.*\d)[a-z\d]{2,4} [a-z\d]{2,4}$/i;
 
 /** Up to this length many names are ordinary words without their accents, but seldom with a capital: "Groß", "Schön". */
 const SHORT = 5;
-/** The names "Thế" and "Pará" are ones that often have a capital, too. */
-const ORDINARY = new Set(['the', 'para']);
+/** The names "Thế", "Pará" and "Schön" are ones that often have a capital, too. */
+const ORDINARY = new Set(['the', 'para', 'schon']);
 
 /**
  * The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". Dates and
@@ -39,16 +39,16 @@ export function waysToWrite(entry: PiiEntry): Spelling[] {
     ...Array.from(replaced, (it) => ({ ...entry, original: it, letters: 'replaced' as const })),
     ...added.map((it) => ({ ...entry, original: it, letters: 'added' as const })),
   ];
-  return [own, ...others.filter((it) => it.original !== original)];
+  // "Ä" is no spelling of the state "AE".
+  return [own, ...others.filter((it) => it.original !== original && it.original.length > 1)];
 }
 
-/** Codes of digits are also written in two groups, as in "114 55", "00-950" and "01310-100". "10 000" is an amount. */
+/** Some codes of digits are also written in two groups: "560 001", "01310-100". "2013-01" is a month and "100 000" an amount. */
 function writtenPostalCodes(value: string): string[] {
   const code = value.replace(/[ -]/, '');
   if (!/^\d{5,9}$/.test(code)) return POSTAL_CODE.test(value) ? [code] : [];
-  const withSign = (sign: string, place: number) => code.slice(0, place) + sign + code.slice(place);
-  const grouped = [...[2, 3, 4, 5].map((it) => withSign('-', it)), withSign(' ', 3), withSign(' ', 5)];
-  return [code, ...grouped.filter((it) => /\d$/.test(it))]; // a short one has no second group there
+  if (code.length >= 8) return [code, ...['-', ' '].map((sign) => code.slice(0, 5) + sign + code.slice(5))];
+  return code.length === 6 && !code.endsWith('000') ? [code, `${code.slice(0, 3)} ${code.slice(3)}`] : [code];
 }
 
 /** By their place in the list. */
@@ -59,14 +59,18 @@ export function checksOf(spellings: readonly Spelling[]): Map<number, Check> {
 
 function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): Check {
   const exact = spellingsOf(original);
+  const isOrdinary = ORDINARY.has(plainLetters(original));
   if (exact) {
     const isName = original.length > 2; // and no state, as "IN" is
-    return (text, start) => exact.some((it) => text.startsWith(it, start)) || (isName && isInMailbox(text, start));
+    return (text, start) => {
+      if (exact.some((it) => text.startsWith(it, start))) return true;
+      if (!isName || hasSameLetters(original, text, start)) return isName && isInMailbox(text, start);
+      return !isOrdinary && /\p{Lu}/u.test(text[start]!) && !isInAddress(text, start);
+    };
   }
 
   const others = alike.filter((it) => it.letters === 'own' && !hasSameLetters(original, it.original, 0));
   const isShort = original.length <= SHORT;
-  const isOrdinary = ORDINARY.has(plainLetters(original));
   return (text, start) => {
     const isSame = hasSameLetters(original, text, start);
     if (isSame && letters === 'own') return true;

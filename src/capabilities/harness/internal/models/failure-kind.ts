@@ -25,11 +25,15 @@ const SIGNS: readonly [sign: RegExp, kind: ModelFailureKind][] = [
 /** The kind of a provider's failure, by the codes in it, then by its HTTP status, and by its words only at last. */
 export function failureKind(error = '', http?: number | 'unreached'): ModelFailureKind | undefined {
   if (http === 'unreached') return 'connection';
-  // The library waits no longer than a minute. Who is to come back later than that has used up their plan.
-  if (/^Server requested \d+s retry delay/.test(error)) return 'limit';
+  if (isLate(error)) return 'limit';
   const byWords = firstMatch(SIGNS, error);
   const status = http ?? Number(/"code":\s*(\d{3})\b/.exec(error)?.[1]);
   return firstMatch(CODES, error) ?? byStatus(status, byWords, error) ?? byWords;
+}
+
+/** The library waits no longer than a minute. Who is to come back later than that has mostly used up their plan. */
+export function isLate(error: string): boolean {
+  return /^Server requested \d+s retry delay/.test(error) && !/overloaded|\b5\d\d\b/.test(error);
 }
 
 function byStatus(status: number, byWords: ModelFailureKind | undefined, error: string): ModelFailureKind | undefined {

@@ -10,7 +10,7 @@ import {
 import { HttpWatch } from '../../../../platform/network/index.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
-import { failureKind } from './failure-kind.ts';
+import { failureKind, isLate } from './failure-kind.ts';
 
 export interface AnswerRequest {
   model: Model<Api>;
@@ -30,9 +30,9 @@ const PATIENCE = { withinTextMs: 3 * 60_000, otherwiseMs: 10 * 60_000, afterWaki
 /** Without the words that make the toolkit try again: the user has waited long enough, or would get the same. */
 const FINAL: { [Kind in ModelFailureKind]?: string } = {
   silence: 'The provider fell silent',
-  limit: 'The usage limit is reached',
   refusal: 'The provider refuses the content',
 };
+const USED_UP = 'The usage limit is reached';
 /** With them. */
 const EMPTY = 'The answer ended without a text';
 const TOO_FAST = 'Too many requests within a minute';
@@ -84,7 +84,7 @@ export async function* watchedAnswer(
         const isSilent = gaveUp.signal.aborted || brokeOffLate;
         const kind = isCutOff ? 'connection' : isSilent ? 'silence' : kindOf(event.error, http);
         onFailure(kind);
-        const errorMessage = isCutOff ? CUT_OFF : kind ? FINAL[kind] : isMalformed(event.error) && EMPTY;
+        const errorMessage = isCutOff ? CUT_OFF : ((kind && FINAL[kind]) ?? shownText(event.error));
         const error = { ...event.error, stopReason: 'error' as const, ...(errorMessage && { errorMessage }) };
         yield { type: 'error', reason: 'error', error };
         return;
@@ -128,9 +128,10 @@ function minuteLimitPause({ errorMessage = '' }: AssistantMessage): number | und
   return Number.isNaN(pause) ? undefined : Math.min(Math.max(pause, 0), 60_000);
 }
 
-/** Google's models now and then write a call that is none. */
-function isMalformed({ errorMessage = '' }: AssistantMessage): boolean {
-  return /MALFORMED_FUNCTION_CALL/.test(errorMessage);
+/** In place of a text by which the toolkit would decide wrongly whether to try again. */
+function shownText({ errorMessage = '' }: AssistantMessage): string | undefined {
+  if (isLate(errorMessage)) return USED_UP;
+  return errorMessage.includes('MALFORMED_FUNCTION_CALL') ? EMPTY : undefined; // as Google's models now and then write
 }
 
 function isEmpty({ content }: AssistantMessage): boolean {
