@@ -93,6 +93,8 @@ test("a seen page saves in the user's folder and says so; without a click it has
   view.setVisible(false); // refuses it
   view.setVisible(true);
   assert.deepEqual(kept(), ['report.txt']);
+  const isDrawn = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(true))))';
+  await runUntouched(isDrawn); // a view that has just come back takes no click yet
   await click();
   await until(() => kept().includes('report (1).txt'));
   await click();

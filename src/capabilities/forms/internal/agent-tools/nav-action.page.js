@@ -24,7 +24,7 @@ export function fieldsOfButtonNode() {
 export function nearnessToLetterNode() {
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
   if (!written?.isConnected || written.closest('form') || this.closest('form')) return 0;
-  const box = this.closest(':has([contenteditable]:not([contenteditable=false]))');
+  const box = this.closest(':has(textarea, [contenteditable]:not([contenteditable=false]))');
   const depthOf = (it) => (it ? 1 + depthOf(it.parentElement) : 0);
   return box?.contains(written) ? depthOf(box) - depthOf(this) / 1000 : 0;
 }
@@ -73,18 +73,17 @@ export function placeInFormNode({ wayOut, search }) {
   const isUsable = (it) => !it.disabled && it.checkVisibility({ visibilityProperty: true }); // not that of a later step
   const usable = [...form.elements].filter((it) => isUsable(it) && !says(it, wayOut));
   const senders = usable.filter((it) => it.type === 'submit');
-  const sending = senders.find((it) => !says(it, search));
+  const sending = senders.findLast((it) => !says(it, search));
   if (!sending) {
     const mayEnd = (it) => it.type === 'button' && !it.ariaHasPopup && !isAside(it);
     return senders.length === 0 && usable.findLast(mayEnd) === this ? 'last' : rest;
   }
-  if (this.type !== 'submit') {
-    return this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING ? 'beside' : rest;
-  }
+  const isBefore = this.compareDocumentPosition(sending) & Node.DOCUMENT_POSITION_FOLLOWING;
+  if (this.type !== 'submit') return isBefore ? 'beside' : rest;
   let box = sending.parentElement;
   while (!box.contains(this)) box = box.parentElement;
-  const isNear = box === sending.parentElement || !box.querySelector(FIELDS);
-  return isNear && usable.includes(this) ? 'default' : null;
+  const isNear = this.parentElement === sending.parentElement || !box.querySelector(FIELDS);
+  return isNear && usable.includes(this) ? 'default' : isBefore ? 'beside' : null;
 }
 
 /** The receiver is a link or a text. None for a link that only opens another page or place, which sends nothing. */

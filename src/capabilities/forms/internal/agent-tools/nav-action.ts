@@ -160,10 +160,10 @@ function weightsOf({ label, reason, fields, nearnessToLetter }: Candidate): numb
   const count = Math.max(fields.count, isSending(label) ? 1 : 0);
   // A link to instructions can have this name, too.
   const isCertain = saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS);
-  const isClear = reason !== 'last';
-  return [nearnessToLetter, fields.isWritten, count, isCertain, isClear, fields.isOwn, -REASONS.indexOf(reason)].map(
-    Number,
-  );
+  const isEnd = reason === 'last' && fields.isWritten && endsForm(label);
+  const isClear = reason !== 'last' || isEnd;
+  const order = isEnd ? 0.5 : REASONS.indexOf(reason); // a "Next" may be that of a calendar
+  return [nearnessToLetter, fields.isWritten, count, isCertain, isClear, fields.isOwn, -order].map(Number);
 }
 
 /** By the first place in which they differ. */

@@ -345,6 +345,22 @@ for (const { name, content, targets } of [
     content: (it: string) => search + editor + button(it),
     targets: ['Post', 'Comment', 'Reply', 'Antworten', 'Publicar'],
   },
+  {
+    name: 'a text field that is in no form, beside a login',
+    content: (it: string) =>
+      `${form(`<input aria-label="User"><input type="password">${button('Log in')}`)}<p><textarea aria-label="Name"></textarea>${button(it)}</p>`,
+    targets: ['Comment'],
+  },
+  {
+    name: 'fields above pictures to go through',
+    content: (it: string) => `${FIELDS}${button(it)}<section>${button('Next')}</section>`,
+    targets: ['Place order'],
+  },
+  {
+    name: 'a form with a helper that has no type',
+    content: (it: string) => form(`${FIELDS}<p>${button('Show')}</p><input>${button(it)}`),
+    targets: ['Join'],
+  },
 ]) {
   test(`only submit sends what was written in ${name}`, async () => {
     for (const target of targets) {
