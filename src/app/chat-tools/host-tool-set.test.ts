@@ -233,7 +233,8 @@ test('a model reads of private questions no answer, not even yes or no', async (
     { label: 'LGBTQIA+', piiType: 'demographic', value: 'Yes' },
     { label: 'Requires Sponsorship', piiType: 'work_auth', value: 'false' },
     { label: 'Relocates', piiType: null, value: 'true' },
-    { label: 'Age', piiType: 'demographic', value: '34' },
+    { label: 'Age', piiType: 'demographic', fieldType: 'text', value: '34' },
+    { label: 'Age', piiType: 'demographic', fieldType: 'text', value: '7' },
     { label: 'Home', piiType: 'location', fieldType: 'address', value: { postalCode: '75001' } },
     { label: 'Summer', piiType: 'location', fieldType: 'address', value: { postalCode: '2000' } },
   ];
@@ -241,7 +242,7 @@ test('a model reads of private questions no answer, not even yes or no', async (
   const { profile } = (await call('profile_get', {}, RUN)) as { profile: { fields: typeof answers } };
   const values = profile.fields.map(({ value }) => value);
   const addresses = [{ postalCode: '75001' }, { postalCode: '__PII_POSTAL_CODE_2__' }];
-  assert.deepEqual(values, ['Bo', '__PII_LGBTQIA__', 'false', 'true', '__PII_AGE__', ...addresses]);
+  assert.deepEqual(values, ['Bo', '__PII_LGBTQIA__', 'false', 'true', '__PII_AGE__', '__PII_AGE_2__', ...addresses]);
 });
 
 test('a model reads of a text that was cut only the whole lines or words, and that there is more', async () => {

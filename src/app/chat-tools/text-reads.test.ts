@@ -97,12 +97,15 @@ test('the user is asked about the call as the model made it', async () => {
   assert.deepEqual(shown, calls);
 });
 
-test('other files are read as bytes', async () => {
+test('what is no text is read as bytes, and a text in an unknown encoding not at all', async () => {
   const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 1, 2, 0xff]);
-  const russian = Buffer.from([0xc8, 0xe2, 0xe0, 0xed, 0x2c]); // in windows-1251
-  for (const bytes of [picture, russian]) {
-    const path = write(bytes);
-    await assert.rejects(read({ path }), { message: 'The byte range is not valid UTF-8. Use base64.' });
-    assert.equal((await read({ path, encoding: 'base64' })).content, bytes.toString('base64'));
-  }
+  const path = write(picture);
+  await assert.rejects(read({ path }), { message: 'The byte range is not valid UTF-8. Use base64.' });
+  assert.equal((await read({ path, encoding: 'base64' })).content, picture.toString('base64'));
+
+  const russian = write(Buffer.from([0xc8, 0xe2, 0xe0, 0xed, 0x2c])); // in windows-1251
+  for (const encoding of ['utf8', 'base64'])
+    await assert.rejects(read({ path: russian, encoding }), /save it as UTF-8/);
+  const letter = write(Buffer.concat([Buffer.from('K\xf6ln ', 'latin1'), Buffer.alloc(9, 0x97)])); // in windows-1252
+  assert.equal((await read({ path: letter })).content, `K\xf6ln ${'—'.repeat(9)}`);
 });

@@ -41,6 +41,9 @@ export function withTextReads(tools: Map<string, HostTool>, files: Files): Map<s
     const start = files.read({ path: answer.entry.path, encoding: 'base64', length: 2 }).content;
     const place = { offset: args.offset ?? 0, isEnd: answer.nextOffset === null };
     const found = textIn(bytes, { ...place, marked: markOf(Buffer.from(start, 'base64')) });
+    if (!found && isText(bytes)) {
+      throw new Error('This text is in an encoding that you cannot read. Ask the user to save it as UTF-8.');
+    }
     if (args.encoding === 'base64') {
       if (found?.text) throw new Error('This is a text. Read it as utf8.');
       return jsonResult(answer);
@@ -107,7 +110,13 @@ function decodedPiece(bytes: Buffer, { offset, isEnd, marked }: Place): Piece | 
     if (isUtf8(whole) && (whole.length > 0 || cut === 0)) return { text: whole.toString(), cut, encoding: 'utf-8' };
   }
   // Words of such letters alone are in one of the encodings of Russian, Chinese and others, which cannot be told apart.
-  return /[\x80-\xff]{4}/.test(bytes.toString('latin1')) ? null : decoded(bytes, 'windows-1252');
+  const text = bytes.toString('latin1').replace(/([\x80-\x9f])\1+/g, '$1'); // a row of dashes is no word
+  return /[\x80-\xff]{4}/.test(text) ? null : decoded(bytes, 'windows-1252');
+}
+
+/** Whether it can only be a text, be it in an unknown encoding. */
+function isText(bytes: Buffer): boolean {
+  return bytes.length > 0 && !bytes.some((byte) => byte < 0x20 && ![0x09, 0x0a, 0x0c, 0x0d].includes(byte));
 }
 
 function markOf(file: Buffer): Utf16 | undefined {

@@ -1,20 +1,26 @@
-import { addressSuffixes } from '../../capabilities/profile/index.ts';
+import { extractPiiFromFields } from '../../capabilities/profile/index.ts';
 import { piiToken } from '../../shared/pii-token.ts';
 import { identifiesNobody, isShortNumber } from '../../shared/private-values.ts';
-import type { ProfileField } from '../../shared/sdk/index.ts';
 
 /**
  * A profile as a model may read it. Nobody looks for "Yes" or "34" in texts, but beside its question it is as private as
  * any other answer, unless it is about work: those are sent, as the profile page says.
  */
 export function withHiddenAnswers(profile: unknown): unknown {
-  let suffixes: Map<ProfileField, string> | undefined;
+  let entries: ReturnType<typeof extractPiiFromFields> = [];
+  /** By which the value comes back: of two fields with the same label, each has its own. */
+  const placeholderOf = (value: unknown, label: string, name = label) => {
+    const isMeant = (it: (typeof entries)[number]) => it.original === value && `${it.label} `.startsWith(`${label} `);
+    return entries.find(isMeant)?.replacement ?? piiToken(name);
+  };
   const hidden = JSON.stringify(profile, (name, it) => {
-    if (name === 'fields') suffixes ??= addressSuffixes(it);
+    if (name === 'fields') entries = extractPiiFromFields(it);
     if (!it?.piiType || it.piiType === 'work_auth') return it;
-    if (isUnsought(it.value)) return { ...it, value: piiToken(it.label) };
-    if (!isUnsought(it.value?.postalCode)) return it;
-    return { ...it, value: { ...it.value, postalCode: piiToken(`Postal Code${suffixes?.get(it) ?? ''}`) } };
+    const { label, value } = it;
+    if (isUnsought(value)) return { ...it, value: placeholderOf(value, label) };
+    if (!isUnsought(value?.postalCode)) return it;
+    const postalCode = placeholderOf(value.postalCode, `${label} / Postal Code`, 'Postal Code');
+    return { ...it, value: { ...value, postalCode } };
   });
   return JSON.parse(hidden);
 }

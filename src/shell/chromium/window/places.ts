@@ -246,17 +246,19 @@ export class WindowPlace implements PagePlace, KeyboardView {
   }
 
   capture(params: Devtools.Page.CaptureScreenshotRequest, sessionId: string): Promise<{ data: string }> {
-    const { protocol, host } = this.#engine;
+    const { protocol, host, hostTarget } = this.#engine;
     // Otherwise the engine would take a picture of the window, with whatever lies above the page.
     const ofPage = { ...params, fromSurface: true };
     const take = () => protocol.send('Page.captureScreenshot', ofPage, sessionId);
-    const takePixel = () => {
+    const pushMinimized = async () => {
+      const { bounds } = await protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId });
+      if (bounds.windowState !== 'minimized') return;
       const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
-      protocol.send('Page.captureScreenshot', { clip, fromSurface: true }, sessionId).catch(() => {}); // the page is gone
+      await protocol.send('Page.captureScreenshot', { clip, fromSurface: true }, sessionId);
     };
     return this.#whileAwake(async () => {
       // A minimized window draws nothing more for a picture until the next one is asked for.
-      const pushing = setInterval(takePixel, PUSH_MS);
+      const pushing = setInterval(() => pushMinimized().catch(() => {}), PUSH_MS); // the page is gone
       return whilePainting(host, take).finally(() => clearInterval(pushing));
     });
   }
