@@ -11,7 +11,7 @@ import type { PolicyTextPrivacy } from '../privacy/policy-text-privacy.ts';
 import { active, type EndState } from '../run-state.ts';
 import type { PiHarnessSessionRuntime } from '../toolkit/lane-runtime.ts';
 import type { PiSessionRuntimeFactory } from '../toolkit/lane-runtime-factory.ts';
-import { replyText, stateFor } from '../toolkit/lane-turn.ts';
+import { hasAnswered, replyText, stateFor } from '../toolkit/lane-turn.ts';
 import type { LaneResult, ModelSelection } from '../toolkit/toolkit.ts';
 import type { PromptInput } from '../toolkit/user-message.ts';
 import { profileSnapshot, type WorkloadProfile } from '../workload-profile.ts';
@@ -240,8 +240,9 @@ export class SessionService {
     result: LaneResult,
   ): Promise<RunResult> {
     const { sessions, privacy } = this.#deps;
-    const state = result.ok ? stateFor(result.value.status) : 'failed';
-    const failure = failureOf(result);
+    const hasReply = result.ok && result.value.status === 'failed' && (await hasAnswered(runtime, result.value));
+    const state = hasReply ? 'completed' : result.ok ? stateFor(result.value.status) : 'failed';
+    const failure = hasReply ? undefined : failureOf(result);
     const error = failure && (await this.#safeMessage(profile, failure));
     sessions.finish(agentRunId, state, error);
     const reply = result.ok && state !== 'failed' ? await replyText(runtime, result.value) : '';

@@ -11,6 +11,11 @@ import { withUsableThoughts } from './usable-thoughts.ts';
 import { withOwnCallIds, withValidCalls } from './valid-calls.ts';
 import { watchedAnswer } from './watched-answer.ts';
 
+/**
+ * Tokens. Many models are listed with a million, but smaller plans refuse more than this, some as too much for one minute,
+ * and never say that the request is too long.
+ */
+export const SURE_WINDOW = 200_000;
 /** With what the model may think first. */
 const SUMMARY_TOKENS = 40_000;
 
@@ -65,6 +70,10 @@ export function guardedModels(
       return withOwnCallIds(answer, callIds);
     });
   const guarded: Partial<Models> = {
+    getModel(...of) {
+      const model = models.getModel(...of);
+      return model && { ...model, contextWindow: Math.min(model.contextWindow, SURE_WINDOW) };
+    },
     streamSimple: (...request) => send((history) => history, ...request),
     // The toolkit completes only summaries, and leaves so little for them that one could be without a word.
     completeSimple: (model, context, options) => {

@@ -7,7 +7,7 @@ import type { ModelFailureKind } from '../../../../shared/models/model-failure.t
 import { RECORDED_EVENT_TYPES, type RunEvent } from '../agent-runs/run-events.ts';
 import type { PiSessionId } from '../ids.ts';
 import { reasoningSummaryMode, withReasoningSummary } from '../models/reasoning-summary.ts';
-import { guardedModels, type RequestListener } from '../models/run-models.ts';
+import { guardedModels, type RequestListener, SURE_WINDOW } from '../models/run-models.ts';
 import { type ContentRedactor, IDENTITY_REDACTOR } from '../privacy/content-redactor.ts';
 import { type SkillSource, skillResources } from '../skills/run-skills.ts';
 import { accessForModel, accessHook, allowedTools, bindConnections } from '../tools/access-gate.ts';
@@ -37,9 +37,6 @@ export interface RuntimeFactoryDeps {
 }
 
 const log = createLogger('pi-session-runtime');
-
-/** Tokens. Some models are listed with more than their provider takes without being asked for it. */
-const SURE_WINDOW = 200_000;
 
 /** Builds the toolkit's harness of one run, with its tools behind access control and the user's data kept from the model. */
 export class PiSessionRuntimeFactory {

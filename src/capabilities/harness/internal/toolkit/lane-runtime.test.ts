@@ -425,14 +425,14 @@ test('a chat in Japanese is shortened in time, also after it has read pages in E
 
 test('a chat goes on with a model that takes less than the one before, or less than it says', async () => {
   const requests: string[] = [];
-  const taking = (tokens: number) => (context: object) => {
+  const taking = (tokens: number, refusal: string) => (context: object) => {
     requests.push(JSON.stringify(context));
-    return requests.at(-1)!.length / 4 > tokens ? providerFailure('prompt is too long') : answer('Noted');
+    return requests.at(-1)!.length / 4 > tokens ? providerFailure(refusal) : answer('Noted');
   };
   const large = scriptedModel({ models: [{ id: 'large', contextWindow: 1_000_000 }] });
-  large.answers(...Array(40).fill(taking(200_000)));
+  large.answers(...Array(40).fill(taking(200_000, 'beyond your plan')));
   const small = scriptedModel({ models: [{ id: 'small', contextWindow: 60_000 }] });
-  small.answers(...Array(20).fill(taking(60_000)));
+  small.answers(...Array(20).fill(taking(60_000, 'prompt is too long')));
   await (await runtimes.create(options({}, { model: large }))).close();
   for (const it of [...Array(20).fill(large), small, small]) {
     const runtime = await runtimes.open(options({}, { model: it }));

@@ -19,12 +19,25 @@ export function stateFor(status: LaneOutcome['status']): EndState {
   }
 }
 
+type MessageEntry = Extract<ToolkitEntry, { type: 'message' }>;
+type Reader = Pick<PiHarnessSessionRuntime, 'findEntries'>;
+
 /** The text of the newest assistant message of a settled operation, not yet redacted. Empty when it has none. */
-export async function replyText(
-  runtime: Pick<PiHarnessSessionRuntime, 'findEntries'>,
-  outcome: LaneOutcome,
-): Promise<string> {
-  if (outcome.status === 'suspended' || outcome.tipId === null) return '';
+export async function replyText(runtime: Reader, outcome: LaneOutcome): Promise<string> {
+  for (const { message } of await messagesOf(runtime, outcome))
+    if (message.role === 'assistant') return textOf(message);
+  return '';
+}
+
+/** Whether the answer is whole, and only what came after it has failed: the summary of a long history. */
+export async function hasAnswered(runtime: Reader, outcome: LaneOutcome): Promise<boolean> {
+  const messages = await messagesOf(runtime, outcome);
+  return messages.length > 0 && isFinished(messages);
+}
+
+/** Of a settled operation. The newest come first. */
+async function messagesOf(runtime: Reader, outcome: LaneOutcome): Promise<MessageEntry[]> {
+  if (outcome.status === 'suspended' || outcome.tipId === null) return [];
   const { operationId, tipId, fromTipId } = outcome;
   try {
     const entries = await runtime.findEntries({
@@ -32,14 +45,11 @@ export async function replyText(
       type: 'message',
       ...(fromTipId !== null && { stopAtId: fromTipId }),
     });
-    for (const entry of entries) {
-      if (entry.id === fromTipId) return '';
-      if (entry.type === 'message' && entry.message.role === 'assistant') return textOf(entry.message);
-    }
+    return entries.filter((it): it is MessageEntry => it.type === 'message' && it.id !== fromTipId);
   } catch (error) {
     log.error(`the reply of operation '${operationId}' could not be read:`, errorMessage(error));
+    return [];
   }
-  return '';
 }
 
 /** Whether the model has answered all that was asked. The newest entries come first. */
