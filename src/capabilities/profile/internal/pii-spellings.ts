@@ -1,6 +1,7 @@
 import { isInAddress, isInMailbox } from '../../../shared/in-address.ts';
 import { withPartedLetters } from '../../../shared/plain-characters.ts';
-import { spellingsOf, writtenDates } from '../../../shared/private-values.ts';
+import { spellingsOf } from '../../../shared/private-values.ts';
+import { writtenDates } from '../../../shared/written-dates.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { hasSameLetters, plainLetters } from './pii-value-search.ts';
 

@@ -8,8 +8,8 @@ import {
   isShortNumber,
   MIN_NUMBER_DIGITS,
   spellingsOf,
-  writtenDates,
 } from '../../../../../shared/private-values.ts';
+import { writtenDates } from '../../../../../shared/written-dates.ts';
 import { CandidateProfile, type HiddenEntry, type ProfileRecord } from '../profile/candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */

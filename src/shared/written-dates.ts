@@ -1,0 +1,37 @@
+/** In which texts name a month, besides that of the user's system. */
+const LANGUAGES = ['en', 'de', 'fr', 'es', 'pt', 'it', 'nl', 'pl'];
+
+/** How texts write a date that the profile has as "1990-05-12" or "12.05.1990". None for any other value. */
+export function writtenDates(value: string): string[] {
+  const iso = isoDate(value);
+  const date = new Date(iso ?? Number.NaN);
+  if (!iso || Number.isNaN(date.getTime())) return [];
+  const [year, month, day] = iso.split('-');
+  const dates = ['', 'Z', '.000Z'].map((end) => `${iso}T00:00:00${end}`); // as programs write a day
+  const withAndWithoutZeros = [
+    { d: day, m: month, style: '2-digit' },
+    { d: Number(day), m: Number(month), style: 'numeric' },
+  ] as const;
+  for (const { d, m, style } of withAndWithoutZeros) {
+    for (const sign of ['/', '.', '-']) {
+      dates.push([d, m, year].join(sign), [m, d, year].join(sign), [year, m, d].join(sign));
+    }
+    for (const length of ['long', 'short'] as const) {
+      const name = date.toLocaleDateString('en', { month: length, timeZone: 'UTC' });
+      dates.push(`${d} ${name} ${year}`, `${d} ${name}, ${year}`, `${d}-${name}-${year}`, `${name} ${d} ${year}`);
+      const format = { day: style, month: length, year: 'numeric', timeZone: 'UTC' } as const;
+      dates.push(...[undefined, ...LANGUAGES].map((language) => date.toLocaleDateString(language, format)));
+    }
+  }
+  return [...new Set(dates)];
+}
+
+/** Undefined also where nobody can tell the day from the month. */
+function isoDate(value: string): string | undefined {
+  if (/^\d{4}-\d\d-\d\d$/.test(value)) return value;
+  const [, first = '', sign, second = '', year] = /^(\d\d?)([./-])(\d\d?)\2(\d{4})$/.exec(value) ?? [];
+  const isDayFirst = sign === '.' || Number(first) > 12;
+  if (!year || (!isDayFirst && Number(second) <= 12)) return undefined;
+  const [day, month] = isDayFirst ? [first, second] : [second, first];
+  return [year, month.padStart(2, '0'), day.padStart(2, '0')].join('-');
+}
