@@ -126,37 +126,35 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   ): Promise<Engine | null> => {
     changeSettings(profile, identity);
     rmSync(join(profile, ARRIVALS), { recursive: true, force: true });
-    return start(
-      [...(headless ? ['--headless', '--screen-info={1920x1080}'] : []), `--app-id=${identity.appId}`],
-      async (engine) => {
-        const { protocol } = engine;
-        const hostTarget = await findHostPage(protocol, identity, {
-          headless,
-          limitMs,
-          onClosed: () => engine.isClosing || onClosed?.(),
-        });
-        if (!hostTarget) {
-          await engine.close(FAILED_END_LIMIT_MS);
-          return null;
-        }
-        const host = await connectHostPage(protocol, hostTarget.sessionId);
-        if (!(await host.call<boolean>('canHoldViews'))) {
-          throw new StartError(
-            `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
-          );
-        }
-        await protocol.send('Browser.setDownloadBehavior', {
-          behavior: 'allowAndName',
-          downloadPath: join(profile, ARRIVALS),
-          eventsEnabled: true,
-        });
-        const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
-        const windows = new NewWindows(protocol, host);
-        await windows.watch();
-        void engine.exited.then(() => server.close());
-        return { ...engine, host, hostTarget, keyboard, windows, hasLostData: isLost };
-      },
-    );
+    const screen = headless ? ['--headless', '--screen-info={1920x1080}'] : [];
+    return start([...screen, `--app-id=${identity.appId}`], async (engine) => {
+      const { protocol } = engine;
+      const hostTarget = await findHostPage(protocol, identity, {
+        headless,
+        limitMs,
+        onClosed: () => engine.isClosing || onClosed?.(),
+      });
+      if (!hostTarget) {
+        await engine.close(FAILED_END_LIMIT_MS);
+        return null;
+      }
+      const host = await connectHostPage(protocol, hostTarget.sessionId);
+      if (!(await host.call<boolean>('canHoldViews'))) {
+        throw new StartError(
+          `The installed Chromium cannot hold the program's views. Name another one in ZIVRA_CHROMIUM.`,
+        );
+      }
+      await protocol.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: join(profile, ARRIVALS),
+        eventsEnabled: true,
+      });
+      const keyboard = new Keyboard(protocol, host, hostTarget.sessionId);
+      const windows = new NewWindows(protocol, host);
+      await windows.watch();
+      void engine.exited.then(() => server.close());
+      return { ...engine, host, hostTarget, keyboard, windows, hasLostData: isLost };
+    });
   };
 
   try {
