@@ -68,7 +68,8 @@ export function requestFrom(
 }
 
 /** One that Node can use. It may still be unused for some hosts. */
-function hasProxy({ https_proxy, HTTPS_PROXY } = process.env): boolean {
+function hasProxy(): boolean {
+  const { https_proxy, HTTPS_PROXY } = process.env;
   return /^https?:$/.test(URL.parse(https_proxy || HTTPS_PROXY || '')?.protocol ?? '');
 }
 
