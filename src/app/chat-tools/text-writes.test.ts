@@ -48,9 +48,8 @@ for (const [index, { name, file, added, offset = file.length, result }] of cases
     };
     const context = { interactions: { ask: assert.fail, approve } };
     const write = () => tool.execute('call', args, () => {}, context, undefined, { abortSignal: undefined });
-    if (result)
-      assert.deepEqual(await write(), await write()); // a repeated call changes nothing
-    else await assert.rejects(write(), { message: REFUSED });
+    if (!result) await assert.rejects(write(), { message: REFUSED });
+    else assert.deepEqual(await write(), await write()); // a repeated call changes nothing
     assert.deepEqual(shown, result ? [args, args] : []);
     const { content } = disk.read({ path, encoding: 'base64' });
     assert.equal(content, (result ?? file).toString('base64'));

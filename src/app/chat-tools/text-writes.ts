@@ -2,7 +2,8 @@ import type { HostTool } from '../../capabilities/harness/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
 import type { EntryTypes, filesystemContracts } from '../../shared/sdk/index.ts';
-import { asking, encodingOf } from './text-reads.ts';
+import { encodingOf } from './text-encoding.ts';
+import { asking } from './text-reads.ts';
 
 type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
 type Files = Pick<VirtualFileSystem, 'stat' | 'snapshotFile'>;
