@@ -1,4 +1,5 @@
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
+import { isUsedUp } from './usage-limits.ts';
 
 /** What providers call their failures. The library keeps these codes somewhere in the text of its error. */
 const CODES: readonly [code: RegExp, kind: ModelFailureKind][] = [
@@ -25,15 +26,10 @@ const SIGNS: readonly [sign: RegExp, kind: ModelFailureKind][] = [
 /** The kind of a provider's failure, by the codes in it, then by its HTTP status, and by its words only at last. */
 export function failureKind(error = '', http?: number | 'unreached'): ModelFailureKind | undefined {
   if (http === 'unreached') return 'connection';
-  if (isLate(error)) return 'limit';
+  if (isUsedUp(error)) return 'limit';
   const byWords = firstMatch(SIGNS, error);
   const status = http ?? Number(/"code":\s*(\d{3})\b/.exec(error)?.[1]);
   return firstMatch(CODES, error) ?? byStatus(status, byWords, error) ?? byWords;
-}
-
-/** The library waits no longer than a minute. Who is to come back later than that has mostly used up their plan. */
-export function isLate(error: string): boolean {
-  return /^Server requested \d+s retry delay/.test(error) && !/overloaded|\b5\d\d\b/.test(error);
 }
 
 function byStatus(status: number, byWords: ModelFailureKind | undefined, error: string): ModelFailureKind | undefined {

@@ -10,7 +10,8 @@ import {
 import { HttpWatch } from '../../../../platform/network/index.ts';
 import { Listeners } from '../../../../shared/listeners.ts';
 import type { ModelFailureKind } from '../../../../shared/models/model-failure.ts';
-import { failureKind, isLate } from './failure-kind.ts';
+import { failureKind } from './failure-kind.ts';
+import { isUsedUp, minuteLimitPause } from './usage-limits.ts';
 
 export interface AnswerRequest {
   model: Model<Api>;
@@ -71,7 +72,7 @@ export async function* watchedAnswer(
     // With a retry of its own, the library waits as long as a provider asks, up to a minute.
     for await (const event of send({ ...options, maxRetries: 1, ...http.options(model.api), signal })) {
       clearTimeout(timer);
-      const pauseMs = event.type === 'error' ? minuteLimitPause(event.error) : undefined;
+      const pauseMs = event.type === 'error' ? minuteLimitPause(event.error.errorMessage) : undefined;
       if (event.type === 'error' && pauseMs !== undefined) {
         onFailure('busy');
         await wait(pauseMs, undefined, { signal: options?.signal }).catch(() => {}); // the toolkit sees the stop itself
@@ -84,7 +85,7 @@ export async function* watchedAnswer(
         const isSilent = gaveUp.signal.aborted || brokeOffLate;
         const kind = isCutOff ? 'connection' : isSilent ? 'silence' : kindOf(event.error, http);
         onFailure(kind);
-        const errorMessage = isCutOff ? CUT_OFF : ((kind && FINAL[kind]) ?? shownText(event.error));
+        const errorMessage = isCutOff ? CUT_OFF : ((kind && FINAL[kind]) ?? textForToolkit(event.error));
         const error = { ...event.error, stopReason: 'error' as const, ...(errorMessage && { errorMessage }) };
         yield { type: 'error', reason: 'error', error };
         return;
@@ -116,21 +117,9 @@ function kindOf(
   return failureKind(errorMessage, failure);
 }
 
-/**
- * Google's limit for a minute reads like a quota that is used up, and says only in its details how long it lasts. That of
- * OpenRouter's free models says when it ends.
- */
-function minuteLimitPause({ errorMessage = '' }: AssistantMessage): number | undefined {
-  if (!/PerMinute|per-min/.test(errorMessage) || errorMessage.includes('PerDay')) return undefined;
-  const seconds = /retryDelay\W+([\d.]+)s/.exec(errorMessage)?.[1];
-  const end = /X-RateLimit-Reset\W+(\d{13})/.exec(errorMessage)?.[1];
-  const pause = seconds ? Number(seconds) * 1000 : Number(end) - Date.now();
-  return Number.isNaN(pause) ? undefined : Math.min(Math.max(pause, 0), 60_000);
-}
-
 /** In place of a text by which the toolkit would decide wrongly whether to try again. */
-function shownText({ errorMessage = '' }: AssistantMessage): string | undefined {
-  if (isLate(errorMessage)) return USED_UP;
+function textForToolkit({ errorMessage = '' }: AssistantMessage): string | undefined {
+  if (isUsedUp(errorMessage)) return USED_UP;
   return errorMessage.includes('MALFORMED_FUNCTION_CALL') ? EMPTY : undefined; // as Google's models now and then write
 }
 
