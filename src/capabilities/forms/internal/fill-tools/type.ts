@@ -149,8 +149,9 @@ async function addToEditor(
     all = await readSettled(bridge, id, signal);
   }
   if (isKept(all, text)) return { actualValue: all }; // all of it came from here, and was only edited
-  if (all !== null && hasText(all, text))
+  if (all !== null && hasText(all, text)) {
     return { actualValue: all, advice: put.isInPlace ? `${KEPT_OTHERS} ${REPLACED}` : KEPT_OTHERS };
+  }
   throw new Error(
     `type(field=${JSON.stringify(field)}) did not persist — the editor holds other text and took no more`,
   );

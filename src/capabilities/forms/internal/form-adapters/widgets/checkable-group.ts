@@ -14,10 +14,10 @@ export async function pickOption(
   const read = () => checkedState(bridge, backendId);
   const state = await read();
   if (state === checked) return 'noop';
-  if (state === null)
-    return checked ? unsent(bridge, backendId, () => pickByLook(bridge, backendId, signal)) : 'failed';
+  if (state === null && !checked) return 'failed';
   const isTaken = (it: boolean | null) => it === checked;
-  return unsent(bridge, backendId, async () => {
+  return withoutSending(bridge, backendId, async () => {
+    if (state === null) return pickByLook(bridge, backendId, signal);
     const status = await bridge.checkByBackendId(backendId, checked);
     return isTaken(await poll(read, isTaken, { signal, limitMs: TAKE_MS })) ? status : 'failed';
   });
@@ -33,7 +33,7 @@ export async function checkedState(bridge: BrowserBridge, backendId: number): Pr
 }
 
 /** A button such as "Accept" can be one that sends its form, which is no answer and needs the user's yes. */
-async function unsent(
+async function withoutSending(
   bridge: BrowserBridge,
   backendId: number,
   pick: () => Promise<CheckStatus>,
