@@ -1,5 +1,3 @@
-import type { TLocalizedValidationError } from 'typebox/error';
-import { Errors } from 'typebox/schema';
 import { canonical } from '../../../shared/canonical.ts';
 import { isPlainObject } from '../../../shared/plain-object.ts';
 import { type AppDefinition, appDefinitionSchema, matchesSchema } from '../../../shared/sdk/index.ts';
@@ -7,6 +5,7 @@ import { EntryError } from '../../registry/index.ts';
 import { validAssetKey } from './asset-key.ts';
 import { sha256 } from './checked-asset.ts';
 import { isSatisfiable, matchesRecordSchema, type RecordSchema } from './record-schema.ts';
+import { schemaFault } from './schema-fault.ts';
 
 /** The definition of an app that has code. */
 export type PackageDefinition = Extract<AppDefinition, { formatVersion: 2 }>;
@@ -14,13 +13,6 @@ export type PackageDefinition = Extract<AppDefinition, { formatVersion: 2 }>;
 export const MAX_DEFINITION_BYTES = 262_144;
 const MAX_TEXT_BYTES = 65_536;
 const MAX_DEPTH = 16;
-const [, WITH_CODE] = appDefinitionSchema.anyOf;
-const FIELD_FORMS = [
-  '{type: "string", maxLength: up to 65536, minLength?}',
-  '{type: "number", minimum, maximum}',
-  '{type: "boolean"}',
-  '{type: "null"}',
-];
 
 /** A copy of the manifest that satisfies every rule and that nobody can change, whatever the caller does to its own. */
 export function validateDefinition(input: unknown, hostId: string): AppDefinition {
@@ -53,30 +45,6 @@ function insist(isSound: boolean, fault: string): asserts isSound {
 
 function invalidDefinition(fault: string | undefined): EntryError {
   return new EntryError('invalid_args', 'Invalid app definition.', fault);
-}
-
-/** Where the definition first leaves the schema of apps with code, and how. Holds none of its values. */
-function schemaFault(definition: unknown): string | undefined {
-  const [, [error]] = Errors(WITH_CODE, definition);
-  if (!error) return undefined;
-  const place = error.instancePath.slice(1);
-  // Of a field the library would tell first why it is no text, even if it is meant to be a number.
-  const [field] = /^\w+\/\d+\/\w+\/properties\/[^/]+/.exec(place) ?? [];
-  if (field) return `${field}: must be exactly ${FIELD_FORMS.join(' or ')}`;
-  return place ? `${place}: ${wordsFor(error)}` : wordsFor(error);
-}
-
-function wordsFor(error: TLocalizedValidationError): string {
-  switch (error.keyword) {
-    case 'boolean':
-      return 'is unknown';
-    case 'const':
-      return `must be ${JSON.stringify(error.params.allowedValue)}`;
-    case 'enum':
-      return `must be one of ${error.params.allowedValues.join(', ')}`;
-    default:
-      return error.message;
-  }
 }
 
 function frozenCopy(input: unknown): unknown {
