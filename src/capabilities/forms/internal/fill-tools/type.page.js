@@ -161,7 +161,7 @@ export function suggestsPlacesNode() {
 
 /**
  * Whether people can type nothing there, as in the field of a picker. Some are so only until they have the focus.
- * `fillsPickers`: one that its form sends is none.
+ * `fillsPickers`: leaves out fields that their form sends as they stand.
  */
 export function isReadOnlyNode(fillsPickers) {
   if (this.readOnly) this.focus();
