@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ProfileField } from '../../../shared/sdk/index.ts';
+import { PiiMap } from './pii-map.ts';
+
+const cases: { piiType: ProfileField['piiType']; values: { value: string; hidden: string[]; shown: string[] }[] }[] = [
+  {
+    piiType: 'name',
+    values: [
+      { value: 'José Núñez', hidden: ['Jose Nunez', 'JOSE NUNEZ', 'jose\u0301 nunez', 'Jose\nNunez'], shown: ['Jose'] },
+      { value: 'Jose Nunez', hidden: ['José Núñez', 'Jose\u0301 Nun\u0303ez'], shown: [] },
+      { value: 'Zürich', hidden: ['Zurich', 'Zuerich', 'ZUERICH', 'Zu\u0308rich'], shown: ['Zuericher'] },
+      { value: 'Mueller', hidden: ['Müller', 'MÜLLER'], shown: ['Muller'] },
+      { value: 'Łódź', hidden: ['Lodz', 'LODZ'], shown: ['lodz'] },
+      { value: 'Фёдоров', hidden: ['Федоров'], shown: [] },
+      { value: 'Groß', hidden: ['Groß', 'Gross', 'GROSS'], shown: ['gross', 'groß'] },
+      { value: 'Klein', hidden: ['Klein', 'KLEIN'], shown: ['klein'] },
+      { value: 'Pará', hidden: ['Pará', 'pará'], shown: ['Para', 'para'] },
+      { value: 'Thế', hidden: ['Thế', 'thế'], shown: ['The', 'the'] },
+      { value: 'Lê', hidden: ['Lê'], shown: ['Le', 'LE'] },
+      { value: 'Michael', hidden: ['michael'], shown: ['Michal'] },
+      { value: 'Kühn', hidden: ['Kuhn', 'KÜHN'], shown: ['kühn', 'eva.kuhn@a.example'] },
+    ],
+  },
+  {
+    piiType: 'location',
+    values: [
+      { value: 'OX1 2JD', hidden: ['OX12JD', 'ox12jd'], shown: ['OX12JDE'] },
+      { value: '114 55', hidden: ['11455'], shown: ['114'] },
+      { value: '01310-100', hidden: ['01310100', '01310 100'], shown: ['01310'] },
+      { value: '560001', hidden: ['560 001'], shown: ['560,001'] },
+      { value: '201301', hidden: ['201301'], shown: ['2013-01-15'] },
+      { value: 'AE', hidden: ['AE'], shown: ['Ä'] },
+      { value: '10000', hidden: ['10000'], shown: ['10 000', '10-000'] },
+    ],
+  },
+  {
+    piiType: 'sensitive',
+    values: [
+      {
+        value: 'NL91ABNA0417164300',
+        hidden: ['NL91 ABNA 0417 1643 00', 'nl91-abna-0417-1643-00'],
+        shown: ['NL91 ABNA 0417 1643 001', 'https://a.example/NL91-ABNA0417164300'],
+      },
+      { value: '123-45-6789', hidden: ['123456789', '123 45 6789'], shown: ['1234567890', '45-6789'] },
+      {
+        value: '1990-05-02',
+        hidden: ['02/05/1990', '05/02/1990', '2.5.1990', '02-05-1990', '02 May 1990', 'May 2, 1990', '2 may 1990'],
+        shown: ['3 May 1990', '12/05/1990', 'May 1990'],
+      },
+      {
+        value: '1990-03-12',
+        hidden: [
+          '12. März 1990',
+          '12 DE MARÇO DE 1990',
+          '12 marca 1990',
+          '12-Mar-1990',
+          '12 March, 1990',
+          '1990/03/12',
+        ],
+        shown: ['12. Mai 1990'],
+      },
+      {
+        value: '1990-05-12',
+        hidden: ['1990-05-12T00:00:00Z', '1990-05-12T00:00:00.000Z'],
+        shown: ['1990-05-13T00:00:00Z'],
+      },
+      { value: '12.05.1990', hidden: ['1990-05-12', '12 mai 1990', '5/12/1990'], shown: ['5 December 1990'] },
+      { value: '5/13/1990', hidden: ['13.05.1990'], shown: [] },
+      { value: '05/12/1990', hidden: [], shown: ['12 May 1990', '5 December 1990'] },
+    ],
+  },
+];
+
+for (const { piiType, values } of cases) {
+  for (const { value, hidden, shown } of values) {
+    test(`${value} is hidden however it is written, but nothing else is`, () => {
+      const map = new PiiMap();
+      const field = { id: '1', profileId: '1', label: 'Own', fieldType: 'text', sortOrder: 0 } as const;
+      map.buildFromFields([{ ...field, piiType, value }]);
+      for (const text of hidden) assert.equal(map.redact(`a ${text}, b`), 'a __PII_OWN__, b');
+      for (const text of shown) assert.equal(map.redact(`a ${text}, b`), `a ${text}, b`);
+      assert.equal(map.restore('__PII_OWN__'), value);
+    });
+  }
+}
