@@ -1,6 +1,7 @@
 import { distinctTokens, piiToken } from '../../../shared/pii-token.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { addressSuffixes } from './address-suffixes.ts';
+import { dialled } from './dialled.ts';
 
 const PII_TYPE_BY_CATEGORY = {
   name: 'PERSON',
@@ -14,9 +15,6 @@ const PII_TYPE_BY_CATEGORY = {
   work_auth: 'WORK_AUTH',
   sensitive: 'SENSITIVE',
 } as const satisfies Record<NonNullable<ProfileField['piiType']>, string>;
-
-/** Italy and others, whose numbers keep their zero behind the code of the country. */
-const CODES_BEFORE_ZERO = /^(?:\+|00)?(?:39|225|229|242|378)$/;
 
 const ADDRESS_PARTS = { city: 'City', state: 'State', country: 'Country', postalCode: 'Postal Code' };
 
@@ -48,7 +46,7 @@ export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[
       if (typeof field.value === 'string') texts.push(entry);
     }
   }
-  entries.push(...fullName(texts));
+  entries.push(...fullNames(texts));
   const numbered = withDistinctLabels(entries);
   const tokens = distinctTokens(numbered.map((it) => [it.label, it.replacement]));
   return numbered.map((entry, index) => ({ ...entry, replacement: tokens[index]! }));
@@ -72,7 +70,7 @@ function withDistinctLabels(entries: readonly PiiEntry[]): PiiEntry[] {
  * Made of the user's first and last name, unless the profile has it. Of several first names or surnames many people use
  * only one.
  */
-function fullName(texts: readonly PiiEntry[]): PiiEntry[] {
+function fullNames(texts: readonly PiiEntry[]): PiiEntry[] {
   const label = 'Full Name';
   const replacement = piiToken(label);
   const first = nameIn(texts, 'first');
@@ -123,12 +121,6 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
     default:
       return [];
   }
-}
-
-/** As it is dialled from abroad. */
-export function dialled(code: string, number: string): string {
-  if (!code) return number;
-  return `${code} ${CODES_BEFORE_ZERO.test(code) ? number : number.replace(/^(?:\(0\)|(\(?)0)\s*/, '$1')}`.trim();
 }
 
 function numbered(label: string, records: unknown, key: 'school' | 'company'): Part[] {
