@@ -117,8 +117,6 @@ test('a file whose name is longer than the disk takes is saved under its beginni
   for (const count of [1, 2]) {
     view.page.load(`${shell.site}/report-${'я'.repeat(150)}`).catch(() => {});
     await until(() => long().length === count);
-    await evaluate(view.page, '0');
-    await click();
   }
   assert.deepEqual(
     long().map((it) => [it.slice(-5), Buffer.byteLength(it) > 250]),
