@@ -14,7 +14,7 @@ import { createPrivateLogger } from '../private-log.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { FillRun } from './fill-run.ts';
 import { heldPage } from './held-page.ts';
-import { takeChosenSender } from './nav-action.page.js';
+import { takeChosenSender } from './sending-guard.page.js';
 
 const DWELL_MS = 450;
 const SETTLE_MS = 350;

@@ -8,52 +8,54 @@ import {
   placeInFormNode,
   readTextNode,
   scriptedSenderNode,
-  takeChosenSender,
 } from './nav-action.page.js';
 import {
   endsForm,
-  isPause,
   isSending,
+  leavesForm,
   reasonIn,
   SEARCH,
-  SIGN_OUT,
   saysApplication,
   saysPost,
   saysSubmit,
+  sendsAnywhere,
   sendsLater,
   WAY_OUT,
 } from './nav-words.ts';
 import { ResultScrubber } from './privacy/result-scrubber.ts';
 import type { HiddenEntry } from './profile/candidate-profile.ts';
+import { takeChosenSender } from './sending-guard.page.js';
 
-/** The control that leads on from a form. */
-interface NavAction {
-  type: 'submit' | 'next';
+/** Why a control leads on from a form. What comes first counts more. */
+const REASONS = [
+  'submit', // by its name, it sends a form
+  'end', // such as "Place order", below what was written
+  'next', // by its name, which may also be that of a calendar
+  'send', // by its name, it sends a message
+  'default', // the browser sends the form by it
+  'last', // nothing else seems to send the form
+] as const;
+type Reason = (typeof REASONS)[number];
+
+/** A control that sends a form or a letter, or leads to the next step. */
+export interface NavAction {
+  backendId: number;
+  label: string;
+  reason: Reason;
   /** Whether its name says that it sends a form. An "Apply" may only lead to one, unless the page shows the answers. */
   isNamed: boolean;
-  /** Whether it sends something wherever it stands: an application, or a mail at another time. */
-  sendsAnyway: boolean;
-  /** Whether the browser sends by it the page's largest form, or the one that was written in. */
-  isDefault: boolean;
-  /** Whether it stands for the form that was written in. */
-  isWritten: boolean;
-  backendId: number;
+  place: Place;
 }
 
-/** And not only a country code. */
-const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
-
-/** What makes a button lead on from a form. What comes first counts more. */
-const REASONS = ['submit', 'next', 'send', 'default', 'last'] as const;
-
-/** A search or a newsletter has no more. Beside the last step of an application, such a form is not what is sent. */
-const MINOR_FORM_FIELDS = 3;
-
-/** A link or a text with more of them tells about sending. */
-const MAX_SENDER_WORDS = 3;
-
-/** Names of buttons that send nothing, though the browser would send their form. */
-const NOT_SENDING = { wayOut: WAY_OUT.source, search: SEARCH.source };
+/** Where a control stands. */
+interface Place {
+  /** `placeInFormNode` tells what they are. */
+  inForm: 'default' | 'helper' | 'last' | 'popup' | null;
+  /** Those of its own form, or else of one before it. */
+  fields: { count: number; isOwn: boolean; isWritten: boolean };
+  /** 0 where it sends no letter that was written. */
+  nearnessToLetter: number;
+}
 
 /** What may lead on from a form, by its name. */
 interface Control {
@@ -62,113 +64,35 @@ interface Control {
   ref: number;
 }
 
-interface Candidate {
-  action: NavAction;
-  label: string;
-  reason: (typeof REASONS)[number];
-  /** Those of its own form, or else of one before it. */
-  fields: { count: number; isOwn: boolean; isWritten: boolean };
-  nearnessToLetter: number;
+/** A search or a newsletter has no more. Beside the last step of an application, such a form is not what is sent. */
+const MINOR_FORM_FIELDS = 3;
+
+/** A link or a text with more of them tells about sending. */
+const MAX_SENDER_WORDS = 3;
+
+/** And not only a country code. */
+const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
+
+/**
+ * What `submit` presses: what a tool was just kept from pressing, such as "Decline" beside "Accept", or else the best control
+ * of the page.
+ */
+export async function findNavAction(fill: FillRun): Promise<{ type: 'submit' | 'next'; backendId: number } | null> {
+  const chosen = await fill.bridge.evaluate(takeChosenSender);
+  if (typeof chosen === 'number') return { type: 'submit', backendId: chosen };
+  const [best] = await findNavActions(fill);
+  return best ? { type: best.reason === 'next' ? 'next' : 'submit', backendId: best.backendId } : null;
 }
 
 /**
- * What a tool was just kept from pressing, such as "Decline" beside "Accept". Otherwise the control that sends the form
- * that was written in, or the page's largest, or else the one that leads on in it. A page can have an "Apply" above its
- * form that only leads there, and a search with a button of its own.
+ * The best comes first: what sends the form that was written in, or else the page's largest. A page can have an "Apply"
+ * above its form that only leads there, and a search with a button of its own.
  */
-export async function findNavAction(fill: FillRun): Promise<Pick<NavAction, 'type' | 'backendId'> | null> {
-  const chosen = await fill.bridge.evaluate(takeChosenSender);
-  if (typeof chosen === 'number') return { type: 'submit', backendId: chosen };
-  const [best = null] = await findNavActions(fill);
-  return best;
-}
-
-/** The best comes first. */
-async function findNavActions(fill: FillRun): Promise<NavAction[]> {
+export async function findNavActions(fill: FillRun): Promise<NavAction[]> {
   const isSummary = await showsAnswers(fill);
   const controls = await readControls(fill.bridge);
   const judged = await Promise.all(controls.map((control) => judge(fill.bridge, control, isSummary)));
   return rank(judged.filter((it) => it !== null));
-}
-
-async function readControls(bridge: BrowserBridge): Promise<Control[]> {
-  const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
-  return elements.flatMap(({ line, normalized, refId }) => {
-    const label = extractQuotedLabel(line);
-    if (!label || SIGN_OUT.test(label) || isPause(label)) return [];
-    const isButton = /^button\b/i.test(normalized);
-    const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : mayBeSender(label);
-    return isMeant ? [{ label, isButton, ref: Number(refId.slice('@e'.length)) }] : [];
-  });
-}
-
-/** Of a link or a text. */
-function mayBeSender(label: string): boolean {
-  const isShort = label.trim().split(/\s+/).length <= MAX_SENDER_WORDS && !label.trimEnd().endsWith('?');
-  return saysApplication(label) || (isShort && ['submit', 'send'].includes(reasonIn(label) ?? ''));
-}
-
-/** Null for a control that does not lead on. */
-async function judge(
-  bridge: BrowserBridge,
-  { label, isButton, ref }: Control,
-  isSummary: boolean,
-): Promise<Candidate | null> {
-  const element = await bridge.resolveSnapshotRef(ref);
-  const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
-  if (backendId === null) return null;
-  const place = await bridge.callOnRef(backendId, placeInFormNode, NOT_SENDING);
-  const maySendLetter = isSending(label) || saysPost(label);
-  const nearness = maySendLetter ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0;
-  const isLast = place === 'last' || (place !== 'aside' && (endsForm(label) || nearness > 0));
-  const likely = reasonIn(label) ?? (place === 'default' ? place : isLast ? 'last' : null);
-  if (!likely || (place === 'beside' && !isSending(label))) return null;
-  if (await bridge.callOnRef(backendId, isOfSearchNode, SEARCH.source)) return null;
-  const fields = (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as Candidate['fields'];
-  // Links and texts around a form may send something else, such as feedback.
-  const sendsAnyway = saysApplication(label) || sendsLater(label);
-  const isSure = isButton || fields.isOwn || isSummary || sendsAnyway;
-  const reason = isSure ? likely : 'last';
-  if (reason === 'last' && fields.count < 2 && nearness === 0) return null; // it may clear a search
-  const nearnessToLetter = sendsLater(label) ? -1 : nearness; // "Send" goes before that
-  const isNamed = (isSure && saysSubmit(label)) || (isSummary && ['submit', 'send'].includes(reason));
-  const type = reason === 'next' ? 'next' : 'submit';
-  const action: NavAction = {
-    type,
-    isNamed,
-    sendsAnyway,
-    isDefault: place === 'default',
-    isWritten: fields.isWritten,
-    backendId,
-  };
-  return { action, label, reason, fields, nearnessToLetter };
-}
-
-function rank(candidates: readonly Candidate[]): NavAction[] {
-  const isLastStep = candidates.some(({ action, fields }) => action.isNamed && !(fields.isOwn && fields.count > 0));
-  const isMinor = ({ reason, fields }: Candidate) =>
-    ['default', 'last'].includes(reason) && fields.count <= MINOR_FORM_FIELDS && !fields.isWritten;
-  return candidates
-    .filter((it) => !(isLastStep && isMinor(it)))
-    .toSorted((a, b) => compare(weightsOf(b), weightsOf(a)))
-    .map(({ action }) => action);
-}
-
-/** What comes first counts more. */
-function weightsOf({ label, reason, fields, nearnessToLetter }: Candidate): number[] {
-  // The last step may only show the answers.
-  const count = Math.max(fields.count, isSending(label) ? 1 : 0);
-  // A link to instructions can have this name, too.
-  const isCertain = saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS);
-  const isEnd = reason === 'last' && fields.isWritten && endsForm(label);
-  const isClear = reason !== 'last' || isEnd;
-  const order = isEnd ? 0.5 : REASONS.indexOf(reason); // a "Next" may be that of a calendar
-  return [nearnessToLetter, fields.isWritten, count, isCertain, isClear, fields.isOwn, -order].map(Number);
-}
-
-/** By the first place in which they differ. */
-function compare(a: readonly number[], b: readonly number[]): number {
-  return a.map((it, at) => it - b[at]!).find((difference) => difference !== 0) ?? 0;
 }
 
 /**
@@ -182,6 +106,36 @@ async function showsAnswers({ bridge, candidate }: FillRun): Promise<boolean> {
   return scrubText(numbers, text) !== text;
 }
 
+async function readControls(bridge: BrowserBridge): Promise<Control[]> {
+  const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
+  return elements.flatMap(({ line, normalized, refId }) => {
+    const label = extractQuotedLabel(line);
+    if (!label || leavesForm(label)) return [];
+    const isButton = /^button\b/i.test(normalized);
+    const isMeant = isButton ? !isUtilityButton(line) || reasonIn(label) === 'submit' : mayBeSender(label);
+    return isMeant ? [{ label, isButton, ref: Number(refId.slice('@e'.length)) }] : [];
+  });
+}
+
+/** Of a link or a text. */
+function mayBeSender(label: string): boolean {
+  const isShort = label.trim().split(/\s+/).length <= MAX_SENDER_WORDS && !label.trimEnd().endsWith('?');
+  return saysApplication(label) || (isShort && ['submit', 'send'].includes(reasonIn(label) ?? ''));
+}
+
+/** Null for a control that does not lead on. */
+async function judge(bridge: BrowserBridge, control: Control, isSummary: boolean): Promise<NavAction | null> {
+  const { label, isButton, ref } = control;
+  const element = await bridge.resolveSnapshotRef(ref);
+  const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
+  if (backendId === null || (await bridge.callOnRef(backendId, isOfSearchNode, SEARCH.source))) return null;
+  const place = await findPlace(bridge, backendId, label);
+  const reason = reasonOf(control, place, isSummary);
+  if (!reason) return null;
+  const isNamed = isSummary ? ['submit', 'send'].includes(reason) : reason === 'submit' && saysSubmit(label);
+  return { backendId, label, reason, isNamed, place };
+}
+
 /** What runs a script when a link or a text is clicked, if that is no button. */
 async function findScriptedSender(bridge: BrowserBridge, { objectId }: PageElement): Promise<number | null> {
   const call = { objectId, functionDeclaration: String(scriptedSenderNode) };
@@ -191,19 +145,51 @@ async function findScriptedSender(bridge: BrowserBridge, { objectId }: PageEleme
   return node.backendNodeId;
 }
 
-/**
- * The controls that only `submit` may press: once a form was scanned, the user is asked before it is sent. Its last step may
- * be another page, where a button of any other name can be that of a search.
- */
-export async function findGuarded(fill: FillRun): Promise<number[]> {
-  const forms = await fill.index();
-  const isScanned = await forms.isScanned();
-  if (!isScanned && !(await forms.isSiteScanned())) return [];
-  const actions = await findNavActions(fill);
-  const isGuarded = (it: NavAction) => {
-    const best = it.isDefault ? actions.find(({ isWritten }) => isWritten === it.isWritten)! : actions[0]!;
-    const isSender = it === best || (it.isDefault && best.isDefault);
-    return it.sendsAnyway || (isSender && best.type === 'submit' && (isScanned || best.isNamed));
+async function findPlace(bridge: BrowserBridge, backendId: number, label: string): Promise<Place> {
+  const maySendLetter = isSending(label) || saysPost(label);
+  const notSending = { wayOut: WAY_OUT.source, search: SEARCH.source };
+  return {
+    inForm: (await bridge.callOnRef(backendId, placeInFormNode, notSending)) as Place['inForm'],
+    fields: (await bridge.callOnRef(backendId, fieldsOfButtonNode)) as Place['fields'],
+    nearnessToLetter: maySendLetter ? Number(await bridge.callOnRef(backendId, nearnessToLetterNode)) : 0,
   };
-  return actions.filter(isGuarded).map(({ backendId }) => backendId);
+}
+
+/** Null where it seems to serve something else than sending. */
+function reasonOf({ label, isButton }: Control, place: Place, isSummary: boolean): Reason | null {
+  const { inForm, fields, nearnessToLetter } = place;
+  if (inForm === 'helper' && !isSending(label)) return null; // such as the "Apply" of a discount code
+  const isLast = inForm === 'last' || (inForm !== 'popup' && (endsForm(label) || nearnessToLetter > 0));
+  const reason = reasonIn(label) ?? (inForm === 'default' ? 'default' : isLast ? 'last' : null);
+  // Links and texts around a form may send something else, such as feedback.
+  const isSure = isButton || fields.isOwn || isSummary || sendsAnywhere(label);
+  if (!reason || (isSure && reason !== 'last')) return reason;
+  if (fields.count < 2 && nearnessToLetter === 0) return null; // it may clear a search
+  return fields.isWritten && endsForm(label) ? 'end' : 'last';
+}
+
+function rank(actions: readonly NavAction[]): NavAction[] {
+  // Its button stands in no form with fields.
+  const isLastStep = actions.some(({ isNamed, place: { fields } }) => isNamed && !(fields.isOwn && fields.count > 0));
+  const isMinor = ({ reason, place: { fields } }: NavAction) =>
+    ['default', 'last'].includes(reason) && fields.count <= MINOR_FORM_FIELDS && !fields.isWritten;
+  return actions.filter((it) => !(isLastStep && isMinor(it))).toSorted((a, b) => compare(weightsOf(b), weightsOf(a)));
+}
+
+/** What comes first counts more. */
+function weightsOf({ label, reason, place: { fields, nearnessToLetter } }: NavAction): number[] {
+  return [
+    sendsLater(label) ? -1 : nearnessToLetter, // "Send" goes before that
+    fields.isWritten,
+    Math.max(fields.count, isSending(label) ? 1 : 0), // the last step may only show the answers
+    saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS), // or it links to instructions
+    reason !== 'last',
+    fields.isOwn,
+    -REASONS.indexOf(reason),
+  ].map(Number);
+}
+
+/** By the first place in which they differ. */
+function compare(a: readonly number[], b: readonly number[]): number {
+  return a.map((it, at) => it - b[at]!).find((difference) => difference !== 0) ?? 0;
 }

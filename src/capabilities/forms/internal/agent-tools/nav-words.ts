@@ -1,7 +1,8 @@
 import { anyWord } from '../any-word.ts';
 
 // Each line has the words of a language: English, German, French, Spanish, Portuguese, Italian, Dutch and Polish.
-/** Also where it sends by a script, beside a button such as "Add another". */
+
+/** It sends a form, also by a script, beside a button such as "Add another". */
 const SUBMIT = anyWord(
   'submit|finish|(?:complete|confirm|finali[sz]e) (?:my |your )?application',
   'absenden|abschicken|einreichen|abschließen|bewerbung (?:abgeben|bestätigen)',
@@ -12,7 +13,7 @@ const SUBMIT = anyWord(
   'indienen|afronden|sollicitatie (?:bevestigen|voltooien)',
   'złóż|zakończ|(?:potwierdź|zatwierdź) (?:aplikację|podanie|zgłoszenie)',
 );
-/** Beside the button that sends a form, it may be for a discount. */
+/** It sends a form or only leads to one. Beside the button that sends a form, it may be for a discount. */
 const APPLY = anyWord(
   'apply',
   'bewerben',
@@ -23,6 +24,7 @@ const APPLY = anyWord(
   'solliciteren|solliciteer',
   'aplikuj',
 );
+/** It leads to the next step. */
 const NEXT = anyWord(
   'next|continue|review',
   'weiter|fortfahren|nächster schritt',
@@ -33,6 +35,7 @@ const NEXT = anyWord(
   'volgende|verder|doorgaan',
   'dalej|następn[ya]|kontynuuj',
 );
+/** It sends a message, or the application that it names. */
 const SEND = anyWord(
   'send',
   'senden|versenden|einsenden|übermitteln',
@@ -53,7 +56,7 @@ const SEND_LATER = anyWord(
   'verzenden plannen|later verzenden',
   'zaplanuj wysłanie|wyślij później',
 );
-/** Where nothing else sends the form. It may also be for cookies, or for a part of the page. */
+/** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
   'complete|confirm|done|register|sign up|create (?:an |my )?account|place (?:my |your )?order|(?:pay|buy|order|book) now',
   'bestätigen|fertig|registrieren|konto erstellen|(?:zahlungspflichtig|jetzt) (?:bestellen|bezahlen|kaufen|buchen)',
@@ -85,10 +88,10 @@ const APPLICATION = anyWord(
   'sollicitatie',
   'aplikację|zgłoszenie|podanie',
 );
-/** It is sent to the user, which belongs to filling the form. */
+/** What is sent to the user, which belongs to filling the form. */
 const CODE = anyWord('code|link', 'lien', 'código|enlace', 'codice', 'kod');
-/** With an account elsewhere, or back to the shop. */
 const ACCOUNT = '(?:google|apple|facebook|microsoft|linkedin|github)(?! pay)';
+/** It goes on with an account elsewhere, or back to the shop. */
 const ELSEWHERE = anyWord(
   `continue with ${ACCOUNT}|continue shopping`,
   `weiter mit ${ACCOUNT}|mit ${ACCOUNT} fortfahren|weiter einkaufen|einkauf fortsetzen`,
@@ -103,14 +106,13 @@ const ELSEWHERE = anyWord(
 export const SEARCH =
   /^\s*(?:[qs]$|query|search|find(?!ing)|such|(?:re)?cherche|trouve|busca|encontr|pesquis|procura|(?:ri)?cerca|trova|zoek|vind|(?:wy)?szuk|znajdź|filt)|\bfilt\S*[\s\d()]*$|\s(?:suchen|finden|zoeken|vinden)\s*$/i;
 
-/** The user would be signed out. */
-export const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
+const SIGN_OUT = /\b(?:end|finish|termin\w*|finalizar|zakończ)\s(?:\w+\s)?ses[sij]/iu;
 
 const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde', 'più tardi', 'później');
 /** "Book now, pay later" sends its form at once. */
 const PAY = anyWord('pay', 'zahlen|bezahlen', 'payer', 'pagar', 'paga|pagare', 'betalen', 'zapłać');
 
-/** What such a button does mostly comes first in its name. */
+/** It sends nothing, though the browser would send its form. Such a word mostly comes first. */
 export const WAY_OUT = new RegExp(
   `^\\s*${
     anyWord(
@@ -139,6 +141,28 @@ export function saysSubmit(label: string): boolean {
   return SUBMIT.test(label) || (isMessage(label) && APPLICATION.test(label));
 }
 
+/** Whether it sends a form or a message. */
+export function isSending(label: string): boolean {
+  return SUBMIT.test(label) || isMessage(label);
+}
+
+function isMessage(label: string): boolean {
+  return (SEND.test(label) && !CODE.test(label)) || sendsLater(label);
+}
+
+/** Whether it sends something wherever it stands: an application, or a mail at another time. */
+export function sendsAnywhere(label: string): boolean {
+  return saysApplication(label) || sendsLater(label);
+}
+
+export function saysApplication(label: string): boolean {
+  return isSending(label) && APPLICATION.test(label) && !label.trimEnd().endsWith('?');
+}
+
+export function sendsLater(label: string): boolean {
+  return SEND_LATER.test(label);
+}
+
 export function endsForm(label: string): boolean {
   return END.test(label);
 }
@@ -147,25 +171,8 @@ export function saysPost(label: string): boolean {
   return POST.test(label);
 }
 
-export function isSending(label: string): boolean {
-  return SUBMIT.test(label) || isMessage(label);
-}
-
-/** Whether it can only send an application, wherever it stands. */
-export function saysApplication(label: string): boolean {
-  return isSending(label) && APPLICATION.test(label) && !label.trimEnd().endsWith('?');
-}
-
-function isMessage(label: string): boolean {
-  return (SEND.test(label) && !CODE.test(label)) || sendsLater(label);
-}
-
-/** Whether it has a mail sent at another time. */
-export function sendsLater(label: string): boolean {
-  return SEND_LATER.test(label);
-}
-
-/** Whether it only puts the form aside. */
-export function isPause(label: string): boolean {
-  return LATER.test(label) && !PAY.test(label) && !sendsLater(label);
+/** Whether it only puts the form aside, or signs the user out. */
+export function leavesForm(label: string): boolean {
+  const isPause = LATER.test(label) && !PAY.test(label) && !sendsLater(label);
+  return isPause || SIGN_OUT.test(label);
 }

@@ -11,8 +11,8 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { BuiltItem, FieldIndex } from '../field-index.ts';
 import { executeFillPlan } from '../fill-plan.ts';
 import type { FillRun } from '../fill-run.ts';
-import { takeChosenSender } from '../nav-action.page.js';
 import { hasAttribute, resolveProfileValue } from '../profile/candidate-profile.ts';
+import { takeChosenSender } from '../sending-guard.page.js';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf } from './page-tool.ts';
 
 const SNAPSHOT_REF = /^(?:g:)?f\d+[:@]|^@?e\d+$/;

@@ -6,9 +6,9 @@ import { createPrivateLogger } from '../../private-log.ts';
 import type { FieldIndex } from '../field-index.ts';
 import type { FillRun } from '../fill-run.ts';
 import { ZivraHarnessTool } from '../harness-tool.ts';
-import { isOffNode, readInvalidNode, watchInvalidNode } from '../nav-action.page.js';
 import { findNavAction } from '../nav-action.ts';
 import { NoParams, PageTool, withDialogs } from './page-tool.ts';
+import { isOffNode, readInvalidNode, watchInvalidNode } from './submit.page.js';
 
 const Row = Type.Object({
   id: Type.String({ description: "The field's id from scan_form." }),

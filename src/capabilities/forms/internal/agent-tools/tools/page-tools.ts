@@ -9,9 +9,8 @@ import { type BrowserBridge, isClickRefused } from '../../browser-bridge.port.ts
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
-import { chooseSenderNode, isOfSearchNode, isPressedByNode, sendsEarly, showsTextNode } from '../nav-action.page.js';
-import { findGuarded } from '../nav-action.ts';
-import { SEARCH } from '../nav-words.ts';
+import { showsTextNode } from '../sending-guard.page.js';
+import { findGuarded, leaveKeyToSubmit, leaveToSubmit } from '../sending-guard.ts';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf, withDialogs } from './page-tool.ts';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
@@ -23,12 +22,6 @@ const NAMED_ROLES = CONTROL_ROLES.filter((role) => !CLICK_ROLES.includes(role) &
 
 const FIELD_ADDRESSING =
   'Snapshot refs such as e102 address page actions only. For fill_field, fill_fields, choose and get_options, use the exact id from scan_form.fields (for example f0:163). Do not substitute a snapshot ref for a scan_form id.';
-
-/** With or without Control and the like. The last one sends a mail on many sites. */
-const PRESSING_KEY = /(?:Enter|Space| )$|^Alt\+s$/i;
-
-/** The user is asked before a form is sent. */
-const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';
 
 const log = createPrivateLogger('fill-tools');
 
@@ -173,21 +166,6 @@ async function clickAnything(bridge: BrowserBridge, target: string, guarded: rea
   }
 }
 
-/** Throws when one of the controls would be pressed. `submit` then presses that, or else the very one that was `clicked`. */
-async function leaveToSubmit(
-  bridge: BrowserBridge,
-  guarded: readonly number[],
-  isPressed: (id: number) => unknown,
-  clicked?: number,
-): Promise<void> {
-  const answers = await Promise.all(guarded.map(isPressed));
-  const sender = guarded.find((_, index) => answers[index]);
-  if (sender === undefined) return;
-  const chosen = clicked ?? sender;
-  await bridge.callOnRef(chosen, chooseSenderNode, chosen);
-  throw new Error(SENDS_FORM);
-}
-
 /** The controls with this very name. */
 async function findNamed(bridge: BrowserBridge, target: string, roles: readonly string[]): Promise<number[]> {
   const ids = await bridge.resolveByNameAll(target, roles);
@@ -274,11 +252,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
     return attempt(`press_key: ${key}`, async () => {
       await fill.bridge.evaluate(returnToFilledField);
-      const mayPress = PRESSING_KEY.test(key) && !(await fill.bridge.evaluate(isOfSearchNode, SEARCH.source));
-      const guarded = mayPress ? await findGuarded(fill) : [];
-      await leaveToSubmit(fill.bridge, guarded, (it) => fill.bridge.callOnRef(it, isPressedByNode, key));
-      const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
-      if (mayBeEarly && (await fill.bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
+      await leaveKeyToSubmit(fill, key);
       return withDialogs(fill.bridge, () => fill.bridge.keyboardPress(key));
     });
   }

@@ -1,0 +1,43 @@
+// @ts-nocheck: runs in pages, which have what the type checker does not know here
+// Each function runs in a page with nothing of the program beside it. Its receiver is a button.
+
+/** Whether a click on what shows this text could press the button. */
+export function showsTextNode(pattern) {
+  return new RegExp(pattern, 'iu').test(`${this.textContent}\n${this.value ?? ''}`);
+}
+
+/** Whether the key would press the button now. In a field of its form Enter may, and in a mail Alt+s. */
+export function isPressedByNode(key) {
+  let focused = this.ownerDocument.activeElement;
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  if (focused === this || this.contains(focused)) return true;
+  const form = this.form ?? this.closest('form');
+  if (!/Enter$|^Alt\+s$/i.test(key) || !focused) return false;
+  const isField = focused.isContentEditable || ['input', 'textarea'].includes(focused.localName);
+  // Without a form, a script decides what it sends.
+  return isField && (form === null || form === (focused.form ?? focused.closest('form')));
+}
+
+/** Whether Enter would press the hidden button of a later step, and send the form before that. It has no receiver. */
+export function sendsEarly() {
+  const { localName, form } = document.activeElement ?? {};
+  if (localName !== 'input' || !form) return false;
+  const fields = [...form.elements].filter((it) => !['hidden', 'submit', 'button'].includes(it.type));
+  const pressed = [...form.elements].find((it) => it.type === 'submit' && !it.disabled);
+  return fields.length > 1 && pressed !== undefined && !pressed.checkVisibility({ visibilityProperty: true });
+}
+
+/** Notes that this very control is to be pressed, once the user has agreed. It may be the text in one. */
+export function chooseSenderNode(backendId) {
+  let page = this.ownerDocument;
+  while (page.defaultView.frameElement) page = page.defaultView.frameElement.ownerDocument;
+  page[Symbol.for('zivra chosen sender')] = backendId;
+}
+
+/** Also forgets it: only the newest wish counts, and once. It has no receiver. */
+export function takeChosenSender() {
+  const CHOSEN = Symbol.for('zivra chosen sender');
+  const backendId = document[CHOSEN];
+  delete document[CHOSEN];
+  return backendId ?? null;
+}

@@ -1,0 +1,57 @@
+import type { BrowserBridge } from '../browser-bridge.port.ts';
+import type { FillRun } from './fill-run.ts';
+import { isOfSearchNode } from './nav-action.page.js';
+import { findNavActions, type NavAction } from './nav-action.ts';
+import { SEARCH, sendsAnywhere } from './nav-words.ts';
+import { chooseSenderNode, isPressedByNode, sendsEarly } from './sending-guard.page.js';
+
+/** The user is asked before a form is sent. */
+const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';
+
+/** With or without Control and the like. The last one sends a mail on many sites. */
+const PRESSING_KEY = /(?:Enter|Space| )$|^Alt\+s$/i;
+
+/**
+ * The controls that only `submit` may press: once a form was scanned, the user is asked before it is sent. Its last step may
+ * be another page, where a button of any other name can be that of a search.
+ */
+export async function findGuarded(fill: FillRun): Promise<number[]> {
+  const forms = await fill.index();
+  const isScanned = await forms.isScanned();
+  if (!isScanned && !(await forms.isSiteScanned())) return [];
+  const actions = await findNavActions(fill);
+  const isDefault = ({ place }: NavAction) => place.inForm === 'default';
+  const isGuarded = (it: NavAction) => {
+    // Such buttons can be those of two forms: the one that was written in, and the page's largest.
+    const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
+    const best = isDefault(it) ? actions.find(isOfSameForm)! : actions[0]!;
+    const isSender = it === best || (isDefault(it) && isDefault(best)); // such as "Decline" beside "Accept"
+    return sendsAnywhere(it.label) || (isSender && best.reason !== 'next' && (isScanned || best.isNamed));
+  };
+  return actions.filter(isGuarded).map(({ backendId }) => backendId);
+}
+
+/** Throws when one of the controls would be pressed. `submit` then presses that, or else the very one that was `clicked`. */
+export async function leaveToSubmit(
+  bridge: BrowserBridge,
+  guarded: readonly number[],
+  isPressed: (id: number) => unknown,
+  clicked?: number,
+): Promise<void> {
+  const answers = await Promise.all(guarded.map(isPressed));
+  const sender = guarded.find((_, index) => answers[index]);
+  if (sender === undefined) return;
+  const chosen = clicked ?? sender;
+  await bridge.callOnRef(chosen, chooseSenderNode, chosen);
+  throw new Error(SENDS_FORM);
+}
+
+/** Throws when the key would press such a control from where the focus is. */
+export async function leaveKeyToSubmit(fill: FillRun, key: string): Promise<void> {
+  const { bridge } = fill;
+  if (PRESSING_KEY.test(key) && !(await bridge.evaluate(isOfSearchNode, SEARCH.source))) {
+    await leaveToSubmit(bridge, await findGuarded(fill), (it) => bridge.callOnRef(it, isPressedByNode, key));
+  }
+  const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
+  if (mayBeEarly && (await bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
+}
