@@ -89,12 +89,21 @@ export class ClickTool extends PageTool<typeof ClickParams> {
   }
 }
 
-async function clickRef(
-  { bridge, refs, index }: FillRun,
-  ref: string,
-  target: string,
-  guarded: readonly number[],
-): Promise<void> {
+async function clickRef(fill: FillRun, ref: string, target: string, guarded: readonly number[]): Promise<void> {
+  const control = await findByRef(fill, ref, target);
+  await leaveRefToSubmit(fill, control, guarded);
+  if (!(await clickControl(fill.bridge, control.id))) {
+    throw new Error(`The page keeps ${ref} off, or does not let it change.`);
+  }
+}
+
+interface RefControl {
+  id: number;
+  name: string;
+  isText: boolean;
+}
+
+async function findByRef({ bridge, refs }: FillRun, ref: string, target: string): Promise<RefControl> {
   const id = await refs.find(bridge, ref);
   const control = id !== null && (await readControl(bridge, id).catch(orFinal));
   // A click on a group, or on a text among others, could press any button there.
@@ -102,22 +111,28 @@ async function clickRef(
   if (!control || !(isText || CONTROL_ROLES.includes(control.role))) {
     throw new Error(`No control has the ref ${ref} now. Take a new snapshot.`);
   }
+  const { role, name } = control;
   // The user has read the name, where the click needed a yes.
-  if (normalizeName(control.name || control.role) !== normalizeName(target)) {
-    throw new Error(
-      control.name
-        ? `${ref} is ${JSON.stringify(control.name)}. Take a new snapshot.`
-        : `${ref} has no name. Pass its role as the target: ${JSON.stringify(control.role)}.`,
-    );
-  }
+  if (normalizeName(name || role) === normalizeName(target)) return { id, name, isText };
+  throw new Error(
+    name
+      ? `${ref} is ${JSON.stringify(name)}. Take a new snapshot.`
+      : `${ref} has no name. Pass its role as the target: ${JSON.stringify(role)}.`,
+  );
+}
+
+async function leaveRefToSubmit(
+  { bridge, index }: FillRun,
+  { id, name, isText }: RefControl,
+  guarded: readonly number[],
+): Promise<void> {
   // Such a button is not among the guarded ones, which go by their names.
-  const isUnnamedSender = !control.name && (await bridge.callOnRef(id, isSenderNode)) === true;
+  const isUnnamedSender = !name && (await bridge.callOnRef(id, isSenderNode)) === true;
   if (isUnnamedSender && (await (await index()).isScanned())) await leaveToSubmit(bridge, [id], () => true);
   // By name, as a long form may have its button twice.
   const isSender = async (it: number) =>
-    (await readControl(bridge, it)).name === control.name || (isText && (await isWithin(bridge, it, id)));
+    (await readControl(bridge, it)).name === name || (isText && (await isWithin(bridge, it, id)));
   await leaveToSubmit(bridge, guarded, isSender, id);
-  if (!(await clickControl(bridge, id))) throw new Error(`The page keeps ${ref} off, or does not let it change.`);
 }
 
 async function isWithin(bridge: BrowserBridge, outer: number, inner: number): Promise<boolean> {
