@@ -58,7 +58,7 @@ export function guardedModels(
       });
       const usable = withUsableThoughts(withValidCalls(withRecentPictures(messages as Message[])), model);
       const history = model.api.startsWith('google') ? withPicturesLast(usable) : usable;
-      const prompt = { ...context, systemPrompt, messages: fit(history, model.contextWindow) };
+      const prompt = { ...context, systemPrompt, messages: fit(history, Math.min(model.contextWindow, SURE_WINDOW)) };
       const answer = watchedAnswer({
         model,
         options,
@@ -70,10 +70,6 @@ export function guardedModels(
       return withOwnCallIds(answer, callIds);
     });
   const guarded: Partial<Models> = {
-    getModel(...of) {
-      const model = models.getModel(...of);
-      return model && { ...model, contextWindow: Math.min(model.contextWindow, SURE_WINDOW) };
-    },
     streamSimple: (...request) => send((history) => history, ...request),
     // The toolkit completes only summaries, and leaves so little for them that one could be without a word.
     completeSimple: (model, context, options) => {

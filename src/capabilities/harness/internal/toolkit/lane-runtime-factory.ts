@@ -104,6 +104,7 @@ export class PiSessionRuntimeFactory {
     // toolkit takes four characters for a token in every language, and what it keeps must fit the window.
     const compaction = () => ({
       ...DEFAULT_COMPACTION_SETTINGS,
+      reserveTokens: DEFAULT_COMPACTION_SETTINGS.reserveTokens + model.model.contextWindow - contextWindow,
       keepRecentTokens: Math.ceil(contextWindow * (perToken === 4 ? 0.35 : 0.18 * perToken)),
     });
     const { harness, open } = await AgentHarness.create<ToolContext>(
