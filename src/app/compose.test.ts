@@ -51,15 +51,17 @@ test('the whole program starts, serves its page and closes', async () => {
   assert.deepEqual(await call('chat.models'), { ok: true, result: { default: null, connections: [] } });
   const chat = { bridge: 'cap', appId: 'chat' };
   assert.partialDeepStrictEqual(await call('clock.now', { timeZone: 'UTC' }, chat), { ok: true });
+  const log = () => readFileSync(join(userData, 'logs', 'app.log'), 'utf8');
+  const begin = /window created, IPC handlers registered/;
+  assert.match(log(), begin);
   assert.deepEqual(await call('data.deleteAll'), { ok: true, result: {} });
+  assert.doesNotMatch(log(), begin);
   assert.equal(shell.session('persist:browse').renewals, 1, 'the user is signed out of all sites');
   assert.deepEqual(await call('settings.get'), { ok: true, result: { theme: 'light', keepAwake: true } });
 
   await quit();
   assert.equal(shell.windows[0]?.isDestroyed, true);
-  const log = readFileSync(join(userData, 'logs', 'app.log'), 'utf8');
-  assert.match(log, /window created, IPC handlers registered/);
-  assert.doesNotMatch(log, /"level":"error"/);
+  assert.doesNotMatch(log(), /"level":"error"/);
 });
 
 test('an app from an archive stays until everything is deleted, those of the program longer', async () => {

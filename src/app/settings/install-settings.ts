@@ -29,7 +29,7 @@ export interface SettingsDeps {
 
 /** Joins the settings, and the deletion of all data, to the modules that they concern. */
 export function installSettings(
-  { composition, databases, entries, remoteAccess, resolveDbKeyHex }: Program,
+  { composition, databases, entries, fileSink, remoteAccess, resolveDbKeyHex }: Program,
   { account, accounts, models, agents, apps, access, filesystem, workspace, browser }: SettingsDeps,
 ) {
   const setKeepAwake = (enabled: boolean) => browser.holds.setKeepAwake(enabled);
@@ -52,6 +52,7 @@ export function installSettings(
         () => accounts.clear(),
         () => models.clearCredentials(),
         () => account.deleteData(),
+        () => fileSink?.clear(), // it names the sites that were visited
       ]),
     restartApps: () => apps.restart(),
   };

@@ -115,7 +115,6 @@ const read: { name: string; label: string; given: Partial<ProfileField>; found: 
   { name: 'a label of its own', label: 'Email', given: { label: 'email', piiType: null, options: ['a'] }, found: {} },
   { name: 'a real boolean', label: 'Requires Sponsorship', given: { value: true }, found: { value: 'true' } },
   { name: 'no value', label: 'Email', given: { value: null }, found: { value: '' } },
-  { name: 'a text where a record belongs', label: 'Phone', given: { value: 'call me' }, found: {} },
 ];
 
 for (const { name, label, given, found } of read) {
@@ -125,14 +124,17 @@ for (const { name, label, given, found } of read) {
   });
 }
 
-const lists: { name: string; label: string; value: unknown }[] = [
+const forms: { name: string; label: string; value: unknown }[] = [
   { name: 'a text', label: 'Education', value: 'Redwood Bay University' },
   { name: 'a list with no record', label: 'Education', value: [null] },
   { name: 'a name that would not be hidden', label: 'Education', value: [{ institution: 'Redwood Bay University' }] },
+  { name: 'a text', label: 'Phone', value: '+1 415 555 0199' },
+  { name: 'a number', label: 'Phone', value: { countryCode: '+1', number: 4155550199 } },
+  { name: 'a street', label: 'Address', value: { street: 'Elm Street 5', city: 'Wien' } },
   { name: 'one text for the bullets', label: 'Experience', value: [{ company: 'Tidepool', bullets: 'Led the team' }] },
 ];
-for (const { name, label, value } of lists) {
-  test(`a list is not replaced by ${name}, which stays where it is stored already`, () => {
+for (const { name, label, value } of forms) {
+  test(`${label} is not replaced by ${name}, which stays where it is stored already`, () => {
     const profile = ensureProfileExists(db);
     const odd = withField(profile, label, { value });
     assert.throws(() => edit(odd), { code: 'invalid_args' });

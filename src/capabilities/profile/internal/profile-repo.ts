@@ -3,9 +3,10 @@ import { type Connection, keptStatement, transaction } from '../../../platform/d
 import { createLogger } from '../../../platform/logging/index.ts';
 import { EntryError } from '../../../platform/registry/index.ts';
 import type { UserProfile } from '../../../shared/sdk/index.ts';
-import { checkLists } from './list-values.ts';
+
 import { getFields, reconcileDefaultFields, saveAllFields, seedDefaultFields } from './profile-fields.ts';
 import { keepStoredTexts } from './stored-texts.ts';
+import { checkForms } from './value-forms.ts';
 
 const log = createLogger('profile-db');
 
@@ -82,7 +83,7 @@ export function updateProfile(db: Connection, edit: ProfileEdit, now: Date): Use
     }
 
     const edited = isFromModel ? keepStoredTexts(profile, stored) : profile;
-    checkLists(edited.fields, stored.fields);
+    checkForms(edited.fields, stored.fields);
 
     // Always later than before: whoever keeps something made from the profile looks at this time.
     const updatedAt = new Date(Math.max(now.getTime(), Date.parse(stored.updatedAt) + 1)).toISOString();

@@ -75,6 +75,16 @@ test('a line that was cut short takes no other along', (t) => {
   assert.deepEqual(files(dir), { 'app.log': 'whole\ncut by a cra\na\ncut b\nb\n' });
 });
 
+test('forgets all that it has written, and goes on', (t) => {
+  const dir = temporaryFolder(t);
+  const sink = createFileSink(dir, { maxBytes: 8 });
+  t.after(() => sink.close());
+  for (const line of ['first', 'second', 'third']) sink.write(line);
+  sink.clear();
+  sink.write('fourth');
+  assert.deepEqual(files(dir), { 'app.log': 'fourth\n' });
+});
+
 test('keeps the backups while no file can be opened', (t) => {
   const dir = temporaryFolder(t);
   const sink = createFileSink(dir, { maxBytes: 2 });

@@ -1,4 +1,15 @@
-import { appendFileSync, closeSync, existsSync, fstatSync, mkdirSync, openSync, readSync, renameSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  fstatSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -43,6 +54,13 @@ export class FileSink {
       // A full or vanished disk must not stop the program, and there is nowhere to report it.
       this.#mayBeCut = true;
     }
+  }
+
+  /** Also of what the backups hold. */
+  clear(): void {
+    for (let number = 1; number <= this.#backups; number++) rmSync(`${this.filePath}.${number}`, { force: true });
+    if (this.#file !== null) ftruncateSync(this.#file);
+    this.#bytes = 0;
   }
 
   close(): void {

@@ -1,0 +1,51 @@
+import Type, { type TSchema } from 'typebox';
+import { EntryError } from '../../../platform/registry/index.ts';
+import { matchesSchema, type ProfileField } from '../../../shared/sdk/index.ts';
+import { closed, orNull } from '../../../shared/sdk/schemas.ts';
+import { DEFAULT_FIELDS } from './default-fields.ts';
+
+const text = Type.Optional(orNull(Type.String()));
+
+const FORMS: { [Kind in ProfileField['fieldType']]?: { schema: TSchema; form: string } } = {
+  phone: {
+    schema: orNull(closed({ countryCode: text, number: text })),
+    form: 'a record with countryCode and number (texts)',
+  },
+  address: {
+    schema: orNull(closed({ city: text, state: text, country: text, postalCode: text })),
+    form: 'a record with city, state, country and postalCode (texts). A street goes into a text field of its own',
+  },
+  education: {
+    schema: Type.Array(
+      closed({
+        ...{ id: text, school: text, degree: text, field: text, startDate: text, endDate: text, coursework: text },
+        gpa: Type.Optional(orNull(Type.Number())),
+      }),
+    ),
+    form: 'a list of records with id, school, degree, field, startDate, endDate and coursework (texts) and gpa (a number)',
+  },
+  experience: {
+    schema: Type.Array(
+      closed({
+        ...{ id: text, company: text, title: text, startDate: text, endDate: text },
+        bullets: Type.Optional(orNull(Type.Array(Type.String()))),
+      }),
+    ),
+    form: 'a list of records with id, company, title, startDate and endDate (texts) and bullets (a list of texts)',
+  },
+};
+
+/**
+ * Refuses a value in another form than the profile page shows and the privacy filter searches. One that is stored so
+ * already may stay, or no other field could be saved.
+ */
+export function checkForms(fields: readonly ProfileField[], stored: readonly ProfileField[]): void {
+  for (const { id, label, fieldType: given, value } of fields) {
+    const fieldType = DEFAULT_FIELDS.find((it) => it.label === label)?.fieldType ?? given; // which the next start gives it
+    const form = FORMS[fieldType];
+    if (!form || matchesSchema(form.schema, value)) continue;
+    const before = stored.find((it) => it.id === id);
+    if (before && !matchesSchema(form.schema, before.value)) continue;
+    throw new EntryError('invalid_args', `The value of ${label} is ${form.form}.`);
+  }
+}
