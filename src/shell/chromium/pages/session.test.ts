@@ -139,7 +139,7 @@ test('storage belongs to a partition, and clearing it leaves the others alone', 
   const partitions = ['persist:one', 'persist:two'];
   const [one, two] = partitions.map((partition) => shell.openPage({ partition }));
   await Promise.all([one!.load(shell.site), two!.load(shell.site)]);
-  const fill = `localStorage.setItem('a', 1); document.cookie = 'b=2; max-age=100'; 0`;
+  const fill = `localStorage.setItem('a', 1); document.cookie = 'b=2; max-age=100'; document.cookie`; // is on its way until it is read
   const read = `[localStorage.length, document.cookie]`;
   for (const page of [one!, two!]) await evaluate(page, fill);
   await shell.session('persist:one').clearStorage();
