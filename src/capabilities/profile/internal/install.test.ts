@@ -14,9 +14,10 @@ const app = { description: '', connectors: ['profile'] };
 let ctx: TestContext;
 let createRedactor: ReturnType<typeof install>['createRedactor'];
 let dispatcher: DesktopDispatcher;
+let access: ReturnType<typeof createTestAccess>['access'];
 
 beforeEach(() => {
-  const { access, db } = createTestAccess({
+  const test = createTestAccess({
     connectors: [PROFILE_CONNECTOR],
     connections: [PROFILE_CONNECTION],
     apps: [
@@ -24,6 +25,8 @@ beforeEach(() => {
       { ...app, id: 'jobs', name: 'Jobs' },
     ],
   });
+  const { db } = test;
+  ({ access } = test);
   db.exec(PROFILE_SCHEMA);
   ctx = createTestContext('profile', { db: () => db, isTestMode: true });
   ({ createRedactor } = install(ctx));
@@ -48,6 +51,23 @@ test('the profile page makes the profile, reads it and saves it', async () => {
   const saved = await save({ ...profile, fields: profile.fields.slice(0, 3) });
   assert.equal(saved.version, 1);
   assert.deepEqual(await read(), saved);
+});
+
+test('an app that may not read the profile gets none of it by saving', async () => {
+  await ctx.reset();
+  access.setLevel('jobs', PROFILE_CONNECTION.id, 'profile.read', 'off');
+  for (const name of ['profile.get', 'profile.ensure']) {
+    const answer = await dispatcher.call({ bridge: 'cap', appId: 'jobs', name, args: {} });
+    assert.deepEqual(answer, { ok: false, code: 'unauthorized' }, name);
+  }
+});
+
+test('an app whose update wants the profile does not read it once the Profile app is on again', () => {
+  const { access } = createTestAccess({ connectors: [PROFILE_CONNECTOR], connections: [PROFILE_CONNECTION], apps: [] });
+  const notes = { ...app, id: 'notes', name: 'Notes', actions: ['profile.read'] };
+  access.limitNewActions(notes, [], false);
+  access.register({ apps: [notes, { ...app, id: 'profile', name: 'Profile' }] });
+  assert.equal(access.check('notes', PROFILE_CONNECTION.id, 'profile.read'), 'off');
 });
 
 test('a test reset gives the same applicant each time', async () => {

@@ -19,14 +19,17 @@ export function install(ctx: ModuleContext) {
   return { createRedactor: () => new PiiService(getDb()) };
 }
 
+/** What is saved comes back with the rest of the profile. */
+const SAVING = { action: 'profile.save', also: ['profile.read'] };
+
 const entry = entryFactory(profileContracts, { owner: 'profile', sandbox: ['app-view', 'app-script'] });
 
 function profileEntries(getDb: () => Connection, log: Logger): Entry[] {
   return [
     entry('profile.get', { access: { action: 'profile.read' }, read: () => ({ profile: getProfile(getDb()) }) }),
-    entry('profile.ensure', { access: { action: 'profile.save' }, run: () => ensureProfileExists(getDb()) }),
+    entry('profile.ensure', { access: SAVING, run: () => ensureProfileExists(getDb()) }),
     entry('profile.update', {
-      access: { action: 'profile.save' },
+      access: SAVING,
       run(edit, caller) {
         const saved = updateProfile(getDb(), { ...edit, isFromModel: isAgent(caller) }, new Date());
         log.info(`profile updated (fields=${edit.profile.fields.length})`);

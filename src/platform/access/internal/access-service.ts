@@ -183,7 +183,7 @@ export class AccessService {
    * user has turned off all else of the connector. Of an app that the user has not seen, all that cannot ask is off.
    */
   limitNewActions(app: AccessApp, known: readonly string[], isUnseen: boolean): void {
-    if (isUnseen) turnOffUnasked(this.#db(), this.#registry, app, known);
+    turnOffUnasked(this.#db(), this.#registry, app, { known, isUnseen });
     limitNewActions(this.#db(), this.#registry, this.#connections, app, known);
     this.#changed();
   }

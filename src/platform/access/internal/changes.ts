@@ -148,22 +148,28 @@ export function limitNewActions(
   writeLevels(db, rows);
 }
 
-/** Turns off the new actions that the app could use without a question, also on accounts that the user has yet to add. */
+/**
+ * Turns off the new actions that the app could use without a question, also on connections that the user has yet to add or
+ * to turn on again. Of an app that they have reviewed, only reads.
+ */
 export function turnOffUnasked(
   db: Connection,
   registry: AccessRegistry,
   app: AccessApp,
-  known: readonly string[],
+  { known, isUnseen }: { known: readonly string[]; isUnseen: boolean },
 ): void {
   for (const actionId of app.actions ?? []) {
     const { action, connector } = registry.action(actionId)!;
-    const canAsk = levelsOf(action).includes('ask');
-    if (!canAsk && !known.includes(actionId)) turnOff(db, app.id, connector.id, [actionId]);
+    const isOff = readsUnasked(action) || (isUnseen && !levelsOf(action).includes('ask'));
+    if (isOff && !known.includes(actionId)) turnOff(db, app.id, connector.id, [actionId]);
   }
 }
 
-/** A read that cannot ask is off, for it hands out at once all that the user has there. */
 function levelOfNew(action: ConnectorAction, level: AccessLevel): AccessLevel {
-  const canAsk = levelsOf(action).includes('ask');
-  return action.kind === 'read' && !canAsk ? 'off' : stricter('ask', level);
+  return readsUnasked(action) ? 'off' : stricter('ask', level);
+}
+
+/** Such a read hands out at once all that the user has there. */
+function readsUnasked(action: ConnectorAction): boolean {
+  return action.kind === 'read' && !levelsOf(action).includes('ask');
 }

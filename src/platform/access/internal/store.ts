@@ -1,6 +1,6 @@
 import { addMissingColumn, type Connection, keptStatement, transaction } from '../../db/index.ts';
 import type { StoredLevels } from './levels.ts';
-import { type AccessConnection, type AccessLevel, USER } from './model.ts';
+import type { AccessConnection, AccessLevel } from './model.ts';
 
 /** Brings a file forward that was made before connections had account columns and marks. */
 export function ensureConnectionColumns(db: Connection): void {
@@ -110,7 +110,7 @@ function noteTurnedOff(db: Connection, connectorId: string): void {
 
 /** Also on the connections that are away, and on the first one if there is none yet. */
 export function turnOff(db: Connection, appId: string, connectorId: string, actionIds: readonly string[]): void {
-  const connections = listConnections(db, connectorId).filter(({ owner }) => owner === USER);
+  const connections = listConnections(db, connectorId).filter(({ owner }) => owner !== appId);
   const note = db.prepare('INSERT OR IGNORE INTO access_turned_off (app_id, connector_id, action_id) VALUES (?, ?, ?)');
   transaction(db, () => {
     for (const actionId of actionIds) {

@@ -36,6 +36,8 @@ export interface OpenedStream<Value> {
 
 export interface AccessBinding<Args = never> {
   action: string;
+  /** Further actions on the same connection that the call comes down to. The strictest of their levels holds. */
+  also?: readonly string[];
   /** The id of the connection that the call touches; without one, access control resolves it from the arguments. */
   connection?(args: Args, caller: EntryCaller): string | null | undefined;
 }

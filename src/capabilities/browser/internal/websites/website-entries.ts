@@ -17,7 +17,7 @@ export function websiteBrowserEntries(websites: WebsiteBrowser): Entry[] {
       read: (args, caller) => websites.extract(args, caller),
     }),
     entry('browser.workflow', {
-      access: { action: 'browser.interact', connection },
+      access: { action: 'browser.interact', also: ['browser.read'], connection }, // its last step is an extract
       run: (args, caller) => websites.workflow(args, caller),
     }),
   ];

@@ -1,4 +1,4 @@
-import type { AccessService } from '../../../access/index.ts';
+import { type AccessService, stricter } from '../../../access/index.ts';
 import { type Entry, type EntryCaller, type EntryRegistry, isLiveCaller } from '../../../registry/index.ts';
 import type { CallInvocations, InvocationLease } from './call-invocations.ts';
 import { consentTo } from './consent.ts';
@@ -57,14 +57,18 @@ export async function admitCapability(
   const action = entry.access?.action;
   const connection = action ? deps.resolve() : null;
   if (!action || !connection) return unauthorized;
-  const stored = deps.access.check(appId, connection.id, action);
+  const storedLevel = () => {
+    const levels = [action, ...(entry.access?.also ?? [])].map((it) => deps.access.check(appId, connection.id, it));
+    return levels.reduce(stricter);
+  };
+  const stored = storedLevel();
   const level = stored === 'allow' && deps.asksFirst ? 'ask' : stored;
   const consent = consentTo(entry.name, level, deps.isFromPage);
   if (consent === 'refused') return unauthorized;
 
   // Consent to one call covers a stricter level than "allow", but an admission without consent needs "allow" to the end.
   const isGranted = () => {
-    const now = deps.access.check(appId, connection.id, action);
+    const now = storedLevel();
     return level === 'ask' ? now !== 'off' : now === 'allow';
   };
   const resource = { action, connectionId: connection.id };
