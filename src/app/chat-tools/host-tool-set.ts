@@ -98,7 +98,8 @@ function entryTools(
     const entry = registry.get(name);
     if (!entry || entry.kind === 'subscribe') return [];
     if (!entry.access && !entry.appScoped) return [];
-    const actions = entry.access ? [entry.access.action, ...(entry.access.also ?? [])] : [];
-    return [{ actions, tool: entryTool(entry, dispatcher, allowLocalPages) }];
+    return [
+      { actions: entry.access ? [entry.access.action] : [], tool: entryTool(entry, dispatcher, allowLocalPages) },
+    ];
   });
 }

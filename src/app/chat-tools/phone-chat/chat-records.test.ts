@@ -203,6 +203,16 @@ test('an app is listed unless the chat may not read it', async () => {
   assert.deepEqual(requests, []);
 });
 
+test('a search hands out no record that the chat may not read', async () => {
+  await put('t1', 0, { title: 'Buy milk' });
+  const find = () => call('records_find', { ...TASKS, query: 'milk' });
+  access.setLevel('chat', 'database:tasks', 'database.read', 'ask');
+  assert.equal((await find()).records.length, 1);
+  assert.equal(requests.at(-1)!.actionId, 'database.read');
+  access.setLevel('chat', 'database:tasks', 'database.read', 'off');
+  await assert.rejects(find(), { message: 'Chat has no access to Read record · My tasks' });
+});
+
 test('a record becomes one card, which shows as many of its fields as fit', async () => {
   const long = 'é'.repeat(5_000);
   await put('t1', 0, { title: long, note: long });

@@ -104,7 +104,10 @@ export class ChatRecords {
         actions: ['database.find'],
         parameters: { ...Collection, query: text(1, 200), limit: Type.Optional(integer(1, 50)) },
         run: async (args, call) => {
-          await this.#admit('database.find', args, call);
+          this.#level('database.find', args);
+          // It answers with whole records, which the user may want to be asked for, or not to be read at all.
+          const asksToRead = this.#level('database.read', args) === 'ask';
+          await this.#admit(asksToRead ? 'database.read' : 'database.find', args, call);
           return collections.find(CHAT_APP_ID, connectionOf(args), args.query, args.limit);
         },
       }),
