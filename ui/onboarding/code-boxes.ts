@@ -11,7 +11,9 @@ export const EMPTY_CODE: CodeBoxes = ['', '', '', '', '', ''];
 
 const LAST = EMPTY_CODE.length - 1;
 
-const digitsOnly = (text: string) => text.replace(/\D/g, '');
+/** Keyboards for Arabic, Persian, Japanese and Chinese type digits of their own. */
+const withPlainDigits = (text: string) => text.replace(/[٠-٩۰-۹０-９]/g, (it) => String(it.charCodeAt(0) & 15));
+const digitsOnly = (text: string) => withPlainDigits(text).replace(/\D/g, '');
 
 /** The code, once it is complete. */
 export function joinCode(boxes: CodeBoxes): string | null {
@@ -43,6 +45,6 @@ export function eraseCodeDigit(boxes: CodeBoxes, index: number): CodeEdit {
 
 /** The whole code, perhaps with blanks or dashes within; null for any other text. */
 export function parsePastedCode(text: string): CodeEdit | null {
-  const code = text.replace(/[\s-]/g, '');
+  const code = withPlainDigits(text).replace(/[\s-]/g, '');
   return /^\d{6}$/.test(code) ? { boxes: [...code], focus: LAST } : null;
 }

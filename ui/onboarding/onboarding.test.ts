@@ -20,6 +20,7 @@ for (const { what, edit, result, focus } of [
     focus: 1,
   },
   { what: 'the same digit again moves on', edit: typeCodeDigits(boxes('12'), 0, '11'), result: '12', focus: 1 },
+  { what: 'digits of other keyboards count', edit: typeCodeDigits(EMPTY_CODE, 0, '١۲３'), result: '123', focus: 3 },
   { what: 'a letter does nothing', edit: typeCodeDigits(boxes('1'), 1, 'x'), result: '1', focus: 1 },
   { what: 'a cleared box keeps the focus', edit: typeCodeDigits(boxes('12'), 0, ''), result: ' 2', focus: 0 },
   { what: 'what does not fit is dropped', edit: typeCodeDigits(boxes('12'), 2, '345678'), result: '123456', focus: 5 },

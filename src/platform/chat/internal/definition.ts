@@ -6,7 +6,7 @@ import { CHAT_TOOL_NAMES } from './tool-phrases.ts';
 export const CHAT_PROFILE = 'chat';
 
 /** Sessions record it: every change of the definition, its instructions included, takes a new one. */
-export const CHAT_REVISION = 'chat-30';
+export const CHAT_REVISION = 'chat-31';
 
 export const CHAT_DEFINITION: AppDefinition = {
   formatVersion: 1,

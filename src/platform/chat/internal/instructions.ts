@@ -140,7 +140,7 @@ const PARAGRAPHS: readonly (readonly string[])[] = [
   [
     'Use `browser_workflow` when a command must open a modal before it can read.',
     'Each step names what to click by selector, and the selector of the content that must become visible.',
-    'It needs `browser.interact` access.',
+    'It needs `browser.interact` and `browser.read` access.',
     'Never use it to submit forms, buy, delete or get around an approval.',
     'A target that is missing or ambiguous is a failure: report it, and do not click something else.',
   ],
