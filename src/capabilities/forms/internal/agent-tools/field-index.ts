@@ -13,6 +13,8 @@ interface FieldIndexOptions {
   bridge: BrowserBridge;
   signal: AbortSignal;
   scannedForms?: ScannedForms;
+  /** Shared by the tabs of a run: the index whose ids its model was told last. */
+  newest?: { index: FieldIndex | null };
   chain?: readonly FormAdapter[];
   fetcher?: PageFetch;
 }
@@ -54,12 +56,13 @@ export class FieldIndex {
     bridge,
     signal,
     scannedForms = new Set(),
+    newest = { index: null },
     chain = FORM_ADAPTERS,
     fetcher = fetchFor(signal),
   }: FieldIndexOptions) {
     const last = chain.at(-1);
     if (!last) throw new Error('form adapter chain is empty');
-    this.#options = { bridge, signal, scannedForms, chain, fetcher };
+    this.#options = { bridge, signal, scannedForms, newest, chain, fetcher };
     this.#adapter = last;
   }
 
@@ -71,7 +74,8 @@ export class FieldIndex {
   /** For a model, which learns the ids of the fields. */
   async scan(): Promise<{ adapter: string } & Pick<AdapterScanResult, 'fields' | 'coverage'>> {
     const found = await this.#read();
-    const { scannedForms } = this.#options;
+    const { scannedForms, newest } = this.#options;
+    newest.index = this;
     scannedForms.delete(this.#document!);
     if (found.fields.length > 0) scannedForms.add(this.#site).add(this.#document!);
     return found;
@@ -82,8 +86,13 @@ export class FieldIndex {
    * earlier run: in any other document they stay unknown.
    */
   async ensure(): Promise<void> {
-    const current = await currentDocument(this.#options.bridge);
-    if (this.#document === current) return;
+    const { bridge, newest } = this.#options;
+    const current = await currentDocument(bridge);
+    if (this.#document === current) {
+      // An id that the model sends now is of the other tab's scan, where the engine gives the same numbers.
+      if (newest.index !== this && newest.index !== null) this.#forget();
+      return;
+    }
     const isFirst = this.#document === null;
     await this.#read();
     if (!isFirst || [...this.#options.scannedForms].at(-1) !== current) this.#forget();

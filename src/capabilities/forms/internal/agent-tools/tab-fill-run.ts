@@ -81,10 +81,11 @@ export function createTabFillRun({
   }
 
   const indexes = new WeakMap<BrowserBridge, FieldIndex>();
+  const newest = { index: null };
   const indexOf = async (tab: () => Promise<DrivenTab>) => {
     const { bridge } = await tab();
     const ready = forwardingBridge(async () => bridge);
-    const known = indexes.get(bridge) ?? new FieldIndex({ bridge: ready, signal, scannedForms });
+    const known = indexes.get(bridge) ?? new FieldIndex({ bridge: ready, signal, scannedForms, newest });
     indexes.set(bridge, known);
     return known;
   };

@@ -6,6 +6,7 @@ import type { FieldTarget } from '../../form-adapters/form-adapter.ts';
 import { SELECT_ALL } from '../../form-adapters/widgets/index.ts';
 import type { FieldIndex } from '../field-index.ts';
 import type { PrivateFillRun } from '../fill-run.ts';
+import { createTabFillRun } from '../tab-fill-run.ts';
 import { answerOf, callTool, startTestRun } from '../testing-calls.ts';
 
 const FORM = `<!doctype html><title>Apply</title><form>
@@ -261,6 +262,30 @@ test('a field in which nobody can type gets what its list offers, or what its fo
   ]);
   const read = `[...document.querySelectorAll('input')].map((it) => it.value).join()`;
   assert.equal(await bridge.evaluate(read), ',2 months,2 months,2 months,2 months');
+});
+
+test('an answer for the form of one tab does not land in that of another, where the user has gone', async () => {
+  const other = await openTestBridge(engine.openPage());
+  await other.navigate(engine.site);
+  const tabs = [bridge, other].map((it, index) => ({ tabId: String(index), bridge: it }));
+  let current = tabs[0]!;
+  const both = createTabFillRun({
+    source: { current: async () => current },
+    profile: {},
+    signal: new AbortController().signal,
+  });
+  await answerOf(both, 'scan_form');
+  current = tabs[1]!;
+  const { fields } = (await answerOf(both, 'scan_form')) as { fields: { id: string }[] };
+  current = tabs[0]!;
+  const { ok } = (await answerOf(both, 'fill_field', { id: fields[0]!.id, value: 'Ada' })) as { ok: boolean };
+  assert.deepEqual([ok, await bridge.evaluate(`document.querySelector('input').value`)], [false, '']);
+  await answerOf(both, 'scan_form');
+  assert.equal(
+    ((await answerOf(both, 'fill_field', { id: ids['First name'], value: 'Ada' })) as { ok: boolean }).ok,
+    true,
+  );
+  await other.close();
 });
 
 test('a search holds any text, whatever it suggests', async () => {
