@@ -95,7 +95,9 @@ export class FieldIndex {
     }
     const isFirst = this.#document === null;
     await this.#read();
-    if (!isFirst || [...this.#options.scannedForms].at(-1) !== current) this.#forget();
+    const isNewest = isFirst && [...this.#options.scannedForms].at(-1) === current;
+    if (isNewest) newest.index = this;
+    else this.#forget();
   }
 
   /** Forgets the fields once the tab shows another document. */
