@@ -144,6 +144,13 @@ for (const { name, label, value } of forms) {
   });
 }
 
+test('a second address can be added, which begins as a text', () => {
+  const profile = ensureProfileExists(db);
+  const added = { ...fieldOf(profile, 'First Name')!, id: 'second', label: 'Address', value: '' };
+  const saved = edit({ ...profile, fields: [...profile.fields, added] });
+  assert.equal(saved.fields.at(-1)!.id, 'second');
+});
+
 test('default fields may be removed and doubled', () => {
   const profile = ensureProfileExists(db);
   const email = fieldOf(profile, 'Email')!;

@@ -43,7 +43,8 @@ export function checkForms(fields: readonly ProfileField[], stored: readonly Pro
   for (const { id, label, fieldType: given, value } of fields) {
     const fieldType = DEFAULT_FIELDS.find((it) => it.label === label)?.fieldType ?? given; // which the next start gives it
     const form = FORMS[fieldType];
-    if (!form || matchesSchema(form.schema, value)) continue;
+    // A new field begins as an empty text, whatever its label will make of it.
+    if (!form || value === '' || matchesSchema(form.schema, value)) continue;
     const before = stored.find((it) => it.id === id);
     if (before && !matchesSchema(form.schema, before.value)) continue;
     throw new EntryError('invalid_args', `The value of ${label} is ${form.form}.`);
