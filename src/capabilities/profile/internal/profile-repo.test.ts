@@ -144,11 +144,13 @@ for (const { name, label, value } of forms) {
   });
 }
 
-test('a second address can be added, which begins as a text', () => {
+test('a second address can be added, which begins empty and then takes no plain text', () => {
   const profile = ensureProfileExists(db);
   const added = { ...fieldOf(profile, 'First Name')!, id: 'second', label: 'Address', value: '' };
   const saved = edit({ ...profile, fields: [...profile.fields, added] });
-  assert.equal(saved.fields.at(-1)!.id, 'second');
+  const street = { ...added, value: 'Elm Street 5, Vienna' };
+  const filled = { ...saved, fields: saved.fields.map((field) => (field.id === 'second' ? street : field)) };
+  assert.throws(() => edit(filled), { code: 'invalid_args' });
 });
 
 test('default fields may be removed and doubled', () => {

@@ -46,7 +46,7 @@ export function checkForms(fields: readonly ProfileField[], stored: readonly Pro
     // A new field begins as an empty text, whatever its label will make of it.
     if (!form || value === '' || matchesSchema(form.schema, value)) continue;
     const before = stored.find((it) => it.id === id);
-    if (before && !matchesSchema(form.schema, before.value)) continue;
+    if (before && before.value !== '' && !matchesSchema(form.schema, before.value)) continue;
     throw new EntryError('invalid_args', `The value of ${label} is ${form.form}.`);
   }
 }
