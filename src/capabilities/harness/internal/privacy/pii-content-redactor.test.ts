@@ -169,6 +169,13 @@ test('a tool that repeats what it was given does not tell the model a value that
   assert.deepEqual(await fresh.value(scrubbed), sent);
 });
 
+test('the name of a file with a value in it leaves ordinary words as they are', async () => {
+  const fresh = new ProfilePiiContentRedactor(testRedactor({ 'First Name': 'Tom' }));
+  const file = `${AVERY}_${LINK}_CV.pdf`;
+  assert.equal(await fresh.value(await fresh.restoreValue(file)), file);
+  assert.equal(await fresh.text('Tomorrow'), 'Tomorrow');
+});
+
 test('a value that stood against a letter is an ordinary word again once the user has changed it', async () => {
   let current = testRedactor({ 'Last Name': 'Berlin' });
   const fresh = new ProfilePiiContentRedactor({
