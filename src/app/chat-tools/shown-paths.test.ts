@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testRedactor } from '../../capabilities/profile/testing.ts';
-import { redactJsonText } from '../../platform/tool-base/index.ts';
+import { redactJsonText, restoreJsonText } from '../../platform/tool-base/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
 import { pathOnDisk, withShownPaths } from './shown-paths.ts';
 
 const pii = testRedactor();
+const redact = (text: string) => pii.redact(text);
 const { disk } = createTestDisk();
 const mkdir = (path: string) => disk.mkdir('app:a', { path, requestKey: path });
 mkdir('/apps/avery');
@@ -21,7 +22,6 @@ const paths = {
 };
 for (const [name, path] of Object.entries(paths)) {
   test(`a model reaches a file with a private value ${name}`, () => {
-    const redact = (text: string) => pii.redact(text);
     const restored = pii.restore(redactJsonText(path, redact));
     assert.equal(pathOnDisk(restored, disk, redact), path);
   });
@@ -44,7 +44,7 @@ for (const [name, { args, meant }] of Object.entries(calls)) {
       return { content: [], details: {} };
     };
     const tool = { name, label: '', description: '', parameters: {}, execute };
-    const tools = withShownPaths(new Map([[name, { actions: [], tool }]]), disk, (text) => pii.redact(text));
+    const tools = withShownPaths(new Map([[name, { actions: [], tool }]]), disk, redact);
     await tools.get(name)!.tool.execute('call', args, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
     assert.deepEqual(seen, [meant]);
   });
@@ -68,21 +68,30 @@ const changes = {
 };
 for (const [name, [from, to]] of Object.entries(changes)) {
   test(`a model that changes a file keeps the spelling of private values ${name}`, async () => {
-    const redact = (text: string) => pii.redact(text);
-    let written = '';
-    const execute = async (_callId: string, args: { content: string }) => {
-      written = args.content;
-      return { content: [], details: {} };
-    };
-    const tool = { name: 'fs_write', label: '', description: '', parameters: {}, execute };
-    const tools = withShownPaths(new Map([['fs_write', { actions: [], tool }]]), disk, redact);
     const path = redactJsonText(codeFile.path, redact);
     const content = redact(code).replace(redact(from!), redact(to!));
     const args = { ...codeFile, path, content, offset: START, expectedRevision: revision(), requestKey: 'new' };
-    const write = tools.get('fs_write')!.tool;
-    const spelled = write.restoreArguments!(args) as typeof args;
-    const restored = { ...spelled, content: pii.restore(spelled.content) };
-    await write.execute('call', restored, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
-    assert.equal(written, code.replace(from!, to!));
+    assert.equal(await written(args), code.replace(from!, to!));
   });
+}
+
+test('a private value in a table stays apart from the web address in the cell before it', async () => {
+  const table = 'https://a.example/1,Avery Lindgrove,"https://a.example/?q=Avery%20Lindgrove,Sacramento",x\n';
+  const content = redactJsonText(table, redact);
+  assert.equal(await written({ path: '/apps/a.csv', content, expectedRevision: null, requestKey: 'table' }), table);
+});
+
+/** What a call of the model writes, with the private values in it. */
+async function written(args: { content: string; [name: string]: unknown }): Promise<string> {
+  let text = '';
+  const execute = async (_callId: string, { content }: { content: string }) => {
+    text = content;
+    return { content: [], details: {} };
+  };
+  const tool = { name: 'fs_write', label: '', description: '', parameters: {}, execute };
+  const write = withShownPaths(new Map([['fs_write', { actions: [], tool }]]), disk, redact).get('fs_write')!.tool;
+  const spelled = write.restoreArguments!(args) as { content: string | string[] };
+  const content = [spelled.content].flat().map((it) => restoreJsonText(it, (hidden) => pii.restore(hidden)));
+  await write.execute('call', { ...spelled, content }, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
+  return text;
 }

@@ -11,6 +11,9 @@ type Files = Pick<VirtualFileSystem, 'stat' | 'list' | 'snapshotFile'>;
 type Redact = (text: string) => string;
 type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
 
+/** A cell in quotes stays whole. */
+const CELL_END = /("[^"]*"|[,;])/;
+
 /** Lets the tools for files take paths as `pathOnDisk` does, and write private values as the file has them. */
 export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {
   return new Map(
@@ -21,14 +24,16 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
         const onDisk = {
           ...(path && { path: pathOnDisk(path, files, redact) }),
           ...(to && { to: newPathOnDisk(to, files, redact) }),
-          ...(content && { content: withLiterals(content) }),
+          ...(content && { content: withLiterals([content].flat().join('')) }),
         };
         return tool.execute(callId, { ...args, ...onDisk }, ...rest);
       };
       const restoreArguments = (args: WriteArgs) => {
         if (!args.content.includes(PII_PREFIX)) return args;
         const isForPeople = /\.(md|txt|csv)$/i.test(args.path);
-        return { ...args, content: spelledAsIn(textBefore(args, files, redact), args.content, redact, isForPeople) };
+        const content = spelledAsIn(textBefore(args, files, redact), args.content, redact, isForPeople);
+        // Cell by cell: a value would be encoded as a part of the web address in the cell before it.
+        return { ...args, content: /\.csv$/i.test(args.path) ? content.split(CELL_END) : content };
       };
       return [name, { tool: { ...tool, execute, ...(name === 'fs_write' && { restoreArguments }) }, ...host }];
     }),

@@ -3,7 +3,8 @@ import type { Steps } from './steps.ts';
 
 /** A part of an address in which characters are encoded, behind what sets it off from the part before it. */
 const ENCODED_PART = /[/?&=#:][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
-const ADDRESS = /(https?:\/\/[^\s"'<>/?#]+)([/?#][^\s"'<>]*)/gi;
+/** Japanese and Chinese have no space behind an address, but signs of their own, such as "。". */
+const ADDRESS = /(https?:\/\/[^\s"'<>\/?#]+)([\/?#][^\s"'<>[\p{P}--\p{ASCII}]]*)/giv;
 /** Between parts, so that one call does for all links of a page. */
 const END = '\0';
 
@@ -57,9 +58,15 @@ function redactedPart(part: string, index: number, readings: readonly Reading[])
     const hidden = visibleLength(parts[index]!) - visibleLength(value);
     if (hidden <= mostHidden) continue;
     mostHidden = hidden;
-    result = isDecoded ? part[0] + encodeURIComponent(value.slice(1).toWellFormed()) : value;
+    result = isDecoded ? part[0] + encodedLike(part, value.slice(1)) : value;
   }
   return result;
+}
+
+/** A plain comma may be the end of a cell in a table. */
+function encodedLike(part: string, value: string): string {
+  const encoded = encodeURIComponent(value.toWellFormed());
+  return /%2c/i.test(part) ? encoded : encoded.replaceAll('%2C', ',');
 }
 
 function visibleLength(text: string): number {

@@ -54,6 +54,11 @@ const cases: { name: string; text: string; redacted?: string }[] = [
     text: 'https://a.example/?from=avery+jobs@example.com&to=avery+jobs%40example.com',
     redacted: 'https://a.example/?from=__PII_EMAIL__&to=__PII_EMAIL__',
   },
+  {
+    name: 'an address in a table',
+    text: 'https://a.example/a%20b,Avery,x',
+    redacted: 'https://a.example/a%20b,__PII_FIRST_NAME__,x',
+  },
   { name: 'an address with half a character', text: '?q=Avery+\ud83d', redacted: '?q=__PII_FIRST_NAME__+\ud83d' },
   { name: 'code like an address', text: 'x=Math.avery(1,2)+1', redacted: 'x=Math.__PII_FIRST_NAME__(1,2)+1' },
   {
@@ -103,6 +108,7 @@ const contents = {
   JSON: '{\n  "by": "Bob \\"Bee\\" Ray",\n  "done": false\n}',
   'a plain text': 'By Bob "Bee" Ray: "false"',
   'a link': '[Mail](https://a.example/Avery%20Title?mail=avery%2Bjobs%40example.com)',
+  'a link in Japanese': '応募先：https://a.example/jobs/12（Avery Title、avery+jobs@example.com）。',
   'what only begins like JSON': '[By "Bob "Bee" Ray"]',
 };
 for (const [name, content] of Object.entries(contents)) {
