@@ -6,9 +6,13 @@ const LITERAL_PREFIX = PII_PREFIX.replace('P', '\uffffP');
 const LINE = /.+/g;
 /** Such as `Math.max` or `max-width`, wherever it stands. */
 const EXPRESSION = /(?<![\p{L}\p{N}])[\p{L}\p{N}]*[^\s"'`()[\]{}<>,;\p{L}\p{N}][^\s"'`()[\]{}<>,;]*/gu;
+/** Such as `MAX_ITEMS`, in which "MAX" is no spelling of the variable `max`. */
+const NAME = /[\p{L}\p{N}_$]+/gu;
 const WORD = /[\p{L}\p{N}]+/gu;
 /** What people read: a word there is spelled as in the profile, whatever else is called so. */
 const SHOWN_TEXT = /"[^"\n]*"|'[^'\n]*'|`[^`]*`|>[^<>{}=;]*</g;
+const COMMENT = /\/[/*].*|<!--.*|^[ \t]*[*#].*/;
+const NO_CODE = new RegExp(`${COMMENT.source}|${SHOWN_TEXT.source}`, 'gm');
 
 /**
  * Puts private values into a text for a file as they are spelled there. The code of a user called Max has `Math.max` in
@@ -19,8 +23,8 @@ const SHOWN_TEXT = /"[^"\n]*"|'[^'\n]*'|`[^`]*`|>[^<>{}=;]*</g;
  * by `withLiterals`.
  */
 export function spelledAsIn(file: string, text: string, redact: (text: string) => string, isForPeople = false): string {
-  const spellings = (pattern: RegExp) => {
-    const parts = [...new Set(file.match(pattern))];
+  const spellings = (pattern: RegExp, source = file) => {
+    const parts = [...new Set(source.match(pattern))];
     const shown: string[] = JSON.parse(redactJsonText(JSON.stringify(parts), redact));
     const known = Map.groupBy(parts, (_, index) => shown[index]!);
     return (part: string) => {
@@ -32,11 +36,14 @@ export function spelledAsIn(file: string, text: string, redact: (text: string) =
   const ofLine = (line: string) => lines(line)?.replaceAll(PII_PREFIX, LITERAL_PREFIX);
   if (isForPeople) return text.replace(LINE, (line) => ofLine(line) ?? line);
   const [ofExpression, ofWord] = [spellings(EXPRESSION), spellings(WORD)];
+  const ofName = spellings(NAME, file.replace(NO_CODE, ' '));
   return text.replace(LINE, (line) => {
     const known = ofLine(line);
     if (known !== undefined) return known;
     const spelled = line.replace(EXPRESSION, (it) => ofExpression(it) ?? it);
-    return outside(SHOWN_TEXT, spelled, (code) => code.replace(PII_TOKENS, (it) => ofWord(it) ?? it));
+    return outside(SHOWN_TEXT, spelled, (code) => {
+      return code.replace(NAME, (it) => ofName(it) ?? it).replace(PII_TOKENS, (it) => ofWord(it) ?? it);
+    });
   });
 }
 

@@ -75,6 +75,16 @@ for (const [name, [from, to]] of Object.entries(changes)) {
   });
 }
 
+test('a variable keeps its spelling beside a constant, a text and a comment with the same word', async () => {
+  const file = { path: '/apps/avery/bars.js', requestKey: 'bars' };
+  const bars = '// By Avery\nconst AVERY_SIZE = 7;\nconst avery = size("Avery");\nshow(1 / avery);\n';
+  disk.write('app:a', { ...file, content: bars, expectedRevision: null });
+  const [from, to] = ['1 /', '2 * AVERY_SIZE /'];
+  const args = { ...file, content: redact(bars).replace(from, redact(to)) };
+  const expectedRevision = disk.stat(file.path)!.revision;
+  assert.equal(await written({ ...args, expectedRevision }), bars.replace(from, to));
+});
+
 test('a private value in a table stays apart from the web address in the cell before it', async () => {
   const table = 'https://a.example/1,Avery Lindgrove,"https://a.example/?q=Avery%20Lindgrove,Sacramento",x\n';
   const content = redactJsonText(table, redact);
