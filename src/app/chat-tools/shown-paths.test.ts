@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testRedactor } from '../../capabilities/profile/testing.ts';
-import { redactJsonText, restoreJsonText } from '../../platform/tool-base/index.ts';
+import { redactJsonText, restoreJsonText, toolText } from '../../platform/tool-base/index.ts';
 import { createTestDisk } from '../../platform/vfs/testing.ts';
 import { pathOnDisk, withShownPaths } from './shown-paths.ts';
 
@@ -91,17 +91,32 @@ test('a private value in a table stays apart from the web address in the cell be
   assert.equal(await written({ path: '/apps/a.csv', content, expectedRevision: null, requestKey: 'table' }), table);
 });
 
-/** What a call of the model writes, with the private values in it. */
-async function written(args: { content: string; [name: string]: unknown }): Promise<string> {
+test('a copy of a file that was read has its spellings, and a new text those of the profile', async () => {
+  const table = 'name;city\nAVERY;sacramento\n';
+  const copy = { path: '/apps/copy.csv', expectedRevision: null, requestKey: 'copy' };
+  assert.equal(await written({ ...copy, content: redact(table) }, table), table);
+  const letter = 'Dear Ms Doe,\nplease call me.\nAvery;Sacramento\n';
+  assert.equal(await written({ ...copy, content: redact(letter) }, table), letter);
+});
+
+/** What a call of the model writes, with the private values in it, once it has read another text. */
+async function written(args: { content: string; [name: string]: unknown }, read = ''): Promise<string> {
   let text = '';
+  const tool = { label: '', description: '', parameters: {} };
+  const fsRead = { ...tool, name: 'fs_read', execute: async () => toolText({ encoding: 'utf8', content: read }) };
   const execute = async (_callId: string, { content }: { content: string }) => {
     text = content;
-    return { content: [], details: {} };
+    return toolText({});
   };
-  const tool = { name: 'fs_write', label: '', description: '', parameters: {}, execute };
-  const write = withShownPaths(new Map([['fs_write', { actions: [], tool }]]), disk, redact).get('fs_write')!.tool;
-  const spelled = write.restoreArguments!(args) as { content: string | string[] };
+  const plain = [fsRead, { ...tool, name: 'fs_write', execute }].map(
+    (it) => [it.name, { actions: [], tool: it }] as const,
+  );
+  const tools = withShownPaths(new Map(plain), disk, redact);
+  const call = (name: string, values: object) =>
+    tools.get(name)!.tool.execute('call', values, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
+  await call('fs_read', { path: '/apps/read' });
+  const spelled = tools.get('fs_write')!.tool.restoreArguments!(args) as { content: string | string[] };
   const content = [spelled.content].flat().map((it) => restoreJsonText(it, (hidden) => pii.restore(hidden)));
-  await write.execute('call', { ...spelled, content }, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
+  await call('fs_write', { ...spelled, content });
   return text;
 }

@@ -6,6 +6,7 @@ import { PII_PREFIX } from '../../shared/pii-token.ts';
 import type { EntryTypes, filesystemContracts } from '../../shared/sdk/index.ts';
 import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
 import { spelledAsIn, withLiterals } from './file-spelling.ts';
+import { ReadTexts } from './read-texts.ts';
 
 type Files = Pick<VirtualFileSystem, 'stat' | 'list' | 'snapshotFile'>;
 type Redact = (text: string) => string;
@@ -16,22 +17,26 @@ const CELL_END = /("[^"]*"|[,;])/;
 
 /** Lets the tools for files take paths as `pathOnDisk` does, and write private values as the file has them. */
 export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {
+  const readTexts = new ReadTexts(redact);
   return new Map(
     [...tools].map(([name, { tool, ...host }]) => {
       if (!/^(fs|apps|send_file)_/.test(name)) return [name, { tool, ...host }];
-      const execute: typeof tool.execute = (callId, args, ...rest) => {
+      const execute: typeof tool.execute = async (callId, args, ...rest) => {
         const { path, to, content } = args;
         const onDisk = {
           ...(path && { path: pathOnDisk(path, files, redact) }),
           ...(to && { to: newPathOnDisk(to, files, redact) }),
           ...(content && { content: withLiterals([content].flat().join('')) }),
         };
-        return tool.execute(callId, { ...args, ...onDisk }, ...rest);
+        const result = await tool.execute(callId, { ...args, ...onDisk }, ...rest);
+        if (name === 'fs_read') readTexts.note(result);
+        return result;
       };
       const restoreArguments = (args: WriteArgs) => {
         if (!args.content.includes(PII_PREFIX)) return args;
         const isForPeople = /\.(md|txt|csv)$/i.test(args.path);
-        const content = spelledAsIn(textBefore(args, files, redact), args.content, redact, isForPeople);
+        const known = textBefore(args, files, redact) || readTexts.originalOf(args.content);
+        const content = spelledAsIn(known, args.content, redact, isForPeople);
         // Cell by cell: a value would be encoded as a part of the web address in the cell before it.
         return { ...args, content: /\.csv$/i.test(args.path) ? content.split(CELL_END) : content };
       };
