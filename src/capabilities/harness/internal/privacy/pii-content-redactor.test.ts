@@ -171,8 +171,9 @@ test('a tool that repeats what it was given does not tell the model a value that
 
 test('the name of a file with a value in it leaves ordinary words as they are', async () => {
   const fresh = new ProfilePiiContentRedactor(testRedactor({ 'First Name': 'Tom' }));
-  const file = `${AVERY}_${LINK}_CV.pdf`;
-  assert.equal(await fresh.value(await fresh.restoreValue(file)), file);
+  for (const file of [`${AVERY}_${LINK}_CV.pdf`, `${AVERY}s Lebenslauf.pdf`]) {
+    assert.equal(await fresh.value(await fresh.restoreValue(file)), file);
+  }
   assert.equal(await fresh.text('Tomorrow'), 'Tomorrow');
 });
 
@@ -182,7 +183,7 @@ test('a value that stood against a letter is an ordinary word again once the use
     redact: (text) => current.redact(text),
     restore: (text) => current.restore(text),
   });
-  assert.equal(await fresh.restoreValue(`x${LINK}`), 'xBerlin');
+  assert.equal(await fresh.restoreValue(`${LINK}er`), 'Berliner');
   assert.equal(await fresh.text('Berliner'), `${LINK}er`);
   current = testRedactor({ 'Last Name': 'Hamburg' });
   assert.equal(await fresh.restoreValue(await fresh.text('Berliner')), 'Berliner');
