@@ -54,7 +54,7 @@ export class PiiDraft {
    */
   replacePhoneVariants(
     stretches: readonly Span[],
-    { original, replacement }: PiiEntry,
+    { original, replacement, isWithoutCode }: PiiEntry,
     whole: ReadonlyMap<number, number>,
   ): boolean {
     const wanted = digitsOf(original);
@@ -65,7 +65,8 @@ export class PiiDraft {
         const stretch = stretches[next]!;
         const run = this.#phoneRun(Math.max(stretch.start, piece.start), Math.min(stretch.end, piece.end));
         const digits = digitsOf(this.#text.slice(run.start, run.end));
-        const isPhone = digits.length >= MIN_NUMBER_DIGITS && (digits.endsWith(wanted) || wanted.endsWith(digits));
+        const isSame = digits === wanted || (!isWithoutCode && (digits.endsWith(wanted) || wanted.endsWith(digits)));
+        const isPhone = digits.length >= MIN_NUMBER_DIGITS && isSame;
         const wholeStart = whole.get(run.end) ?? run.start;
         const isEnd = wholeStart >= piece.start && wholeStart < run.start;
         if (isPhone && !isEnd && !this.#touchesUnderscore(run, piece)) {

@@ -26,6 +26,8 @@ export interface PiiEntry {
   /** What comes back in its place, where that is not the value itself. */
   restored?: string;
   replacement: string;
+  /** Of a phone that has an entry with the code of its country, too: any longer spelling is that one. */
+  isWithoutCode?: boolean;
   piiType: (typeof PII_TYPE_BY_CATEGORY)[keyof typeof PII_TYPE_BY_CATEGORY];
 }
 
@@ -105,7 +107,12 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
       if (!number) return [];
       return [
         { label, original: code + number, restored: dialled(code, number), replacement: piiToken(label) },
-        { label: `${label} / Number`, original: number, replacement: piiToken(`${label} Number`) },
+        {
+          label: `${label} / Number`,
+          original: number,
+          replacement: piiToken(`${label} Number`),
+          ...(code && { isWithoutCode: true }),
+        },
       ];
     }
     case 'address':

@@ -41,7 +41,7 @@ test('each field gives the entries of its type', () => {
       'First Name | Ann | __PII_FIRST_NAME__ | PERSON',
       'Last Name | Lee | __PII_LAST_NAME__ | PERSON',
       'Phone | +1212 555 0142 | +1 212 555 0142 | __PII_PHONE__ | PHONE',
-      'Phone / Number | 212 555 0142 | __PII_PHONE_NUMBER__ | PHONE',
+      'Phone / Number | 212 555 0142 | __PII_PHONE_NUMBER__ | true | PHONE',
       'Address / City | Berlin | __PII_CITY__ | ADDRESS',
       'Address / Postal Code | 94105 | __PII_POSTAL_CODE__ | ADDRESS',
       'Education / 2 | MIT | __PII_SCHOOL_2__ | SCHOOL',
@@ -221,6 +221,10 @@ const dialled = [
   { code: '+49', number: '(0)171 5551234', text: '+49 171 5551234' },
   { code: '+39', number: '06 1234567', text: '+39 06 1234567' },
   { code: '+1', number: '415-555-0132', text: '(415) 555-0132', result: '+1 415-555-0132' },
+  { code: '+33', number: '6 12 34 56 78', text: '06 12 34 56 78', result: '+33 6 12 34 56 78' },
+  { code: '+33', number: '6 12 34 56 78', text: '+33 (0)6.12.34.56.78', result: '+33 6 12 34 56 78' },
+  { code: '+49', number: '171 5551234', text: '(0)171 555 12 34', result: '+49 171 5551234' },
+  { code: '+44', number: '07700 900123', text: '+447700900123', result: '+44 7700 900123' },
 ];
 for (const { code, number, text, result = text } of dialled) {
   test(`the number ${text} comes back as one that can be dialled`, () => {

@@ -28,7 +28,7 @@ export class PhoneSearch {
   /** Where several fit, the first one counts. */
   constructor(entries: readonly PiiEntry[]) {
     for (const entry of entries) {
-      const digits = digitsOf(entry.original.replace('(0)', ''));
+      const digits = digitsOf((entry.restored ?? entry.original).replace('(0)', ''));
       if (digits.length < MIN_NUMBER_DIGITS) continue;
       const phone = { digits: digits.replace(/^0+(?=\d{7})/, ''), entry };
       const ending = endingOf(digits);
@@ -110,9 +110,9 @@ export class PhoneSearch {
         phone = { start: groups[first]!.start, entry };
       }
       if (!phone) continue;
-      // With the code of its country, as in "+353 (0)" or "00353".
-      const isInternational = free === 0 && /^(?:\+|00[1-9])\D*(?:\d\D*){0,4}$/.test(stretch.slice(0, phone.start));
-      const from = start + (isInternational ? 0 : phone.start);
+      // With the code of its country, as in "+353 (0)" or "00353", or with the "(0)" in its place.
+      const isWhole = free === 0 && /^(?:0\) ?|(?:\+|00[1-9])\D*(?:\d\D*){0,4})$/.test(stretch.slice(0, phone.start));
+      const from = start + (isWhole ? 0 : phone.start);
       const to = start + group.start + group.digits.length;
       if (text[from - 1] !== '_' && text[to] !== '_') found.push({ start: from, end: to, entry: phone.entry });
       free = last + 1;
