@@ -72,6 +72,38 @@ const cases: { piiType: ProfileField['piiType']; values: { value: string; hidden
   },
 ];
 
+test('a name that is also a month stays in dates, and is hidden elsewhere', () => {
+  const map = new PiiMap();
+  const names = ['Jan', 'May', 'Maja'].map((value) => {
+    return {
+      id: value,
+      profileId: '1',
+      label: value,
+      fieldType: 'text',
+      piiType: 'name',
+      value,
+      sortOrder: 0,
+    } as const;
+  });
+  map.buildFromFields(names);
+  const dates = [
+    ...['Mon, 12 Jan 2026 09:00', 'on Jan 12 at 3', 'Jan. 2nd, 2026', '12-Jan-26', '12/Jan/2026', 'am 12. Jan. um 9'],
+    ...['in May 2026', 'the 12th of May', 'May, 2026', '12 maja'],
+  ];
+  for (const text of dates) assert.equal(map.redact(text), text);
+  const others = [
+    'Hi Jan',
+    'Jan, 30',
+    'Jan\n12 High Street',
+    '12\tJan\t2026',
+    '10:30 Jan',
+    'Jan 10:30',
+    '1. Jan',
+    'Jan 555-01',
+  ];
+  for (const text of others) assert.equal(map.redact(text), text.replace('Jan', '__PII_JAN__'));
+});
+
 for (const { piiType, values } of cases) {
   for (const { value, hidden, shown } of values) {
     test(`${value} is hidden however it is written, but nothing else is`, () => {

@@ -1,7 +1,7 @@
 import { isInAddress, isInMailbox } from '../../../shared/in-address.ts';
 import { withPartedLetters } from '../../../shared/plain-characters.ts';
 import { spellingsOf } from '../../../shared/private-values.ts';
-import { writtenDates } from '../../../shared/written-dates.ts';
+import { isBesideDayOrYear, isMonth, writtenDates } from '../../../shared/written-dates.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { hasSameLetters, plainLetters } from './pii-value-search.ts';
 
@@ -55,7 +55,17 @@ function writtenPostalCodes(value: string): string[] {
 /** By their place in the list. */
 export function checksOf(spellings: readonly Spelling[]): Map<number, Check> {
   const alike = Map.groupBy(spellings, (it) => plainLetters(it.original));
-  return new Map(spellings.map((it, index) => [index, checkOf(it, alike.get(plainLetters(it.original))!)]));
+  return new Map(
+    spellings.map((it, index) => {
+      const check = checkOf(it, alike.get(plainLetters(it.original))!);
+      return [index, isMonth(it.original) ? outsideDates(check, it.original.length) : check];
+    }),
+  );
+}
+
+/** For names such as "Jan" and "May". */
+function outsideDates(check: Check, length: number): Check {
+  return (text, start) => check(text, start) && !isBesideDayOrYear(text, start, start + length);
 }
 
 function checkOf({ original, letters }: Spelling, alike: readonly Spelling[]): Check {
