@@ -18,6 +18,9 @@ const PII_TYPE_BY_CATEGORY = {
 
 const ADDRESS_PARTS = { city: 'City', state: 'State', country: 'Country', postalCode: 'Postal Code' };
 
+/** The host and path of a link, without a slash at the end. A host alone is often the site of many. */
+const LINK = /^(?:https?:\/\/)?(?:www\.)?([^\s/?#]+\.[^\s/?#]+\/\S*[^\s/])\/*$/i;
+
 export interface PiiEntry {
   /** The field's label, with the part of the field where it has several. */
   label: string;
@@ -41,7 +44,9 @@ export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[
   for (const field of fields) {
     const piiType = field.piiType && PII_TYPE_BY_CATEGORY[field.piiType];
     if (!piiType) continue;
-    for (const part of partsOf(field, suffixes.get(field))) {
+    const parts = partsOf(field, suffixes.get(field));
+    if (piiType === 'URL') parts.push(...parts.flatMap(otherLinks));
+    for (const part of parts) {
       if (part.original === '') continue;
       const entry = { ...part, piiType };
       entries.push(entry);
@@ -92,6 +97,18 @@ function nameIn(texts: readonly PiiEntry[], which: 'first' | 'last'): string | u
   const labelled = texts.map(({ label, original }) => ({ label: label.toLowerCase(), original }));
   const own = labelled.find(({ label }) => label === `${which} name`);
   return (own ?? labelled.find(({ label }) => label.includes(which) && label.includes('name')))?.original;
+}
+
+/** The link as texts also write it. Each is whole, so that it can be opened as the user's own. */
+function otherLinks({ label, original }: Part): Part[] {
+  const link = LINK.exec(original)?.[1];
+  if (!link) return [];
+  const written = ['', 'https://', 'https://www.'].map((start) => start + link).filter((it) => it !== original);
+  return written.map((it) => ({
+    label: `${label} / As Written`,
+    original: it,
+    replacement: piiToken(`${label} As Written`),
+  }));
 }
 
 function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[] {

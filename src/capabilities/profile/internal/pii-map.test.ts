@@ -258,6 +258,21 @@ test('a number before a phone is not taken for its zero', () => {
   }
 });
 
+const X = 'a.example/in/ann';
+for (const value of [`https://www.${X}`, `https://www.${X}/`, `https://${X}`, `www.${X}/`, X]) {
+  test(`the link ${value} is hidden however a text writes it, and comes back as it was`, () => {
+    const map = mapOf([field('LinkedIn URL', 'url', value), field('Website', 'url', 'https://www.b.example/')]);
+    for (const start of ['https://www.', 'https://', 'http://', 'www.', '']) {
+      for (const end of ['', '/', '/posts']) {
+        const text = `Ann | ${start}${X}${end} | b.example`;
+        const redacted = map.redact(text);
+        assert.match(redacted, /^Ann \| (http:\/\/|www\.)*__PII_LINKEDIN_URL\w*__(\/|\/posts)? \| b\.example$/);
+        assert.equal(map.restore(redacted), text);
+      }
+    }
+  });
+}
+
 test('a postal code or an age of few digits is no price or year, but comes back', () => {
   const home = field('Address', 'location', { city: 'Sydney', postalCode: '2000' }, 'address');
   const map = mapOf([home, field('Age', 'demographic', '34'), field('PIN', 'sensitive', '4821')]);
