@@ -72,8 +72,11 @@ export function ConnectorIcon({
   return <AccessIcon icon={id === 'ai' ? 'sparkles' : icon} tone={tone} isLarge={isLarge} />;
 }
 
-const APP_ICONS: Partial<Record<string, string>> = { chat: 'message-square', jobs: 'briefcase' };
+const APP_ICONS = new Map([
+  ['chat', 'message-square'],
+  ['jobs', 'briefcase'],
+]);
 
 export function AppIcon({ appId, isLarge }: { appId: string; isLarge?: boolean }) {
-  return <AccessIcon icon={APP_ICONS[appId] ?? 'package'} tone="amber" isLarge={isLarge} />;
+  return <AccessIcon icon={APP_ICONS.get(appId) ?? 'package'} tone="amber" isLarge={isLarge} />;
 }

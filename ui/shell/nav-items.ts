@@ -16,7 +16,10 @@ export interface AppNavItem {
   nav?: ComponentType;
 }
 
-const APP_ICONS: Partial<Record<string, RailOverlayIcon>> = { profile: 'user', schedules: 'clock' };
+const APP_ICONS = new Map<string, RailOverlayIcon>([
+  ['profile', 'user'],
+  ['schedules', 'clock'],
+]);
 
 const CHAT_ROUTE_PATTERN = /^\/chat\/([^/]+)$/;
 const APP_VIEW_PATTERN = /^\/apps\/([^/]+)\/[^/]+$/;
@@ -30,9 +33,9 @@ function navItem({ id, name, state, views: [firstView] }: AppSummary): AppNavIte
   return {
     id,
     label: name,
-    icon: APP_ICONS[id] ?? 'box',
+    icon: APP_ICONS.get(id) ?? 'box',
     path: isReady && firstView ? `/apps/${id}/${firstView.name}` : `/apps/${id}`,
-    nav: isReady ? APP_NAV_COMPONENTS[id] : undefined,
+    nav: isReady ? APP_NAV_COMPONENTS.get(id) : undefined,
   };
 }
 
