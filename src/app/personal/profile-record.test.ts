@@ -15,6 +15,22 @@ const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; re
     answers: { Phone: { countryCode: '+49', number: '0171 5551234' } },
     record: { Phone: '+49 171 5551234', 'Phone Number': '0171 5551234' },
   },
+  {
+    name: 'a phone once with its code, where the number has it too',
+    answers: { Phone: { countryCode: '+1', number: '+1 (415) 555-0132' } },
+    more: [
+      { label: 'Work', fieldType: 'phone', value: { countryCode: '+44', number: '(0044) 20 7946 0958' } },
+      { label: 'Mobile', fieldType: 'phone', value: { countryCode: '+1', number: '+49 171 5551234' } },
+    ],
+    record: {
+      Phone: '+1 (415) 555-0132',
+      'Phone Number': '(415) 555-0132',
+      Work: '+44 20 7946 0958',
+      'Work Number': '20 7946 0958',
+      Mobile: '+49 171 5551234',
+      'Mobile Number': '+49 171 5551234',
+    },
+  },
   { name: 'no code without a number', answers: { Phone: { countryCode: '+1', number: ' ' } }, record: {} },
   {
     name: 'an address as a line and in parts',

@@ -1,4 +1,4 @@
-import { addressSuffixes, dialled, profileRepo } from '../../capabilities/profile/index.ts';
+import { addressSuffixes, dialled, phoneParts, profileRepo } from '../../capabilities/profile/index.ts';
 import type { Connection } from '../../platform/db/index.ts';
 import type { ProfileField } from '../../shared/sdk/index.ts';
 
@@ -23,9 +23,9 @@ function textsOf({ label, fieldType, value }: ProfileField, suffix = ''): [name:
     case 'boolean':
       return [[label, { true: 'Yes', false: 'No' }[String(value)] ?? '']];
     case 'phone': {
-      const number = partOf(value, 'number');
+      const [code, number] = phoneParts(partOf(value, 'countryCode'), partOf(value, 'number'));
       return [
-        [label, number && dialled(partOf(value, 'countryCode'), number)],
+        [label, number && dialled(code, number)],
         [`${label} Number`, number],
       ];
     }

@@ -1,6 +1,6 @@
 export { PROFILE_CONNECTION, PROFILE_CONNECTOR } from './connector.ts';
 export { addressSuffixes } from './internal/address-suffixes.ts';
-export { dialled } from './internal/dialled.ts';
+export { dialled, phoneParts } from './internal/dialled.ts';
 export { install } from './internal/install.ts';
 export { extractPiiFromFields } from './internal/pii-entries.ts';
 export * as profileRepo from './internal/profile-repo.ts';

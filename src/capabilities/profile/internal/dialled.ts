@@ -6,3 +6,11 @@ export function dialled(code: string, number: string): string {
   if (!code) return number;
   return `${code} ${CODES_BEFORE_ZERO.test(code) ? number : number.replace(/^(?:\(0\)|(\(?)0)\s*/, '$1')}`.trim();
 }
+
+/** The code and the number after it. People also write the number with its code, which may be another than the field's. */
+export function phoneParts(code: string, number: string): [code: string, number: string] {
+  if (!/^\(?(?:\+|00)/.test(number)) return [code, number];
+  const digits = code.replace(/\D/g, '').replace(/^00/, '');
+  const withCode = RegExp(`^\\(?(?:\\+|00)\\s*${digits}\\)?[\\s.-]*`);
+  return digits && withCode.test(number) ? [code, number.replace(withCode, '')] : ['', number];
+}

@@ -1,7 +1,7 @@
 import { distinctTokens, piiToken } from '../../../shared/pii-token.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { addressSuffixes } from './address-suffixes.ts';
-import { dialled } from './dialled.ts';
+import { dialled, phoneParts } from './dialled.ts';
 
 const PII_TYPE_BY_CATEGORY = {
   name: 'PERSON',
@@ -119,8 +119,7 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
     case 'date':
       return [{ label, original: trimmed(value), replacement: piiToken(label) }];
     case 'phone': {
-      const code = member(value, 'countryCode');
-      const number = member(value, 'number');
+      const [code, number] = phoneParts(member(value, 'countryCode'), member(value, 'number'));
       if (!number) return [];
       return [
         { label, original: code + number, restored: dialled(code, number), replacement: piiToken(label) },

@@ -225,6 +225,9 @@ const dialled = [
   { code: '+33', number: '6 12 34 56 78', text: '+33 (0)6.12.34.56.78', result: '+33 6 12 34 56 78' },
   { code: '+49', number: '171 5551234', text: '(0)171 555 12 34', result: '+49 171 5551234' },
   { code: '+44', number: '07700 900123', text: '+447700900123', result: '+44 7700 900123' },
+  { code: '+1', number: '+1 415-555-0132', text: '+1 415-555-0132' },
+  { code: '+49', number: '0049 171 5551234', text: '0171 5551234', result: '+49 171 5551234' },
+  { code: '+1', number: '+49 171 5551234', text: '0171 5551234', result: '+49 171 5551234' },
 ];
 for (const { code, number, text, result = text } of dialled) {
   test(`the number ${text} comes back as one that can be dialled`, () => {
