@@ -25,9 +25,9 @@ const NO_ADDRESS = { city: '', state: '', country: '', postalCode: '' };
 
 export const textValue = ({ value }: ProfileField) => (typeof value === 'string' ? value : '');
 export const phoneValue = ({ value }: ProfileField) =>
-  hasPart(value, 'number') ? (value as typeof NO_PHONE) : NO_PHONE;
+  hasPartOf(NO_PHONE, value) ? (value as typeof NO_PHONE) : NO_PHONE;
 export const addressValue = ({ value }: ProfileField) =>
-  hasPart(value, 'city') ? (value as typeof NO_ADDRESS) : NO_ADDRESS;
+  hasPartOf(NO_ADDRESS, value) ? (value as typeof NO_ADDRESS) : NO_ADDRESS;
 // What was stored before the form of these lists was checked may hold anything.
 export const entriesValue = <Entry>({ value }: ProfileField) =>
   (Array.isArray(value) ? value : []).map((it): Entry => it ?? {});
@@ -56,4 +56,4 @@ export function isEmailField({ fieldType, label }: ProfileField): boolean {
   return fieldType === 'text' && label.toLowerCase() === 'email';
 }
 
-const hasPart = (value: unknown, part: string) => typeof value === 'object' && value !== null && part in value;
+const hasPartOf = (parts: object, value: unknown) => Object.keys(parts).some((part) => part in Object(value));

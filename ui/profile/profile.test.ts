@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProfileField } from '../../src/shared/sdk/index.ts';
-import { bulletsOf, type ExperienceEntry, entriesValue } from './field-values.ts';
+import { addressValue, bulletsOf, type ExperienceEntry, entriesValue, phoneValue } from './field-values.ts';
 import { isFieldFilled, sectionCompleteness, sectionForField } from './profile-sections.ts';
 import { formatFieldValue, placeholderTokens, profileInitials } from './profile-texts.ts';
 
@@ -49,6 +49,12 @@ test('what counts as filled', () => {
 test('jobs that were stored in another form can be shown', () => {
   const jobs = entriesValue<ExperienceEntry>(field('Jobs', { value: [null, { bullets: 'Led the team' }] }));
   assert.deepEqual(jobs.map(bulletsOf), [[], ['Led the team']]);
+});
+
+test('a phone and an address that were stored in part are shown', () => {
+  const [phone, address] = [{ countryCode: '+65' }, { country: 'Singapore' }];
+  assert.deepEqual(phoneValue(field('Phone', { value: phone })), phone);
+  assert.deepEqual(addressValue(field('Address', { value: address })), address);
 });
 
 test('each private value has a placeholder of its own', () => {

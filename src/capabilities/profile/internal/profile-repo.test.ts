@@ -144,6 +144,13 @@ for (const { name, label, value } of forms) {
   });
 }
 
+test('the parts that an app leaves out of a phone or address are saved as empty', () => {
+  const address = withField(ensureProfileExists(db), 'Address', { value: { country: 'Singapore', state: null } });
+  const saved = edit(withField(address, 'Phone', { value: { countryCode: '+65' } }));
+  assert.deepEqual(valueIn(saved, 'Address'), { city: '', state: null, country: 'Singapore', postalCode: '' });
+  assert.deepEqual(valueIn(saved, 'Phone'), { countryCode: '+65', number: '' });
+});
+
 test('a second address can be added, which begins empty and then takes no plain text', () => {
   const profile = ensureProfileExists(db);
   const added = { ...fieldOf(profile, 'First Name')!, id: 'second', label: 'Address', value: '' };

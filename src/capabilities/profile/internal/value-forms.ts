@@ -40,13 +40,28 @@ const FORMS: { [Kind in ProfileField['fieldType']]?: { schema: TSchema; form: st
  * already may stay, or no other field could be saved.
  */
 export function checkForms(fields: readonly ProfileField[], stored: readonly ProfileField[]): void {
-  for (const { id, label, fieldType: given, value } of fields) {
-    const fieldType = DEFAULT_FIELDS.find((it) => it.label === label)?.fieldType ?? given; // which the next start gives it
-    const form = FORMS[fieldType];
+  for (const field of fields) {
+    const { id, label, value } = field;
+    const form = FORMS[typeOf(field)];
     // A new field begins as an empty text, whatever its label will make of it.
     if (!form || value === '' || matchesSchema(form.schema, value)) continue;
     const before = stored.find((it) => it.id === id);
     if (before && before.value !== '' && !matchesSchema(form.schema, before.value)) continue;
     throw new EntryError('invalid_args', `The value of ${label} is ${form.form}.`);
   }
+}
+
+/** With every part of a phone or address: whoever reads one tells it by its parts. */
+export function withAllParts(field: ProfileField): ProfileField {
+  const { value } = field;
+  const fieldType = typeOf(field);
+  if (fieldType !== 'phone' && fieldType !== 'address') return field;
+  if (!value || !matchesSchema(FORMS[fieldType]!.schema, value)) return field;
+  const empty = DEFAULT_FIELDS.find((it) => it.fieldType === fieldType)!.value;
+  return { ...field, value: Object.assign({}, empty, value) };
+}
+
+/** The next start gives a field with a default's label the type of that. */
+function typeOf({ label, fieldType }: ProfileField): ProfileField['fieldType'] {
+  return DEFAULT_FIELDS.find((it) => it.label === label)?.fieldType ?? fieldType;
 }
