@@ -151,6 +151,19 @@ test('the parts that an app leaves out of a phone or address are saved as empty'
   assert.deepEqual(valueIn(saved, 'Phone'), { countryCode: '+65', number: '' });
 });
 
+test('a job or school that an app adds without an id gets one, which it keeps', () => {
+  const jobs = [{ id: 'job', company: 'Acme' }, { company: 'Globex' }, { id: null, company: 'Initech' }];
+  const saved = edit(withField(ensureProfileExists(db), 'Experience', { value: jobs }));
+  const stored = valueIn(saved, 'Experience') as { id: string; company: string }[];
+  assert.deepEqual(
+    stored.map(({ company }) => company),
+    ['Acme', 'Globex', 'Initech'],
+  );
+  assert.equal(stored[0]!.id, 'job');
+  assert.equal(new Set(stored.map(({ id }) => id ?? '')).size, 3);
+  assert.deepEqual(valueIn(edit(saved), 'Experience'), stored);
+});
+
 test('a second address can be added, which begins empty and then takes no plain text', () => {
   const profile = ensureProfileExists(db);
   const added = { ...fieldOf(profile, 'First Name')!, id: 'second', label: 'Address', value: '' };

@@ -6,7 +6,7 @@ import type { UserProfile } from '../../../shared/sdk/index.ts';
 
 import { getFields, reconcileDefaultFields, saveAllFields, seedDefaultFields } from './profile-fields.ts';
 import { keepStoredTexts } from './stored-texts.ts';
-import { checkForms, withAllParts } from './value-forms.ts';
+import { checkForms, completeValue } from './value-forms.ts';
 
 const log = createLogger('profile-db');
 
@@ -87,7 +87,7 @@ export function updateProfile(db: Connection, edit: ProfileEdit, now: Date): Use
 
     // Always later than before: whoever keeps something made from the profile looks at this time.
     const updatedAt = new Date(Math.max(now.getTime(), Date.parse(stored.updatedAt) + 1)).toISOString();
-    const version = upsertProfile(db, { ...edited, fields: edited.fields.map(withAllParts), updatedAt });
+    const version = upsertProfile(db, { ...edited, fields: edited.fields.map(completeValue), updatedAt });
     db.prepare(`INSERT INTO profile_edit_receipts (request_key, payload_digest, result_version, created_at)
       VALUES (?, ?, ?, ?)`).run(requestKey, digest, version, now.toISOString());
     return getProfile(db)!;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import Type, { type TSchema } from 'typebox';
 import { EntryError } from '../../../platform/registry/index.ts';
 import { matchesSchema, type ProfileField } from '../../../shared/sdk/index.ts';
@@ -51,12 +52,16 @@ export function checkForms(fields: readonly ProfileField[], stored: readonly Pro
   }
 }
 
-/** With every part of a phone or address: whoever reads one tells it by its parts. */
-export function withAllParts(field: ProfileField): ProfileField {
+/**
+ * With what an app left out: every part of a phone or address, by which its readers tell one, and the ids of jobs and
+ * schools, by which the page puts together what the user and others change at the same time.
+ */
+export function completeValue(field: ProfileField): ProfileField {
   const { value } = field;
   const fieldType = typeOf(field);
-  if (fieldType !== 'phone' && fieldType !== 'address') return field;
-  if (!value || !matchesSchema(FORMS[fieldType]!.schema, value)) return field;
+  const form = FORMS[fieldType];
+  if (!form || !value || !matchesSchema(form.schema, value)) return field;
+  if (Array.isArray(value)) return { ...field, value: value.map((it) => (it.id ? it : { ...it, id: randomUUID() })) };
   const empty = DEFAULT_FIELDS.find((it) => it.fieldType === fieldType)!.value;
   return { ...field, value: Object.assign({}, empty, value) };
 }
