@@ -11,7 +11,8 @@ const WRITE_ELSEWHERE = `(async () => {
   const { call } = cap.app('profile');
   for (let saved = 0; saved < 5; ) {
     const { profile } = (await call('profile.get', {})).result;
-    const fields = profile.fields.map((it) => (it.label === 'Pronouns' ? { ...it, value: 'set ' + saved } : it));
+    const texts = { Pronouns: 'set ' + saved, 'Cover Letter': 'Dear team,\\n\\nI build.' };
+    const fields = profile.fields.map((it) => ({ ...it, value: texts[it.label] ?? it.value }));
     const edit = { profile: { ...profile, fields }, expectedVersion: profile.version, requestKey: crypto.randomUUID() };
     if ((await call('profile.update', edit)).ok) saved++;
   }
@@ -46,6 +47,17 @@ test('the profile takes fast typing while others write it, and is filled in by k
     await isSaved();
     const { 'First Name': firstName, Pronouns: pronouns } = await stored();
     assert.deepEqual([firstName, pronouns], [`${name}!`, 'set 4']);
+
+    // Paragraphs stay, also while they are joined by hand.
+    const letter = `[...document.querySelectorAll('.field-row .field')].find((it) => it.value.startsWith('Dear team'))`;
+    await ui.evaluate(`(${letter}.focus(), ${letter}.setSelectionRange(99, 99))`);
+    await display.input('type', '!');
+    await ui.waitFor(`document.activeElement.value.endsWith('!')`);
+    await isSaved();
+    assert.equal((await stored())['Cover Letter'], 'Dear team,\n\nI build.!');
+    await ui.evaluate(`document.activeElement.setSelectionRange(10, 12)`);
+    await display.input('key', 'space', 'key', 'Return');
+    await ui.waitFor(`document.activeElement.value === 'Dear team, \\nI build.!'`);
 
     // A date without a day is shown, and stays. So does a number while it is typed.
     const education = `[...document.querySelectorAll('#section-education .entry')]`;

@@ -54,7 +54,7 @@ export function ExperienceEditor({
 function Bullets({ bullets, onChange }: { bullets: string[]; onChange(bullets: string[]): void }) {
   const list = useRef<HTMLUListElement>(null);
   const labelId = useId();
-  const inputs = () => list.current?.querySelectorAll('input') ?? [];
+  const inputs = () => list.current?.querySelectorAll<HTMLElement>('input, textarea') ?? [];
 
   function add() {
     onChange([...bullets, '']);

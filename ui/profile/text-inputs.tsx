@@ -1,23 +1,32 @@
-import { type ComponentProps, useState } from 'react';
+import { type ChangeEvent, type ComponentProps, useState } from 'react';
 import { inputClass } from '../kit/index.ts';
 
 type InputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'type'>;
 
-/** A text field that tells its text. */
+type TextAttributes = Pick<InputProps, 'id' | 'placeholder' | 'aria-label' | 'aria-invalid' | 'aria-describedby'>;
+
+/**
+ * A text field that tells its text. A text of several lines gets room for them, as a single line would drop its breaks,
+ * and keeps it while the user joins them.
+ */
 export function TextInput({
   value,
   onChange,
+  type,
   ...attributes
-}: Omit<InputProps, 'type'> & { type?: 'text' | 'email' | 'tel'; value: string; onChange(value: string): void }) {
-  return (
-    <input
-      autoComplete="off"
-      {...attributes}
-      className={inputClass}
-      value={value}
-      onChange={(event) => onChange(event.target.value)}
-    />
-  );
+}: TextAttributes & { type?: 'text' | 'email' | 'tel'; value: string; onChange(value: string): void }) {
+  const hasLines = /[\n\r]/.test(value);
+  const [hadLines, setHadLines] = useState(false);
+  const shared = {
+    autoComplete: 'off',
+    ...attributes,
+    className: inputClass,
+    value,
+    onFocus: () => setHadLines(hasLines),
+    onBlur: () => setHadLines(false),
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(event.target.value),
+  };
+  return hasLines || hadLines ? <textarea rows={1} {...shared} /> : <input type={type} {...shared} />;
 }
 
 /**
