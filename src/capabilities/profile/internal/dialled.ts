@@ -9,8 +9,10 @@ export function dialled(code: string, number: string): string {
 
 /** The code and the number after it. People also write the number with its code, which may be another than the field's. */
 export function phoneParts(code: string, number: string): [code: string, number: string] {
-  if (!/^\(?(?:\+|00)/.test(number)) return [code, number];
   const digits = code.replace(/\D/g, '').replace(/^00/, '');
+  // No number of North America begins with a 1 of its own.
+  if (digits === '1' && /^1(?:\D*\d){10}$/.test(number)) return [code, number.replace(/^1[\s.-]*/, '')];
+  if (!/^\(?(?:\+|00)/.test(number)) return [code, number];
   const withCode = RegExp(`^\\(?(?:\\+|00)\\s*${digits}\\)?[\\s.-]*`);
   return digits && withCode.test(number) ? [code, number.replace(withCode, '')] : ['', number];
 }
