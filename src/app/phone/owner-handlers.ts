@@ -49,7 +49,7 @@ export function ownerHandlers(sources: RemoteHandlerSources): Pick<RemoteHandler
       open: (_args, _peer, emit) =>
         snapshots(
           emit,
-          () => interactionsWire(interactions.pending()),
+          () => interactionsWire(interactions.pendingForOwner()),
           (changed) => interactions.onChange(changed),
         ),
     },

@@ -19,7 +19,7 @@ export const InteractionView = closed({
 });
 export type InteractionView = Static<typeof InteractionView>;
 
-/** For the owner alone: an app or a phone gets no more than the view. */
+/** For the owner alone: an app gets no more than the view. */
 const PendingInteraction = closed({
   ...InteractionView.properties,
   /** What an approval of a run is about: what the call does, in words where there are some. Long texts are cut. */
