@@ -25,7 +25,13 @@ const chat = await mainChat();
 await followChat();
 const page = new TerminalPage(phone, chat, say);
 let question: PhoneEntryTypes['interactions.pending']['result']['interactions'][number] | undefined;
+let answered: string | undefined;
+let isOver = false;
 await watch(phone, 'interactions.pending', {}, ({ interactions: [next] }) => {
+  if (question && next?.id !== question.id && answered !== question.id) {
+    isOver = true; // what is being typed is meant for it, and may be private
+    say('This request is over. Press Enter to go on.');
+  }
   if (next && next.id !== question?.id) {
     say(next.title, next.summary, next.kind === 'approval' ? 'Allow it? (y/n)' : 'Your answer:');
   }
@@ -34,9 +40,14 @@ await watch(phone, 'interactions.pending', {}, ({ interactions: [next] }) => {
 say('This phone follows the chat Main. Write a message, or /take to use its page yourself:');
 
 for await (const line of terminal) {
+  if (isOver) {
+    isOver = false;
+    continue;
+  }
   const requestKey = randomUUID();
   if (await page.takes(line)) continue;
   if (question) {
+    answered = question.id;
     const reply = question.kind === 'approval' ? { decision: line === 'y' ? 'approved' : 'denied' } : { answer: line };
     await call('interactions.resolve', { interactionId: question.id, requestKey, ...reply });
   } else if (line.trim()) {
