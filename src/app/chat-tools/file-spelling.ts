@@ -24,7 +24,8 @@ const NO_CODE = new RegExp(`${COMMENT.source}|${SHOWN_TEXT.source}`, 'gm');
  */
 export function spelledAsIn(file: string, text: string, redact: (text: string) => string, isForPeople = false): string {
   const spellings = (pattern: RegExp, source = file) => {
-    const parts = [...new Set(source.match(pattern))];
+    // A number apart from its line can be a piece of a phone, and says nothing about the whole one.
+    const parts = [...new Set(source.match(pattern))].filter((it) => pattern === LINE || /\p{L}/u.test(it));
     const shown: string[] = JSON.parse(redactJsonText(JSON.stringify(parts), redact));
     const known = Map.groupBy(parts, (_, index) => shown[index]!);
     return (part: string) => {

@@ -85,6 +85,14 @@ test('a variable keeps its spelling beside a constant, a text and a comment with
   assert.equal(await written({ ...args, expectedRevision }), bars.replace(from, to));
 });
 
+test('a phone number stays whole in a line that changes', async () => {
+  const file = { path: '/apps/cv.html', requestKey: 'cv' };
+  disk.write('app:a', { ...file, content: '<p>Mobile: +1 (415) 555-0132</p>\n', expectedRevision: null });
+  const expectedRevision = disk.stat(file.path)!.revision;
+  const content = redact('<p>Phone: +1 (415) 555-0132</p>\n');
+  assert.equal(await written({ ...file, content, expectedRevision }), '<p>Phone: +1 (415) 555-0132</p>\n');
+});
+
 test('a private value in a table stays apart from the web address in the cell before it', async () => {
   const table = 'https://a.example/1,Avery Lindgrove,"https://a.example/?q=Avery%20Lindgrove,Sacramento",x\n';
   const content = redactJsonText(table, redact);

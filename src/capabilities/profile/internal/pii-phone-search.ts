@@ -111,7 +111,9 @@ export class PhoneSearch {
       }
       if (!phone) continue;
       // With the code of its country, as in "+353 (0)" or "00353", or with the "(0)" in its place.
-      const isWhole = free === 0 && /^(?:0\) ?|(?:\+|00[1-9])\D*(?:\d\D*){0,4})$/.test(stretch.slice(0, phone.start));
+      const before = stretch.slice(0, phone.start);
+      const isRussian = phone.entry.restored?.startsWith('+7 ') && /^8\D{0,2}$/.test(before); // dialled so within the country
+      const isWhole = free === 0 && (isRussian || /^(?:0\) ?|(?:\+|00[1-9])\D*(?:\d\D*){0,4})$/.test(before));
       const from = start + (isWhole ? 0 : phone.start);
       const to = start + group.start + group.digits.length;
       if (text[from - 1] !== '_' && text[to] !== '_') found.push({ start: from, end: to, entry: phone.entry });

@@ -5,6 +5,8 @@ import type { Steps } from './steps.ts';
 const ENCODED_PART = /[/?&=#:][^\0\s"'<>/?&=#;%+]*[%+][^\0\s"'<>/?&=#;]*/g;
 /** Japanese and Chinese have no space behind an address, but signs of their own, such as "。". */
 const ADDRESS = /(https?:\/\/[^\s"'<>\/?#]+)([\/?#][^\s"'<>[\p{P}--\p{ASCII}]]*)/giv;
+/** Such as "github.com/avery", which is also a part of other links. */
+const LINK = /^[^\s/:]+\.[^\s/:]+\//;
 /** Between parts, so that one call does for all links of a page. */
 const END = '\0';
 
@@ -44,7 +46,9 @@ function redactedReading(reading: string, isDecoded: boolean, redact: (text: str
 export function restoreInAddresses(text: string, restore: (text: string) => string): string {
   const encoded = (token: string) => {
     const value = restore(token);
-    return value === token ? token : encodeURIComponent(value.toWellFormed());
+    if (value === token) return token;
+    const written = encodeURIComponent(value.toWellFormed());
+    return LINK.test(value) ? written.replaceAll('%2F', '/') : written;
   };
   return text.replace(ADDRESS, (_address, host: string, rest: string) => host + rest.replace(PII_TOKENS, encoded));
 }

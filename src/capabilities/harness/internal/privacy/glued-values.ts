@@ -1,7 +1,6 @@
 import { PII_PREFIX, PII_TOKENS } from '../../../../shared/pii-token.ts';
 import type { PiiRedactor } from './pii-content-redactor.ts';
 
-const WORD = /[\p{L}\p{N}_]/u;
 const WORDS = /[\p{L}\p{N}_]+/gu;
 
 /**
@@ -48,11 +47,11 @@ function withoutTokens(text: string): string {
   return text.replace(PII_TOKENS, '');
 }
 
-/** The longest word first. */
+/** The longest word first. Sites offer it also with a number behind it, as another user name. */
 function patternOf(values: string[]): RegExp {
   const any = values
     .toSorted((a, b) => b.length - a.length)
     .map((value) => RegExp.escape(value))
     .join('|');
-  return new RegExp(`(?<!${WORD.source})(?:${any})(?!${WORD.source})`, 'gu');
+  return new RegExp(`(?<!\\p{L})(?:${any})(?!\\p{L})`, 'gu');
 }

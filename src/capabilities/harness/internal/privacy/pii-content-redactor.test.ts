@@ -175,6 +175,8 @@ test('the name of a file with a value in it leaves ordinary words as they are', 
     assert.equal(await fresh.value(await fresh.restoreValue(file)), file);
   }
   assert.equal(await fresh.text('Tomorrow'), 'Tomorrow');
+  await fresh.restoreValue(AVERY + LINK);
+  assert.equal(await fresh.text('Try TomLindgrove92'), `Try ${AVERY}${LINK}92`);
 });
 
 test('a value that stood against a letter is an ordinary word again once the user has changed it', async () => {
