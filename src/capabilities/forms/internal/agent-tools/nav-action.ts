@@ -16,6 +16,7 @@ import {
   reasonIn,
   SEARCH,
   saysApplication,
+  saysOrder,
   saysPost,
   saysSubmit,
   sendsAnywhere,
@@ -29,7 +30,7 @@ import { takeChosenSender } from './sending-guard.page.js';
 /** Why a control leads on from a form. What comes first counts more. */
 const REASONS = [
   'submit', // by its name, it sends a form
-  'end', // such as "Place order", below what was written
+  'end', // such as "Sign up", below what was written
   'next', // by its name, which may also be that of a calendar
   'send', // by its name, it sends a message
   'default', // the browser sends the form by it
@@ -106,6 +107,13 @@ async function showsAnswers({ bridge, candidate }: FillRun): Promise<boolean> {
   return scrubText(numbers, text) !== text;
 }
 
+/** Those that buy or book, also on a page where no form was scanned. */
+export async function findOrders({ bridge }: FillRun): Promise<number[]> {
+  const orders = (await readControls(bridge)).filter(({ label }) => saysOrder(label));
+  const judged = await Promise.all(orders.map((control) => judge(bridge, control, false)));
+  return judged.flatMap((it) => it?.backendId ?? []);
+}
+
 async function readControls(bridge: BrowserBridge): Promise<Control[]> {
   const elements = parseElements(await bridge.snapshot(true), ['button ', 'link ', 'statictext ']);
   return elements.flatMap(({ line, normalized, refId }) => {
@@ -127,7 +135,8 @@ function mayBeSender(label: string): boolean {
 async function judge(bridge: BrowserBridge, control: Control, isSummary: boolean): Promise<NavAction | null> {
   const { label, isButton, ref } = control;
   const element = await bridge.resolveSnapshotRef(ref);
-  const backendId = isButton ? element.backendNodeId : await findScriptedSender(bridge, element);
+  const mayBeLink = !isButton || saysOrder(label); // many links to the checkout are made to look like buttons
+  const backendId = mayBeLink ? await findScriptedSender(bridge, element) : element.backendNodeId;
   if (backendId === null || (await bridge.callOnRef(backendId, isOfSearchNode, SEARCH.source))) return null;
   const place = await findPlace(bridge, backendId, label);
   const reason = reasonOf(control, place, isSummary);
@@ -158,7 +167,7 @@ async function findPlace(bridge: BrowserBridge, backendId: number, label: string
 /** Null where it seems to serve something else than sending. */
 function reasonOf({ label, isButton }: Control, place: Place, isSummary: boolean): Reason | null {
   const { inForm, fields, nearnessToLetter } = place;
-  if (inForm === 'helper' && !isSending(label)) return null; // such as the "Apply" of a discount code
+  if (inForm === 'helper' && !isSending(label) && !saysOrder(label)) return null; // such as the "Apply" of a discount code
   const isLast = inForm === 'last' || (inForm !== 'popup' && (endsForm(label) || nearnessToLetter > 0));
   const reason = reasonIn(label) ?? (inForm === 'default' ? 'default' : isLast ? 'last' : null);
   // Links and texts around a form may send something else, such as feedback.
@@ -181,7 +190,8 @@ function weightsOf({ label, reason, place: { fields, nearnessToLetter } }: NavAc
   return [
     sendsLater(label) ? -1 : nearnessToLetter, // "Send" goes before that
     fields.isWritten,
-    Math.max(fields.count, isSending(label) ? 1 : 0), // the last step may only show the answers
+    Math.max(fields.count, saysOrder(label) ? MINOR_FORM_FIELDS : isSending(label) ? 1 : 0), // the last step may only show the answers
+    saysOrder(label), // and not the voucher beside it
     saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS), // or it links to instructions
     reason !== 'last',
     fields.isOwn,

@@ -67,6 +67,23 @@ const END = anyWord(
   'voltooien|bevestigen|registreren|klaar|account aanmaken|bestelling plaatsen|(?:nu )?(?:betalen|bestellen)',
   'potwierdź|zatwierdź|zarejestruj|gotowe|załóż konto|zamawiam|zapłać|kup teraz',
 );
+/**
+ * It buys or books, wherever it stands. "Order now" and the like often only lead to the shop, and a verb of paying before other
+ * words can be that of a payment method.
+ */
+export const ORDER = anyWord(
+  '(?:place|submit|complete|confirm) (?:my |your |the )?(?:order|purchase|booking|payment|reservation)',
+  '(?:pay|buy(?: it)?) now|(?:confirm|order|book) (?:and|&) pay|pay (?:[$€£] ?)?\\d[\\d.,]*(?: ?[€£$])?',
+  '(?:zahlungspflichtig|kostenpflichtig) (?:bestellen|buchen|kaufen)|jetzt (?:bezahlen|kaufen)',
+  '(?:bestellung|buchung|zahlung|kauf) (?:bestätigen|abschließen|abschicken|absenden|aufgeben)',
+  'passer (?:la |ma )?commande|(?:confirmer|valider) (?:la |ma |le )?(?:commande|réservation|paiement)',
+  'realizar (?:el )?pedido|comprar ahora|confirmar (?:el |la |mi )?(?:pedido|compra|reserva|pago)',
+  '(?:fazer|finalizar) (?:o )?pedido|comprar agora',
+  "effettua (?:l['’])?ordine|acquista ora|conferma (?:l['’]|la |il )?(?:ordine|acquisto|prenotazione|pagamento)",
+  'bestelling (?:plaatsen|bevestigen)|boeking bevestigen|nu (?:betalen|kopen)',
+  'zamawiam|kup teraz|złóż zamówienie|potwierdź (?:zamówienie|rezerwację)',
+  '^(?:payer|pagar|paga|betalen|zapłać)(?: maintenant| ahora| agora| ora| teraz)?(?: [$€£]?\\d.*)?$',
+);
 /** Beside an editor that was written in, it sends that. Elsewhere it often only opens one. */
 const POST = anyWord(
   'post|comment|reply|publish',
@@ -131,7 +148,7 @@ export const WAY_OUT = new RegExp(
 
 /** Why a button of this name may lead on from a form. */
 export function reasonIn(label: string): 'submit' | 'next' | 'send' | null {
-  if (saysSubmit(label) || APPLY.test(label)) return 'submit';
+  if (saysSubmit(label) || saysOrder(label) || APPLY.test(label)) return 'submit';
   if (NEXT.test(label) && !ELSEWHERE.test(label)) return 'next';
   return isMessage(label) ? 'send' : null;
 }
@@ -150,13 +167,17 @@ function isMessage(label: string): boolean {
   return (SEND.test(label) && !CODE.test(label)) || sendsLater(label);
 }
 
-/** Whether it sends something wherever it stands: an application, or a mail at another time. */
+/** Whether it sends something wherever it stands: an application, an order, or a mail at another time. */
 export function sendsAnywhere(label: string): boolean {
-  return saysApplication(label) || sendsLater(label);
+  return saysApplication(label) || saysOrder(label) || sendsLater(label);
 }
 
 export function saysApplication(label: string): boolean {
   return isSending(label) && APPLICATION.test(label) && !label.trimEnd().endsWith('?');
+}
+
+export function saysOrder(label: string): boolean {
+  return ORDER.test(label) && !label.trimEnd().endsWith('?');
 }
 
 export function sendsLater(label: string): boolean {

@@ -6,16 +6,34 @@ export function showsTextNode(pattern) {
   return new RegExp(pattern, 'iu').test(`${this.textContent}\n${this.value ?? ''}`);
 }
 
+/** Whether the page shows a control with such a text or name. It has no receiver. */
+export function hasControlSaying(pattern) {
+  const words = new RegExp(pattern, 'iu');
+  const says = (it) => {
+    const names = [it.textContent, it.value, it.ariaLabel, it.title, it.alt];
+    return names.some((name) => typeof name === 'string' && words.test(name.replace(/\s+/g, ' ').trim()));
+  };
+  const CONTROLS = 'button, a, [role=button], [role=link], [role=menuitem], [onclick]';
+  const isControl = (it) => it.childElementCount === 0 || it.matches(CONTROLS);
+  const isIn = (root) =>
+    [...root.querySelectorAll(':not(script, style)')].some((it) => {
+      const inner = it.shadowRoot ?? it.contentDocument;
+      return (inner && isIn(inner)) || (isControl(it) && says(it) && it.checkVisibility());
+    });
+  return isIn(document);
+}
+
 /** Whether the key would press the button now. In a field of its form Enter may, and in a mail Alt+s. */
-export function isPressedByNode(key) {
+export function isPressedByNode({ key, isScanned }) {
   let focused = this.ownerDocument.activeElement;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
   if (focused === this || this.contains(focused)) return true;
   const form = this.form ?? this.closest('form');
   if (!/Enter$|^Alt\+s$/i.test(key) || !focused) return false;
   const isField = focused.isContentEditable || ['input', 'textarea'].includes(focused.localName);
-  // Without a form, a script decides what it sends.
-  return isField && (form === null || form === (focused.form ?? focused.closest('form')));
+  const formOfField = focused.form ?? focused.closest('form');
+  // Without a form, a script decides what it sends. Beside an order, such a field may only be for a quantity.
+  return isField && (form === null ? isScanned : form === formOfField);
 }
 
 /** Whether Enter would press the hidden button of a later step, and send the form before that. It has no receiver. */

@@ -1,9 +1,9 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillRun } from './fill-run.ts';
 import { isOfSearchNode } from './nav-action.page.js';
-import { findNavActions, type NavAction } from './nav-action.ts';
-import { SEARCH, sendsAnywhere } from './nav-words.ts';
-import { chooseSenderNode, isPressedByNode, sendsEarly } from './sending-guard.page.js';
+import { findNavActions, findOrders, type NavAction } from './nav-action.ts';
+import { ORDER, SEARCH, sendsAnywhere } from './nav-words.ts';
+import { chooseSenderNode, hasControlSaying, isPressedByNode, sendsEarly } from './sending-guard.page.js';
 
 /** The user is asked before a form is sent. */
 const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';
@@ -12,13 +12,16 @@ const SENDS_FORM = 'This would send the form. Call submit for that, once the use
 const PRESSING_KEY = /(?:Enter|Space| )$|^Alt\+s$/i;
 
 /**
- * The controls that only `submit` may press: once a form was scanned, the user is asked before it is sent. Its last step may
+ * The controls that only `submit` may press: what buys or books, and once a form was scanned, what sends it. Its last step may
  * be another page, where a button of any other name can be that of a search.
  */
 export async function findGuarded(fill: FillRun): Promise<number[]> {
   const forms = await fill.index();
   const isScanned = await forms.isScanned();
-  if (!isScanned && !(await forms.isSiteScanned())) return [];
+  if (!isScanned && !(await forms.isSiteScanned())) {
+    // Most pages sell nothing, and reading all of their controls would slow every click.
+    return (await fill.bridge.evaluate(hasControlSaying, ORDER.source)) ? findOrders(fill) : [];
+  }
   const actions = await findNavActions(fill);
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
   const isGuarded = (it: NavAction) => {
@@ -49,9 +52,11 @@ export async function leaveToSubmit(
 /** Throws when the key would press such a control from where the focus is. */
 export async function leaveKeyToSubmit(fill: FillRun, key: string): Promise<void> {
   const { bridge } = fill;
+  const isScanned = await (await fill.index()).isScanned();
   if (PRESSING_KEY.test(key) && !(await bridge.evaluate(isOfSearchNode, SEARCH.source))) {
-    await leaveToSubmit(bridge, await findGuarded(fill), (it) => bridge.callOnRef(it, isPressedByNode, key));
+    await leaveToSubmit(bridge, await findGuarded(fill), (it) =>
+      bridge.callOnRef(it, isPressedByNode, { key, isScanned }),
+    );
   }
-  const mayBeEarly = key.endsWith('Enter') && (await (await fill.index()).isScanned());
-  if (mayBeEarly && (await bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
+  if (isScanned && key.endsWith('Enter') && (await bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
 }

@@ -482,6 +482,61 @@ test('only submit sends a form whose button has another name, and one that has a
   assert.equal(await notes(), '');
 });
 
+const newsletter = form(`<label>Email <input></label> ${button('Subscribe')}`);
+const post = (name: string) => form(button(name));
+for (const { name, content, targets } of [
+  {
+    name: 'a page without fields',
+    content: (it: string) => search + post(it) + newsletter,
+    targets: ['Place order', 'Pay €39.90', 'Zahlungspflichtig bestellen', 'Payer', 'Confirmar reserva', 'Zamawiam'],
+  },
+  {
+    name: 'a page with a form around it all',
+    content: (it: string) => form(`<p>${button(it)}</p><p>${FIELDS}${button('Subscribe')}</p>`),
+    targets: ['Buy now'],
+  },
+  {
+    name: 'a script behind a link',
+    content: (it: string) => `<a href="#" onclick="note('${it}')">${it}</a>${newsletter}`,
+    targets: ['Pay now'],
+  },
+]) {
+  test(`only submit orders by ${name}, though nothing was scanned`, async () => {
+    for (const target of targets) {
+      scannedForms.clear();
+      await show(content(target));
+      const run = startRun();
+      assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+      await answerOf(run, 'scan_form'); // so that it has to find the button by itself
+      assert.deepEqual(await answerOf(run, 'submit'), { ok: true }, target);
+      assert.equal((await notes()).replace(/ sent$/, ''), target);
+    }
+  });
+}
+
+test('the steps that only lead to an order ask for nothing', async () => {
+  const link = (name: string, rest = '') => `<a href="#checkout" ${rest}>${name}</a>`;
+  const steps = ['Add to cart', 'Proceed to checkout', 'Continue to payment', 'Orders', 'Bestellungen', 'Pay'];
+  scannedForms.clear();
+  const methods = ['Pay by card', 'Payer par carte', 'Pagar con tarjeta', 'How do I pay now?'];
+  await show([...steps, ...methods].map((it) => post(it)).join('') + link('Buy now') + link('Pagar', 'role="button"'));
+  for (const target of [...steps, ...methods, 'Buy now', 'Pagar']) {
+    assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true }, target);
+  }
+  await show(`<label>Quantity <input></label> ${button('Buy now')}`);
+  await tab.bridge.evaluate(`document.querySelector('input').focus()`);
+  assert.deepEqual(await answerOf(startRun(), 'press_key', { key: 'Enter' }), { ok: true });
+});
+
+test('submit sends what was written, and not the order beside it', async () => {
+  await show(button('Buy now') + form(`<textarea aria-label="Review"></textarea>${button('Publish')}`));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Review', value: 'Bright.' });
+  await answerOf(run, 'submit');
+  assert.equal(await notes(), 'Publish sent');
+});
+
 test('only submit sends the last step of a form that was scanned, also on a page without fields', async () => {
   const run = startRun();
   await show(form(FIELDS + button('Next')));
