@@ -75,12 +75,15 @@ const MAX_SENDER_WORDS = 3;
 const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
 
 /**
- * What `submit` presses: what a tool was just kept from pressing, such as "Decline" beside "Accept", or else the best control
- * of the page.
+ * What `submit` presses: what a tool was just kept from pressing, such as "Decline" beside "Accept" or the Enter of a chat, or
+ * else the best control of the page.
  */
-export async function findNavAction(fill: FillRun): Promise<{ type: 'submit' | 'next'; backendId: number } | null> {
+export async function findNavAction(
+  fill: FillRun,
+): Promise<{ type: 'submit' | 'next'; backendId: number } | { key: string } | null> {
   const chosen = await fill.bridge.evaluate(takeChosenSender);
   if (typeof chosen === 'number') return { type: 'submit', backendId: chosen };
+  if (typeof chosen === 'string') return { key: chosen };
   const [best] = await findNavActions(fill);
   return best ? { type: best.reason === 'next' ? 'next' : 'submit', backendId: best.backendId } : null;
 }

@@ -95,6 +95,17 @@ const POST = anyWord(
   'plaatsen|reageren|beantwoorden|publiceren',
   'opublikuj|skomentuj|odpowiedz',
 );
+/** Of a field: others read what is written there. */
+export const LETTER = anyWord(
+  'message|comment|reply|chat',
+  'nachricht|kommentar|antwort|antworten|kommentieren',
+  'commentaire|réponse|commenter|répondre',
+  'mensaje|comentario|respuesta|comentar|responder',
+  'mensagem|comentário|resposta',
+  'messaggio|commento|risposta|commenta|rispondi',
+  'bericht|reactie|antwoord|reageer',
+  'wiadomość|komentarz|odpowiedź|skomentuj|odpowiedz',
+);
 const APPLICATION = anyWord(
   'application',
   'bewerbung',

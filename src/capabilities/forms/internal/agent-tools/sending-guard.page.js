@@ -52,10 +52,37 @@ export function chooseSenderNode(backendId) {
   page[Symbol.for('zivra chosen sender')] = backendId;
 }
 
-/** Also forgets it: only the newest wish counts, and once. It has no receiver. */
+/**
+ * Whether the key may send the letter that was written last, though no button shows it: many chats have only Enter, which
+ * adds a line in other editors and an entry in lists. Notes it then for `submit`. It has no receiver.
+ */
+export function chooseSendingKey({ key, letter }) {
+  const written = document[Symbol.for('zivra filled field')];
+  if (!written?.isConnected || !written.checkVisibility() || !(written.value ?? written.textContent).trim())
+    return false;
+  const { ariaLabel, ariaPlaceholder, placeholder, dataset, labels } = written;
+  const names = [ariaLabel, ariaPlaceholder, placeholder, dataset.placeholder, labels?.[0]?.textContent];
+  const isNamed = names.some((it) => new RegExp(letter, 'iu').test(it ?? ''));
+  const isListOpen = written.ariaExpanded === 'true'; // Enter takes a name from it
+  const maySend =
+    key === 'Enter'
+      ? isNamed && !isListOpen && written.contains(document.activeElement)
+      : isNamed || written.isContentEditable || written.localName === 'textarea';
+  if (maySend) document[Symbol.for('zivra chosen sender')] = key;
+  return maySend;
+}
+
+/**
+ * The number of a control, or a key, for which the letter has the focus then. Also forgets it: only the newest wish counts, and
+ * once. It has no receiver.
+ */
 export function takeChosenSender() {
   const CHOSEN = Symbol.for('zivra chosen sender');
-  const backendId = document[CHOSEN];
+  const chosen = document[CHOSEN] ?? null;
   delete document[CHOSEN];
-  return backendId ?? null;
+  if (typeof chosen !== 'string') return chosen;
+  const written = document[Symbol.for('zivra filled field')];
+  if (!written.isConnected || !(written.value ?? written.textContent).trim()) return null; // the user has sent it
+  written.focus();
+  return chosen;
 }

@@ -2,14 +2,22 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillRun } from './fill-run.ts';
 import { isOfSearchNode } from './nav-action.page.js';
 import { findNavActions, findOrders, type NavAction } from './nav-action.ts';
-import { ORDER, SEARCH, sendsAnywhere } from './nav-words.ts';
-import { chooseSenderNode, hasControlSaying, isPressedByNode, sendsEarly } from './sending-guard.page.js';
+import { LETTER, ORDER, SEARCH, sendsAnywhere } from './nav-words.ts';
+import {
+  chooseSenderNode,
+  chooseSendingKey,
+  hasControlSaying,
+  isPressedByNode,
+  sendsEarly,
+} from './sending-guard.page.js';
 
 /** The user is asked before a form is sent. */
 const SENDS_FORM = 'This would send the form. Call submit for that, once the user has asked for it.';
 
 /** With or without Control and the like. The last one sends a mail on many sites. */
 const PRESSING_KEY = /(?:Enter|Space| )$|^Alt\+s$/i;
+
+const SENDING_KEY = /^(?:(?:Control|Meta)\+)?Enter$|^Alt\+s$/i;
 
 /**
  * The controls that only `submit` may press: what buys or books, and once a form was scanned, what sends it. Its last step may
@@ -57,6 +65,9 @@ export async function leaveKeyToSubmit(fill: FillRun, key: string): Promise<void
     await leaveToSubmit(bridge, await findGuarded(fill), (it) =>
       bridge.callOnRef(it, isPressedByNode, { key, isScanned }),
     );
+    const maySend = isScanned && SENDING_KEY.test(key);
+    if (maySend && (await bridge.evaluate(chooseSendingKey, { key, letter: LETTER.source })))
+      throw new Error(SENDS_FORM);
   }
   if (isScanned && key.endsWith('Enter') && (await bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
 }

@@ -67,6 +67,9 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     }
     const control = await findNavAction(fill);
     if (!control) return refuse('no submit/next control found');
+    if ('key' in control) {
+      return toolText({ ok: true, ...(await withDialogs(fill.bridge, () => fill.bridge.keyboardPress(control.key))) });
+    }
     const { type, backendId } = control;
     try {
       if (await fill.bridge.callOnRef(backendId, isOffNode)) {

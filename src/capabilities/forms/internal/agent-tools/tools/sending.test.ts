@@ -223,6 +223,51 @@ test('only submit sends what is written in a form, though Enter can, too', async
   }
 });
 
+const writer = (name: string, rest = '') =>
+  `<div contenteditable role="textbox" aria-label="${name}" ${rest}><br></div>`;
+const byKey = `<script>onkeydown = (event) => { if (event.key === 'Enter') note('entered'); }</script>`;
+for (const { name, content, field, key = 'Enter' } of [
+  { name: 'a chat', content: writer('Type a message') + button('Emoji'), field: 'Type a message' },
+  { name: 'a comment', content: form('<input aria-label="Escribe un comentario">'), field: 'Escribe un comentario' },
+  { name: 'a mail with another focus', content: writer('Body') + button('Bold'), field: 'Body', key: 'Control+Enter' },
+]) {
+  test(`only submit sends ${name} by a key, and only while there is something to send`, async () => {
+    await show(content + byKey);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: field, value: 'I agree.' });
+    if (key !== 'Enter') await answerOf(run, 'click', { target: 'Bold' });
+    const refused = { ok: false, error: REFUSAL };
+    assert.deepEqual(await answerOf(run, 'press_key', { key }), refused);
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+    assert.match(await notes(), /^(Bold )?entered( sent)?$/);
+
+    assert.deepEqual(await answerOf(run, 'press_key', { key }), refused);
+    await tab.bridge.evaluate(
+      `for (const it of document.querySelectorAll('input, div')) it.value = it.textContent = ''`,
+    );
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error: 'no submit/next control found' });
+    assert.deepEqual(await answerOf(run, 'press_key', { key }), { ok: true });
+  });
+}
+
+test('Enter adds a line or an entry where nobody else reads it', async () => {
+  for (const [label, content] of [
+    ['New task', '<input aria-label="New task">'],
+    ['New task', form('<input aria-label="New task">')],
+    ['Tags', `<input aria-label="Tags">${button('Clear')}`],
+    ['Document', writer('Document')],
+    ['Message', writer('Message', 'aria-expanded="true"')],
+  ] as const) {
+    await show(content + byKey);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label, value: 'Milk' });
+    assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), { ok: true }, content);
+    assert.match(await notes(), /^entered/, content);
+  }
+});
+
 test('a search is never taken for the form that was scanned', async () => {
   await show(`<main>${form(FIELDS + button('Sign up'))}</main>`);
   const run = startRun();
