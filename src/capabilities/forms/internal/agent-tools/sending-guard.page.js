@@ -45,6 +45,25 @@ export function sendsEarly() {
   return fields.length > 1 && pressed !== undefined && !pressed.checkVisibility({ visibilityProperty: true });
 }
 
+/**
+ * Whether it is the last button beside the letter that was written last. Those for emojis and files stand before that, and
+ * whatever shows a text is no longer a part of it, such as the messages above.
+ */
+export function endsLetterNode() {
+  const written = this.ownerDocument[Symbol.for('zivra filled field')];
+  const isLetter = written?.isContentEditable || written?.localName === 'textarea';
+  if (!isLetter || !written.isConnected || !(written.value ?? written.textContent).trim()) return false;
+  // biome-ignore lint/performance/useDomNodeTextContent: what is hidden does not count
+  const isBare = (it) => !it.checkVisibility() || it.localName === 'label' || !it.innerText?.trim();
+  let box = written;
+  while (box.parentElement && [...box.parentElement.children].every((it) => it === box || isBare(it))) {
+    box = box.parentElement;
+  }
+  const buttons = [...box.querySelectorAll('button, [role=button]')].filter((it) => it.checkVisibility());
+  const isAfter = written.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING;
+  return buttons.at(-1) === this && isAfter !== 0;
+}
+
 /** Notes that this very control is to be pressed, once the user has agreed. It may be the text in one. */
 export function chooseSenderNode(backendId) {
   let page = this.ownerDocument;

@@ -9,7 +9,7 @@ import { type BrowserBridge, isClickRefused } from '../../browser-bridge.port.ts
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
-import { showsTextNode } from '../sending-guard.page.js';
+import { endsLetterNode, showsTextNode } from '../sending-guard.page.js';
 import { findGuarded, leaveKeyToSubmit, leaveToSubmit } from '../sending-guard.ts';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf, withDialogs } from './page-tool.ts';
 
@@ -127,7 +127,9 @@ async function leaveRefToSubmit(
   guarded: readonly number[],
 ): Promise<void> {
   // Such a button is not among the guarded ones, which go by their names.
-  const isUnnamedSender = !name && (await bridge.callOnRef(id, isSenderNode)) === true;
+  const isSenderOf = async (test: typeof isSenderNode) => (await bridge.callOnRef(id, test)) === true;
+  const isUnnamedSender =
+    !name && ((await isSenderOf(isSenderNode)) || (guarded.length === 0 && (await isSenderOf(endsLetterNode))));
   if (isUnnamedSender && (await (await index()).isScanned())) await leaveToSubmit(bridge, [id], () => true);
   // By name, as a long form may have its button twice.
   const isSender = async (it: number) =>

@@ -251,6 +251,32 @@ for (const { name, content, field, key = 'Enter' } of [
   });
 }
 
+test('only submit presses the last icon beside a letter, where none has a name', async () => {
+  const icon = (name: string) =>
+    `<button type="button" onclick="note('${name}')"><svg width="9" height="9"></svg></button>`;
+  const text = '<textarea aria-label="Message"></textarea>';
+  for (const [content, sender] of [
+    [`<p>Bob: Lunch?</p><div>${icon('file')}${text}${icon('emoji')}${icon('send')}</div>`, 'send'],
+    [`<p>Bob: Lunch?</p><div><div>${text}${icon('emoji')}</div><div>${icon('send')}</div></div>`, 'send'],
+    [`<svg></svg>${text}${icon('send')}`, 'send'],
+    [`<div>${icon('bold')}${icon('link')}</div>${writer('Message')}`, null],
+    [`<div>${text}<button aria-label="Send">➤</button>${icon('emoji')}</div>`, null],
+  ] as const) {
+    await show(content);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Message', value: 'I agree.' });
+    const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
+    for (const [, ref] of snapshot.matchAll(/button "" .*?ref=(e\d+)/g)) {
+      await answerOf(run, 'click', { target: 'button', ref });
+    }
+    const pressed = [...content.matchAll(/note\('(\w+)'\)/g)].map((it) => it[1]).filter((it) => it !== sender);
+    assert.equal(await notes(), pressed.join(' '));
+    if (sender) await answerOf(run, 'submit');
+    if (sender) assert.equal(await notes(), [...pressed, sender].join(' '));
+  }
+});
+
 test('Enter adds a line or an entry where nobody else reads it', async () => {
   for (const [label, content] of [
     ['New task', '<input aria-label="New task">'],
