@@ -7,16 +7,16 @@ const enriched: { name: string; record: ProfileRecord; adds: ProfileRecord }[] =
   { name: 'a first name alone', record: { 'First Name': 'Ada', 'Last Name': '' }, adds: { 'Full Name': 'Ada' } },
   { name: 'a full name of its own', record: { 'First Name': 'Ada', 'Full Name': 'Ada B.' }, adds: {} },
   {
-    name: 'who needs sponsorship may not work yet',
-    record: { requiresSponsorship: ' YES ', authorizedToWork: '' },
-    adds: { authorizedToWork: 'No' },
+    name: 'who needs sponsorship may have leave to work all the same',
+    record: { 'Work Authorization': 'OPT', 'Requires Sponsorship': 'Yes' },
+    adds: {},
   },
   {
-    name: 'who needs none may',
-    record: { 'Requires Sponsorship': 'false' },
-    adds: { 'Authorized to Work': 'Yes' },
+    name: 'who needs none may work',
+    record: { requiresSponsorship: ' NO ', authorizedToWork: '' },
+    adds: { authorizedToWork: 'Yes' },
   },
-  { name: 'an answer of its own', record: { 'Requires Sponsorship': 'yes', 'Authorized to Work': 'Yes' }, adds: {} },
+  { name: 'an answer of its own', record: { 'Requires Sponsorship': 'No', 'Authorized to Work': 'No' }, adds: {} },
   { name: 'no answer', record: { 'Requires Sponsorship': 'N/A' }, adds: {} },
 ];
 

@@ -2,15 +2,10 @@ import { createLogger } from '../../../../../platform/logging/index.ts';
 
 const log = createLogger('work-auth');
 
-/** Whoever needs sponsorship is not authorized yet. */
-const AUTHORIZED = new Map([
-  ['true', 'No'],
-  ['yes', 'No'],
-  ['false', 'Yes'],
-  ['no', 'Yes'],
-]);
-
-/** Forms ask whether one may work, and profiles tell only whether one needs sponsorship. */
+/**
+ * Forms ask whether one may work, and profiles tell only whether one needs sponsorship. Whoever needs none may. Whoever
+ * needs it may do so already, as with OPT or an H-1B, so that only the user knows the answer.
+ */
 export function synthesizeWorkAuthorization(record: Record<string, unknown>): void {
   if (answer(record, 'authorizedToWork', 'requiresSponsorship')) {
     log.debug('synthesized authorizedToWork from requiresSponsorship');
@@ -22,8 +17,8 @@ export function synthesizeWorkAuthorization(record: Record<string, unknown>): vo
 
 function answer(record: Record<string, unknown>, key: string, sponsorshipKey: string): boolean {
   const sponsorship = record[sponsorshipKey];
-  const authorized = typeof sponsorship === 'string' && AUTHORIZED.get(sponsorship.trim().toLowerCase());
-  if (!authorized || (record[key] ?? '') !== '') return false;
-  record[key] = authorized;
+  const needsNone = typeof sponsorship === 'string' && /^(?:false|no)$/i.test(sponsorship.trim());
+  if (!needsNone || (record[key] ?? '') !== '') return false;
+  record[key] = 'Yes';
   return true;
 }
