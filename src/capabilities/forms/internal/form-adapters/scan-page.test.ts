@@ -129,6 +129,17 @@ const cases: { name: string; html: string; fields: string[] }[] = [
     ],
   },
   {
+    name: 'an editor with tools of its own',
+    html: ['<label>Letter</label>', '<p>Motivation</p>']
+      .map(
+        (label) => `<div>${label}<div><div role="toolbar"><select style="display: none"><option>Large</select></div>
+          <div><div contenteditable><p><br></p></div>
+            <div class="ql-tooltip" style="display: none"><input><input></div></div></div></div>`,
+      )
+      .join(''),
+    fields: ['textarea Letter', 'textarea Motivation'],
+  },
+  {
     name: 'the same questions about two jobs, each for itself',
     html: `${['First', 'Second']
       .map(

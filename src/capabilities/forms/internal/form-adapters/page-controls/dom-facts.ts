@@ -68,6 +68,9 @@ const ROWS = 'tr, li, form, fieldset, section, body';
 /** What a text beside it may belong to. A label that names no control is a text like any other. */
 const ANSWERED = 'input, select, textarea, [contenteditable], [role=combobox], label[for]';
 
+/** What an editor brings along, such as a list of text sizes or a field for a link, takes no answer. */
+const IN_EDITOR_TOOLS = '[role=toolbar] *, .ql-toolbar *, .ql-tooltip *';
+
 const MAX_TEXT_AROUND = 80;
 
 const HIDING_STYLE = /display:\s*none|visibility:\s*hidden/i;
@@ -206,12 +209,13 @@ class FactReader {
   #textBeside(element: PageElement): string {
     const isBehind = isToggle(element);
     const rows = isBehind ? `${ROWS}, p, div` : ROWS;
+    const answered = othersFor(element, ANSWERED);
     for (let it = element; it.parentElement && !it.matches(rows); it = it.parentElement) {
       const nodes = [...it.parentElement.childNodes];
       const at = nodes.indexOf(it);
       for (const node of isBehind ? nodes.slice(at + 1) : nodes.slice(0, at).reverse()) {
         const isElement = node.nodeType === 1;
-        if (isElement && (node.matches(ANSWERED) || node.querySelector(ANSWERED))) return '';
+        if (isElement && (node.matches(answered) || node.querySelector(answered))) return '';
         const text = isElement ? this.#textOf(node) : clean(node.textContent);
         if (/\p{L}/u.test(text)) return text.length <= MAX_TEXT_AROUND ? text : '';
       }
@@ -306,16 +310,22 @@ function textAround(element: PageElement): string {
 
 /** Of a label that names no control and stands before this one or its box, or alone with it in a box. */
 function siblingLabelOf(element: PageElement): string {
-  const isAlone = (box: PageElement) => box.querySelectorAll(FIELDS).length <= 1;
+  const fields = othersFor(element, FIELDS);
+  const isAlone = (box: PageElement) => box.querySelectorAll(fields).length <= 1;
   for (let box: PageElement | null = element; box && !box.matches(ROWS) && isAlone(box); box = box.parentElement) {
     for (let it = box.previousElementSibling; it; it = it.previousElementSibling) {
-      if (CONTROL_TAGS.includes(it.localName) || it.querySelector(FIELDS)) break; // what stands before is that one's
+      if (CONTROL_TAGS.includes(it.localName) || it.querySelector(fields)) break; // what stands before is that one's
       if (it.localName === 'label' && !it.hasAttribute('for')) return ownTextOf(it);
     }
   }
   const box = element.closest(FIELD_BOXES);
   const label = box?.querySelector('label');
   return box && label && !label.hasAttribute('for') && !label.contains(element) && isAlone(box) ? ownTextOf(label) : '';
+}
+
+/** What finds the controls to which a text around this one may belong. */
+function othersFor(element: PageElement, css: string): string {
+  return element.hasAttribute('contenteditable') ? `:is(${css}):not(${IN_EDITOR_TOOLS})` : css;
 }
 
 /** Without the marks behind it. */
