@@ -48,6 +48,7 @@ const SHOWN: [onPage: string, text: string, isSame: boolean][] = [
   ['20/26/0331', '2026-03-31', false],
   ['3/31/2026', '03/31/2026', true],
   ['31/03/2026', '03/31/2026', false],
+  ['05', '5', true],
   ['ada', 'Ada', false],
   ['Ada', 'Ada Lovelace', false],
 ];

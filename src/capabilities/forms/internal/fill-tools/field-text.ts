@@ -78,6 +78,7 @@ function isoDate(year: number, month: number, day: number): string {
  */
 export function isSameText(onPage: string, text: string): boolean {
   if ([plain(text), plain(text).toUpperCase()].includes(plain(onPage))) return true;
+  if ([onPage, text].every((it) => /^\d{1,2}$/.test(it.trim()))) return Number(onPage) === Number(text); // of a date
   const [shownNumbers, numbers] = [numbersIn(onPage), numbersIn(text)];
   if (ISO_DATE.test(text.trim())) return sorted(shownNumbers) === sorted(numbers); // a page may turn the date round
   if (WRITTEN_DATE.test(text.trim()) && String(shownNumbers) === String(numbers)) return true;

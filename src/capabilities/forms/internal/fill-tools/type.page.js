@@ -28,6 +28,7 @@ export function isSeenNode() {
     return true;
   };
   if (isSeen(this)) return true;
+  if (this.isContentEditable && this.role === 'spinbutton') this.focus(); // an empty date may show its parts only then
   if (this.localName !== 'select') return false;
   const beside = [this.previousElementSibling, this.nextElementSibling].filter(
     (it) => it && !it.matches(`${FIELDS}[name]`) && !it.querySelector(`${FIELDS}[name]`),
@@ -150,7 +151,7 @@ export function unhighlightFieldNode() {
 
 /** What kind of field it is and what it shows while it is empty, for values that some write in a way of their own. */
 export function readKindNode() {
-  if (this.isContentEditable) return { kind: 'editable' };
+  if (this.isContentEditable) return { kind: this.role === 'spinbutton' ? 'part' : 'editable' };
   return { kind: this.tagName === 'INPUT' ? this.type : this.localName, prompt: this.placeholder };
 }
 

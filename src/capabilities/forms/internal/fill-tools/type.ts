@@ -40,9 +40,12 @@ interface Found {
   text: string;
   /** What its values look like, where the browser takes no others. */
   form: string | undefined;
+  /** One of several in which a date or a time is typed. Such a part hears only keys, and counts them itself. */
+  isPart: boolean;
 }
 
 export const TYPE_ROLES = ['textbox', 'searchbox', 'combobox', 'spinbutton'];
+const ONE_PART = /^[\p{L}\p{N}]+$/u;
 const MAX_ATTEMPTS = 2;
 /** A page that has just loaded may still put back what it had. */
 const SETTLE_MS = 250;
@@ -73,9 +76,10 @@ export async function typeInto(
   const find = async () => {
     const id = ref ?? (await bridge.resolveByName(field, TYPE_ROLES));
     const { kind = '', prompt = '' } = ((await bridge.callOnRef(id, readKindNode)) ?? {}) as FieldKind;
-    return { id, text: textFor(kind, value, `${prompt} ${field}`), form: VALUE_FORMS[kind] };
+    const text = textFor(kind, value, `${prompt} ${field}`);
+    return { id, text, form: VALUE_FORMS[kind], isPart: kind === 'part' };
   };
-  const set = (it: Found) => enter(bridge, it, setText, signal);
+  const set = (it: Found) => enter(bridge, it, it.isPart ? typeWithKeys : setText, signal);
 
   let found = await find();
   await requireSeen(bridge, found.id, field, signal);
@@ -84,6 +88,10 @@ export async function typeInto(
     const held = await readSettled(bridge, found.id, signal);
     if (isKept(held, found.text)) return { actualValue: held };
     throw new TextRefusedError(`${JSON.stringify(field)} takes no text: click it and choose there`);
+  }
+  if (found.isPart && !ONE_PART.test(found.text)) {
+    // Its keys would go on to the other parts, and make up another date.
+    throw new Error(`${JSON.stringify(field)} takes only its own part of a date or a time, such as 5`);
   }
   const added = await addToEditor(bridge, found, field, signal);
   if (added) return added;
@@ -188,10 +196,13 @@ function setText(bridge: BrowserBridge, { id, text }: Found): Promise<unknown> {
 }
 
 /** Some pages take nothing but keys. Enter, which can send a form, is never pressed: a line break comes as a text. */
-async function typeWithKeys(bridge: BrowserBridge, { id, text }: Found): Promise<void> {
+async function typeWithKeys(bridge: BrowserBridge, { id, text, isPart }: Found): Promise<void> {
   if (!(await bridge.callOnRef(id, focusInputNode))) return; // the keys would go elsewhere
-  await bridge.keyboardPress(SELECT_ALL);
-  await bridge.keyboardPress('Backspace');
+  if (!isPart) {
+    // In a part of a date these could reach the others.
+    await bridge.keyboardPress(SELECT_ALL);
+    await bridge.keyboardPress('Backspace');
+  }
   await typeAndLeave(bridge, id, text);
 }
 

@@ -264,6 +264,30 @@ test('a field in which nobody can type gets what its list offers, or what its fo
   assert.equal(await bridge.evaluate(read), ',2 months,2 months,2 months,2 months');
 });
 
+test('a date goes part by part into fields that hear only keys, and show only with the focus', async () => {
+  await bridge.evaluate(`document.forms[0].innerHTML = '<div id="date" style="opacity: 0">' + ['Month', 'Day', 'Year'].map((it) =>
+      '<span role="spinbutton" contenteditable aria-label="' + it + '">' + it + '</span> ').join('') + '</div>';
+    window.held = {};
+    date.addEventListener('focusin', () => { date.style.opacity = 1; window.typed = ''; });
+    date.onkeydown = ({ key }) => { if (key === 'Backspace') window.held = {}; };
+    date.onbeforeinput = (event) => {
+      event.preventDefault();
+      typed += event.data;
+      held[event.target.ariaLabel] = Number(typed);
+      event.target.textContent = typed.padStart(2, '0');
+    };`);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
+  const results = [];
+  for (const [at, value] of ['5', '17', '2019', '2026-03-15'].entries()) {
+    results.push(await answerOf(run, 'fill_field', { id: fields[at % 3]!.id, value }));
+  }
+  assert.deepEqual(
+    results.map((it) => (it as { ok: boolean }).ok),
+    [true, true, true, false],
+  );
+  assert.deepEqual(await bridge.evaluate('held'), { Month: 5, Day: 17, Year: 2019 });
+});
+
 test('an answer for the form of one tab does not land in that of another, where the user has gone', async () => {
   const other = await openTestBridge(engine.openPage());
   await other.navigate(engine.site);
