@@ -35,6 +35,27 @@ const cases: { name: string; value: string; options: string[]; picked: string | 
     picked: 'Peru',
   },
   {
+    name: 'a country before more of its name',
+    value: 'Austin, Texas, United States of America',
+    options: ['United Kingdom', 'United States'],
+    picked: 'United States',
+  },
+  { name: 'no name within another', value: 'Delta Dental', options: ['Apple', 'Delta'], picked: null },
+  {
+    name: 'no school with a similar name',
+    value: 'University of Michigan-Dearborn',
+    options: ['University of Michigan', 'Other'],
+    picked: null,
+  },
+  { name: 'what a sentence says', value: 'I am a US citizen', options: ['US citizen', 'Other'], picked: 'US citizen' },
+  { name: 'the year of a date', value: '1990-05-17', options: ['1989', '1990'], picked: '1990' },
+  {
+    name: 'a degree without its subject',
+    value: "Bachelor's Degree in Physics",
+    options: ["Bachelor's", "Master's"],
+    picked: "Bachelor's",
+  },
+  {
     name: 'no short option for a sentence',
     value: `I would like to ${'work and '.repeat(8)}no more`,
     options: YES_NO,
@@ -49,6 +70,7 @@ const cases: { name: string; value: string; options: string[]; picked: string | 
 const PERSONAL: [value: string, options: string[], picked: string | null][] = [
   ['Female', ['Man', 'Woman', 'Non-binary'], 'Woman'],
   ['Black or African American', ['White', 'Black / African American', 'Asian'], 'Black / African American'],
+  ['Black or African American', ['Asian', 'Black', 'White'], 'Black'],
   ["I don't wish to answer", ['Yes', 'I don’t want to answer'], 'I don’t want to answer'],
   ["No, I don't have a disability", ['Yes, I have one now', 'No, I do not have one'], 'No, I do not have one'],
   ['I am not a protected veteran', ['I am a veteran, but not a protected veteran', 'I am not a veteran'], null],

@@ -20,8 +20,12 @@ const SAME_WORDS: readonly (readonly [RegExp, string])[] = [
   [/\s*[/,&]\s*|\s(?:or other|or|and)\s/g, ' '],
   [/\bman\b/g, 'male'],
   [/\bwoman\b/g, 'female'],
+  [/(?<=s) degree\b/g, ''],
   [/^i identify as .*\bprotected veteran.*/, 'protected veteran'],
 ];
+
+/** What stands before or behind one of these can be an answer alone, as in "Black or African American", or a year. */
+const BETWEEN_ANSWERS = /[,/]|\s(?:or other|or|in)\s|(?<=^\d{4})-/i;
 
 const FALSE_WORDS = ['false', 'no', 'unchecked', 'off', '0'];
 const TRUE_WORDS = ['true', 'yes', 'checked', 'on', '1'];
@@ -80,7 +84,9 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
     return found(others.length === 0 ? bare : null, 'several options that say more');
   }
   if (wider !== undefined) return found(wider, 'substring');
-  const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && says(wanted, fold(text)));
+  const inner = options.filter(
+    (text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && isAnswerIn(needle, fold(text)),
+  );
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
   return found(null, `no match across ${options.length} options`);
 }
@@ -125,6 +131,19 @@ function dialled(text: string): { country: string; code: string } | null {
 /** Whether a text has these words, and not to deny them as "Not Hispanic or Latino" does. */
 export function says(text: string, words: string): boolean {
   return hasWords(text, words) && !DENIES.test(text.slice(0, text.indexOf(words)));
+}
+
+/**
+ * Whether an option is an answer within the value: in a sentence, or as the country in an address. A part of a name is
+ * none: "Delta Dental" is not "Delta".
+ */
+function isAnswerIn(value: string, option: string): boolean {
+  if (/^i\b/i.test(value.trim())) return says(fold(value), option);
+  const [, ...around] = value.split(',');
+  return (
+    around.some((part) => says(fold(part), option)) ||
+    value.split(BETWEEN_ANSWERS).some((part) => fold(part) === option)
+  );
 }
 
 function answerTo(options: readonly string[], isYes: boolean): string | undefined {

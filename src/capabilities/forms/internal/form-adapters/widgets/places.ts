@@ -98,6 +98,7 @@ function countryNames(): Map<string, string> {
   const found = new Map([
     ['turkey', 'turkiye'],
     ['czech republic', 'czechia'],
+    ['republic of ireland', 'ireland'],
   ]);
   const languages = LANGUAGES.map((it) => new Intl.DisplayNames(it, { type: 'region', fallback: 'none' }));
   for (const code of LETTERS.flatMap((first) => LETTERS.map((second) => first + second))) {
