@@ -6,7 +6,7 @@ import { evaluate, startTestPages, type TestPages } from '../../../../shell/chro
 import type { Page } from '../../../../shell/types.ts';
 import { openTestBridge } from '../../../browser/testing.ts';
 import { readAnswer, readOptions } from '../form-adapters/widgets/index.ts';
-import { selectIn } from './select.ts';
+import { selectIn, writeUnlisted } from './select.ts';
 
 interface Shown {
   widget: string;
@@ -65,6 +65,7 @@ for (const widget of [
     assert.deepEqual(await readOptions(bridge, id), COUNTRIES);
     for (const value of ['peru', 'Peru']) assert.equal(await select(id, value), 'Peru');
     await assert.rejects(select(id, 'Spain'), /did not commit\. Options seen: \["Chile","France","Peru","Portugal"\]/);
+    assert.equal(await writeUnlisted(bridge, id, 'Spain'), '');
     assert.equal(await readAnswer(bridge, id), 'Peru');
     assert.equal(await evaluate(page, 'document.title'), '', 'the form was not sent');
   });

@@ -42,6 +42,9 @@ interface NativeOptions {
   isFree: boolean;
 }
 
+/** The dropdown offers nothing that answers the value. */
+export class NoOptionError extends Error {}
+
 const log = createPrivateLogger('fill');
 
 /**
@@ -60,9 +63,12 @@ export async function selectIn(
   if (isNative) await requireSeen(bridge, id, field, signal); // any other is clicked
   log.debug(`select strategy=${isNative ? 'native' : 'combobox'} (field=${field})`);
   const seen: string[] = [];
+  let isOffered = false;
   const pick: Pick = (options, wanted) => {
     seen.push(...options.filter((it) => !seen.includes(it)));
-    return pickOptionFor(options, wanted, profile);
+    const option = pickOptionFor(options, wanted, profile);
+    isOffered ||= option !== null;
+    return option;
   };
   const findAgain = async () => {
     await bridge.refreshAddressIndex();
@@ -80,10 +86,23 @@ export async function selectIn(
   if (!committed) {
     log.error(`select did not commit after option-match (field=${field})`);
     const call = `select(field=${JSON.stringify(field)}, valueLen=${value.length})`;
-    throw new Error(`${call} did not commit. Options seen: ${JSON.stringify(seen.slice(0, OPTIONS_TOLD))}`);
+    const message = `${call} did not commit. Options seen: ${JSON.stringify(seen.slice(0, OPTIONS_TOLD))}`;
+    throw isOffered ? new Error(message) : new NoOptionError(message);
   }
   log.debug(`select committed (field=${field})`);
   return committed;
+}
+
+/** For a value that no option answers: many fields with suggestions take any text. Gives "" where this one does not. */
+export async function writeUnlisted(
+  bridge: BrowserBridge,
+  id: number,
+  value: string,
+  signal?: AbortSignal,
+): Promise<string> {
+  if (isFixedAnswer(value) || (await bridge.callOnRef(id, isSeenNode)) !== true) return '';
+  const dropdown = new Dropdown(bridge, id, { signal });
+  return orRestore(dropdown, () => dropdown.write(value.replace(/\s+/g, ' ').trim()));
 }
 
 type Pick = (options: readonly string[], wanted: string) => string | null;
@@ -106,12 +125,16 @@ async function chooseNative(
   return held.includes('') ? '' : held[0]!;
 }
 
+function chooseOrRestore(dropdown: Dropdown, value: string, pick: Pick): Promise<string> {
+  return orRestore(dropdown, () => chooseListed(dropdown, value, pick));
+}
+
 /** A search in an input that also shows the answer takes that away. */
-async function chooseOrRestore(dropdown: Dropdown, value: string, pick: Pick): Promise<string> {
+async function orRestore(dropdown: Dropdown, answer: () => Promise<string>): Promise<string> {
   const before = await dropdown.answer();
-  const committed = await chooseListed(dropdown, value, pick);
+  const committed = await answer();
   if (committed === '' && before !== '' && (await dropdown.answer()) === '') {
-    await chooseListed(dropdown, before, (options, old) => options.find((it) => it === old) ?? null);
+    await chooseListed(dropdown, before, (options, old) => options.find((it) => fold(it) === fold(old)) ?? null);
   }
   return committed;
 }
@@ -120,8 +143,9 @@ async function chooseListed(dropdown: Dropdown, value: string, pick: Pick): Prom
   const held = await dropdown.held(value);
   if (held !== '') return held;
   const first = await dropdown.open();
-  const exact = first.find((it) => fold(it) === fold(value));
-  const answers = exact === undefined && dropdown.isMulti ? splitAnswers(value, first) : [value];
+  const isExact = (it: string) => fold(it) === fold(value);
+  const exact = pick(first.filter(isExact), value);
+  const answers = exact === null && dropdown.isMulti ? splitAnswers(value, first) : [value];
   if (answers.length > 1) {
     let committed = '';
     for (const answer of answers) {

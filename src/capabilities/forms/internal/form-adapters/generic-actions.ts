@@ -4,7 +4,7 @@ import { normalizeName } from '../../../../shared/normalize-name.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillActionEnv, FillPlanItem } from '../fill-tools/fill-actions.ts';
 import { yesOrNo } from '../fill-tools/option-matching.ts';
-import { DROPDOWN_ROLES, selectIn } from '../fill-tools/select.ts';
+import { DROPDOWN_ROLES, NoOptionError, selectIn, writeUnlisted } from '../fill-tools/select.ts';
 import { freeTextNode, readInputValueNode, suggestsPlacesNode } from '../fill-tools/type.page.js';
 import { requireSeen, TextRefusedError, TYPE_ROLES, typeInto } from '../fill-tools/type.ts';
 import { uploadTo } from '../fill-tools/upload.ts';
@@ -13,6 +13,7 @@ import type { ActionTable, FormAdapter } from './form-adapter.ts';
 import { checkedState, pickOption, readAnswer, readOptions, showsFileNode } from './widgets/index.ts';
 
 const CHECKABLE_ROLES = ['checkbox', 'radio'];
+const UNLISTED = 'Typed, not chosen from the list, which has nothing that fits: check that the form accepts it.';
 
 const log = createPrivateLogger('fill-tools');
 
@@ -38,7 +39,7 @@ export const GENERIC_ACTIONS: ActionTable = {
       return await typeInto(bridge, { field, value, ref, fillsPickers: true }, signal);
     }
   },
-  async select({ bridge, profile, signal }, { field, value, backendId: ref }) {
+  async select({ bridge, profile, signal }, { field, value, backendId: ref }, target) {
     const id = ref ?? (await bridge.resolveByName(field, DROPDOWN_ROLES));
     const freeText = await bridge.callOnRef(id, freeTextNode);
     const type = () => typeInto(bridge, { field, value, ref: id }, signal);
@@ -46,8 +47,11 @@ export const GENERIC_ACTIONS: ActionTable = {
     try {
       return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };
     } catch (error) {
-      if (freeText === null) throw error;
-      return type().catch(() => Promise.reject(error)); // which names the options
+      if (freeText !== null) return type().catch(() => Promise.reject(error)); // which names the options
+      const isChoice = target?.provenance === 'schema' || !(error instanceof NoOptionError);
+      const written = isChoice ? '' : await writeUnlisted(bridge, id, value, signal).catch(() => '');
+      if (written === '') throw error;
+      return { actualValue: written, advice: UNLISTED };
     }
   },
   async upload({ bridge }, { field, value, css, backendId: ref }) {

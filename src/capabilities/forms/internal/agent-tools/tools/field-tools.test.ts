@@ -321,6 +321,32 @@ test('a search holds any text, whatever it suggests', async () => {
   assert.deepEqual([filled, held], [{ ok: true, field: 'Search' }, 'cancel netflix']);
 });
 
+test('an answer that is not suggested is typed, unless the page wants one from its list', async () => {
+  const field = (name: string, onblur: string) =>
+    `<label>${name} <input role="combobox" aria-controls="list" onblur="${onblur}"></label>`;
+  const fields = [
+    field('Employer', ''),
+    field('City', `if (this.value !== 'Acme') this.value = ''`),
+    field('School', `this.ariaInvalid = this.value !== 'Acme' && this.value !== ''`),
+  ];
+  const html = `${fields.join('')}<div role="listbox" id="list" hidden><p role="option">Acme</p></div>`;
+  await bridge.evaluate(`document.forms[0].innerHTML = ${JSON.stringify(html)};
+    for (const type of ['focusin', 'focusout']) {
+      document.forms[0].addEventListener(type, () => { list.hidden = type === 'focusout'; });
+    }
+    list.onmousedown = () => { document.activeElement.value = 'Acme'; list.hidden = true; };`);
+  const read = `[...document.querySelectorAll('input')].map((it) => it.value).join()`;
+  const scanned = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
+  const fill = async (value: string) => {
+    const answers = scanned.fields.map(({ id }) => ({ id, value }));
+    const results = (await answerOf(run, 'fill_fields', { fields: answers })) as { ok: boolean; advice?: string }[];
+    return results.map(({ ok, advice }) => (advice ? 'typed' : ok));
+  };
+  assert.deepEqual([await fill('Globex'), await bridge.evaluate(read)], [['typed', false, false], 'Globex,,']);
+  assert.deepEqual([await fill('Acme'), await bridge.evaluate(read)], [[true, true, true], 'Acme,Acme,Acme']);
+  assert.deepEqual([await fill('Globex'), await bridge.evaluate(read)], [['typed', false, false], 'Globex,Acme,Acme']);
+});
+
 const editors = [
   {
     name: 'a mail',

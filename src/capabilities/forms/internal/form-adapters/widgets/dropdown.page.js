@@ -194,6 +194,12 @@ export function selectFilterNode(typed) {
   return true;
 }
 
+/** Whether the page marks the text of an input as wrong, or is known to take only what is chosen. */
+export function isRefusedNode() {
+  const isInvalid = this.ariaInvalid === 'true' || this.validity?.valid === false;
+  return isInvalid || this.matches('[data-uxi-widget-type="selectinput"]');
+}
+
 /** Most lists close then, and forget what was searched for. */
 export function leaveDropdownNode() {
   document.activeElement?.blur();

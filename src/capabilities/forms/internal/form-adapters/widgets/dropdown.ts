@@ -1,6 +1,7 @@
 import { type BrowserBridge, isClickRefused } from '../../browser-bridge.port.ts';
 import {
   escapeListNode,
+  isRefusedNode,
   leaveDropdownNode,
   listedOptionsNode,
   pressControlNode,
@@ -177,6 +178,20 @@ export class Dropdown {
     await this.focus();
     if (!(await this.#read()).isOpen) await this.#bridge.keyboardPress('Tab'); // in an open list it could choose another
     return (await taken()) || ((await this.answer()) === text ? text : '');
+  }
+
+  /** Types an answer that is not listed, and gives it if the page keeps it and does not mark it as wrong, or else "". */
+  async write(text: string): Promise<string> {
+    await this.focus();
+    if (!(await this.#bridge.callOnRef(this.#id, selectFilterNode, this.#typed))) return '';
+    this.#typed = text;
+    await this.#bridge.keyboardType(text);
+    await this.leave();
+    const isRefused = async () =>
+      (await this.answer()) !== text || (await this.#bridge.callOnRef(this.#id, isRefusedNode)) !== false;
+    if (!(await poll(isRefused, Boolean, { signal: this.#signal, limitMs: REST_MS }))) return text;
+    await this.forget();
+    return '';
   }
 
   /** Closes the list and takes away what a search has left, but never the answer. */
