@@ -11,6 +11,12 @@ const MARKS: ReadonlyMap<string, Utf16> = new Map([
   ['feff', 'utf-16be'],
 ]);
 
+/**
+ * What a word has only when it is read in the wrong encoding: the letters of a Mac, and of Windows in other countries,
+ * stand where windows-1252 has these signs.
+ */
+const WRONG_LETTERS = /\p{L}[‚ƒ„‡ˆ‰Š‹Ž˜›Ÿ§³¹º¾¿]\p{Ll}|\p{Ll}[ŠŽŸ]/u;
+
 export interface Place {
   offset: number;
   isEnd: boolean;
@@ -43,7 +49,8 @@ export function decodedPiece(bytes: Buffer, { offset, isEnd, marked }: Place): P
   }
   // Words of such letters alone are in one of the encodings of Russian, Chinese and others, which cannot be told apart.
   const text = bytes.toString('latin1').replace(/([\x80-\x9f])\1+/g, '$1'); // a row of dashes is no word
-  return /[\x80-\xff]{4}/.test(text) ? null : decoded(bytes, 'windows-1252');
+  const piece = /[\x80-\xff]{4}/.test(text) ? null : decoded(bytes, 'windows-1252');
+  return piece && WRONG_LETTERS.test(piece.text) ? null : piece;
 }
 
 /** Whether it can only be a text, be it in an unknown encoding. */
