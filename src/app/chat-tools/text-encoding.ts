@@ -1,7 +1,8 @@
 import { isUtf8 } from 'node:buffer';
 
 type Utf16 = 'utf-16le' | 'utf-16be';
-type TextEncoding = Utf16 | 'utf-8' | 'windows-1252';
+type WindowsEncoding = 'windows-1250' | 'windows-1252' | 'windows-1254';
+type TextEncoding = Utf16 | 'utf-8' | WindowsEncoding;
 
 /** The bytes of a character that a piece of a file can end with, and leave to the next one. */
 export const MAX_CUT_BYTES = 3;
@@ -13,7 +14,7 @@ const MARKS: ReadonlyMap<string, Utf16> = new Map([
 
 /**
  * What a word has only when it is read in the wrong encoding: the letters of a Mac, and of Windows in other countries,
- * stand where windows-1252 has these signs.
+ * stand where the encodings of Windows have these signs.
  */
 const WRONG_LETTERS = /\p{L}[‚ƒ„‡ˆ‰Š‹Ž˜›Ÿ§³¹º¾¿]\p{Ll}|\p{Ll}[ŠŽŸ]/u;
 
@@ -36,8 +37,9 @@ export function encodingOf(file: Buffer): TextEncoding | null {
   return decodedPiece(file, { offset: 0, isEnd: true, marked: markOf(file) })?.encoding ?? null;
 }
 
-/** Null for what is no text, or one in an encoding that cannot be told. */
-export function decodedPiece(bytes: Buffer, { offset, isEnd, marked }: Place): Piece | null {
+/** Null for what is no text, or one in an encoding that cannot be told. `language`: the user's. */
+export function decodedPiece(bytes: Buffer, place: Place, language = systemLanguage()): Piece | null {
+  const { offset, isEnd, marked } = place;
   if (marked) return decoded(bytes.subarray(offset % 2), marked); // without the rest of a character
   const wide = unmarkedUtf16(bytes);
   if (wide) return decoded(bytes, wide);
@@ -49,7 +51,7 @@ export function decodedPiece(bytes: Buffer, { offset, isEnd, marked }: Place): P
   }
   // Words of such letters alone are in one of the encodings of Russian, Chinese and others, which cannot be told apart.
   const text = bytes.toString('latin1').replace(/([\x80-\x9f])\1+/g, '$1'); // a row of dashes is no word
-  const piece = /[\x80-\xff]{4}/.test(text) ? null : decoded(bytes, 'windows-1252');
+  const piece = /[\x80-\xff]{4}/.test(text) ? null : decoded(bytes, windowsEncoding(language));
   return piece && WRONG_LETTERS.test(piece.text) ? null : piece;
 }
 
@@ -60,6 +62,16 @@ export function isText(bytes: Buffer): boolean {
 
 export function markOf(file: Buffer): Utf16 | undefined {
   return MARKS.get(file.toString('hex', 0, 2));
+}
+
+function systemLanguage(): string {
+  return new Intl.DateTimeFormat().resolvedOptions().locale;
+}
+
+/** Programs that do not write UTF-8 write the encoding that Windows has for the language. */
+function windowsEncoding(language: string): WindowsEncoding {
+  if (/^(?:pl|cs|sk|hu|sl|hr|ro)\b/.test(language)) return 'windows-1250';
+  return /^tr\b/.test(language) ? 'windows-1254' : 'windows-1252';
 }
 
 /** Where a file has no mark, every second byte of most texts in UTF-16 is zero. */

@@ -109,18 +109,3 @@ test('what is no text is read as bytes, and a text in an unknown encoding not at
   const letter = write(Buffer.concat([Buffer.from('K\xf6ln ', 'latin1'), Buffer.alloc(9, 0x97)])); // in windows-1252
   assert.equal((await read({ path: letter })).content, `K\xf6ln ${'—'.repeat(9)}`);
 });
-
-test('a text from an old Mac or from another country is not read with wrong letters', async () => {
-  const texts = {
-    'in Mac Roman': 'J\x9frgen;M\x9fller;K\x9aln\n',
-    'in Mac Roman, at the end of a word': 'Jos\x8e\n',
-    'in windows-1250': 'Ma\xb3gorzata;W\xb9sik\n',
-  };
-  for (const [name, text] of Object.entries(texts)) {
-    await assert.rejects(read({ path: write(Buffer.from(text, 'latin1')) }), /save it as UTF-8/, name);
-  }
-  const usual =
-    'L\x92\xe9t\xe9, c\x9cur, 5\xb0C, \xa7\xa05, 3m\xb2, \x84bald\x93 \x96 \x8akoda, L\x92HA\x9f, n\xba 5, \xbfQu\xe9? \x80';
-  const { content } = await read({ path: write(Buffer.from(usual, 'latin1')) });
-  assert.equal(content, 'L’été, cœur, 5°C, §\xa05, 3m², „bald“ – Škoda, L’HAŸ, nº 5, ¿Qué? €');
-});

@@ -15,7 +15,14 @@ const WHOLE_PART = /^(?:.*\n|.*")/s;
 const WHOLE_PART_END = /[\n"]\0?$/;
 
 /** By names that Node has, for the length of a text. */
-const SIZED_AS = { 'utf-8': 'utf8', 'utf-16le': 'utf16le', 'utf-16be': 'utf16le', 'windows-1252': 'latin1' } as const;
+const SIZED_AS = {
+  'utf-8': 'utf8',
+  'utf-16le': 'utf16le',
+  'utf-16be': 'utf16le',
+  'windows-1250': 'latin1',
+  'windows-1252': 'latin1',
+  'windows-1254': 'latin1',
+} as const;
 
 /**
  * Gives a model every text as text, whatever its encoding and wherever a piece of it ends. As bytes, the private values in

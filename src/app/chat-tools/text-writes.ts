@@ -9,7 +9,7 @@ type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
 type Files = Pick<VirtualFileSystem, 'stat' | 'snapshotFile'>;
 type Snapshot = ReturnType<Files['snapshotFile']>;
 
-const WINDOWS_1252 = new TextDecoder('windows-1252').decode(Uint8Array.from({ length: 256 }, (_, code) => code));
+const EVERY_BYTE = Uint8Array.from({ length: 256 }, (_, code) => code);
 const REFUSED = 'This text does not fit into the encoding of the file. Write the file anew as a whole.';
 
 /** Lets a model, which is shown every text as UTF-8, add to a file without mixing two encodings in it. */
@@ -47,7 +47,8 @@ function encodedAs({ entry, bytes: file }: Snapshot, args: WriteArgs): Buffer | 
     return encoding === 'utf-16le' ? bytes : bytes.swap16();
   }
   if (encoding === 'utf-8' || Buffer.byteLength(content) === content.length) return null;
-  const codes = Array.from(content, (character) => WINDOWS_1252.indexOf(character));
-  if (encoding === null || codes.includes(-1)) throw new Error(REFUSED);
+  const characters = encoding === null ? '' : new TextDecoder(encoding).decode(EVERY_BYTE);
+  const codes = Array.from(content, (character) => characters.indexOf(character));
+  if (codes.includes(-1)) throw new Error(REFUSED);
   return Buffer.from(codes);
 }
