@@ -99,6 +99,16 @@ test('a private value in a table stays apart from the web address in the cell be
   assert.equal(await written({ path: '/apps/a.csv', content, expectedRevision: null, requestKey: 'table' }), table);
 });
 
+test('a private value with a comma or a quote stays in its cell of a table', async () => {
+  const profile = testRedactor({ 'Last Name': 'Doe, Jr.', 'GitHub URL': 'Bob "Bee" Ray' });
+  const [name, nick] = ['Doe, Jr.', 'Bob "Bee" Ray'].map((it) => profile.redact(it));
+  const content = `Name;Nick\n${name};${nick}\r\nfor ${name} (US),"${name}","${nick}"\n${name}`;
+  const table = 'Name;Nick\n"Doe, Jr.";Bob "Bee" Ray\r\n"for Doe, Jr. (US)","Doe, Jr.","Bob ""Bee"" Ray"\n"Doe, Jr."';
+  const args = { content, expectedRevision: null, requestKey: 'cells' };
+  assert.equal(await written({ ...args, path: '/apps/b.csv' }, '', profile), table);
+  assert.equal(await written({ ...args, path: '/apps/b.txt' }, '', profile), profile.restore(content));
+});
+
 test('a copy of a file that was read has its spellings, and a new text those of the profile', async () => {
   const table = 'name;city\nAVERY;sacramento\n';
   const copy = { path: '/apps/copy.csv', expectedRevision: null, requestKey: 'copy' };
@@ -108,7 +118,7 @@ test('a copy of a file that was read has its spellings, and a new text those of 
 });
 
 /** What a call of the model writes, with the private values in it, once it has read another text. */
-async function written(args: { content: string; [name: string]: unknown }, read = ''): Promise<string> {
+async function written(args: { content: string; [name: string]: unknown }, read = '', profile = pii): Promise<string> {
   let text = '';
   const tool = { label: '', description: '', parameters: {} };
   const fsRead = { ...tool, name: 'fs_read', execute: async () => toolText({ encoding: 'utf8', content: read }) };
@@ -124,7 +134,8 @@ async function written(args: { content: string; [name: string]: unknown }, read 
     tools.get(name)!.tool.execute('call', values, () => {}, { appId: 'a' }, undefined, { abortSignal: undefined });
   await call('fs_read', { path: '/apps/read' });
   const spelled = tools.get('fs_write')!.tool.restoreArguments!(args) as { content: string | string[] };
-  const content = [spelled.content].flat().map((it) => restoreJsonText(it, (hidden) => pii.restore(hidden)));
+  const restore = (part: string) => restoreJsonText(part, (hidden) => profile.restore(hidden));
+  const content = Array.isArray(spelled.content) ? spelled.content.map(restore) : restore(spelled.content);
   await call('fs_write', { ...spelled, content });
   return text;
 }

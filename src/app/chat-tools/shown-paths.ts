@@ -13,7 +13,7 @@ type Redact = (text: string) => string;
 type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
 
 /** A cell in quotes stays whole. */
-const CELL_END = /("[^"]*"|[,;])/;
+const CELL_END = /("[^"]*"|[,;\t]|\r?\n)/;
 
 /** Lets the tools for files take paths as `pathOnDisk` does, and write private values as the file has them. */
 export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {
@@ -26,7 +26,7 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
         const onDisk = {
           ...(path && { path: pathOnDisk(path, files, redact) }),
           ...(to && { to: newPathOnDisk(to, files, redact) }),
-          ...(content && { content: withLiterals([content].flat().join('')) }),
+          ...(content && { content: withLiterals(Array.isArray(content) ? tableOf(content) : content) }),
         };
         const result = await tool.execute(callId, { ...args, ...onDisk }, ...rest);
         if (name === 'fs_read') readTexts.note(result);
@@ -43,6 +43,21 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
       return [name, { tool: { ...tool, execute, ...(name === 'fs_write' && { restoreArguments }) }, ...host }];
     }),
   );
+}
+
+/**
+ * Joins what `CELL_END` has split. Only a private value can have brought a separator into a cell since then, or a quote
+ * into one in quotes.
+ */
+function tableOf(parts: string[]): string {
+  const isQuoted = (part = '') => part.length > 1 && part.startsWith('"');
+  const inQuotes = (text: string) => `"${text.replaceAll('"', '""')}"`;
+  const cells = parts.map((part, index) => {
+    if (index % 2 === 1) return isQuoted(part) ? inQuotes(part.slice(1, -1)) : part;
+    const isWhole = !part.startsWith('"') && !isQuoted(parts[index - 1]) && !isQuoted(parts[index + 1]);
+    return isWhole && /[,;\r\n]/.test(part) ? inQuotes(part) : part;
+  });
+  return cells.join('');
 }
 
 /** What the file that is written holds now, around the place in it. */
