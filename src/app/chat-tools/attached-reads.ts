@@ -12,7 +12,7 @@ import { isPieceStart } from './text-reads.ts';
 const READS = ['fs_stat', 'fs_search', 'fs_read'];
 
 type ReadArgs = EntryTypes<typeof filesystemContracts>['fs.read']['args'];
-type Files = Pick<VirtualFileSystem, 'stat' | 'read'>;
+type Files = Pick<VirtualFileSystem, 'stat' | 'read' | 'snapshotFile'>;
 type Chat = Late<Pick<ChatService, 'attachments'>>;
 
 /** Lets the chat read what the user attached to it: that was their answer where reading is at Ask. Off still refuses. */

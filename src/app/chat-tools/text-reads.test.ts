@@ -74,6 +74,20 @@ for (const encoding of ['utf8', 'utf16le', 'latin1'] as const) {
   }
 }
 
+test('a long mail is read whole as its plain text, piece by piece', async () => {
+  const letter = 'Größe;212 555 0142\n'.repeat(8_000);
+  const head = 'MIME-Version: 1.0\nContent-Transfer-Encoding: ';
+  const path = write(Buffer.from(`${head}base64\n\n${Buffer.from(letter).toString('base64')}`));
+  let [content, offset] = ['', 0];
+  do {
+    assert.ok(isPieceStart(path, offset, disk));
+    const piece = await read({ path, offset });
+    content += piece.content;
+    offset = piece.nextOffset;
+  } while (offset);
+  assert.equal(content, `${head}8bit\n\n${letter}\n`);
+});
+
 test('a text in another encoding is a text, and none is given as bytes', async () => {
   const text = 'Straße;Größe\r\n';
   const utf16 = Buffer.from(`\ufeff${text}`, 'utf16le');

@@ -4,10 +4,11 @@ import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
 import type { EntryTypes, filesystemContracts } from '../../shared/sdk/index.ts';
 import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
 import { jsonResult } from './json-result.ts';
+import { isMail, plainMail } from './mail-text.ts';
 import { decodedPiece, isText, MAX_CUT_BYTES, markOf, type Piece, type Place } from './text-encoding.ts';
 
 type Read = EntryTypes<typeof filesystemContracts>['fs.read'];
-type Files = Pick<VirtualFileSystem, 'read'>;
+type Files = Pick<VirtualFileSystem, 'read' | 'snapshotFile'>;
 
 /** What a piece keeps, for half a private value would pass unseen: all whole lines, or of a single one all up to a quote. */
 const WHOLE_PART = /^(?:.*\n|.*")/s;
@@ -35,10 +36,12 @@ export function withTextReads(tools: Map<string, HostTool>, files: Files): Map<s
     const asBytes = { ...args, encoding: 'base64' };
     const { content } = await read.tool.execute(callId, asBytes, onUpdate, asking(context, args), ...rest);
     const answer: Read['result'] = JSON.parse((content[0] as { text: string }).text);
-    const bytes = Buffer.from(answer.content, 'base64');
+    const { offset = 0, length = FILE_CALL_LIMIT_BYTES } = args;
+    const mail = mailAt(answer.entry.path, files);
+    const bytes = mail?.subarray(offset, offset + length) ?? Buffer.from(answer.content, 'base64');
+    const isEnd = mail ? offset + length >= mail.length : answer.nextOffset === null;
     const start = files.read({ path: answer.entry.path, encoding: 'base64', length: 2 }).content;
-    const place = { offset: args.offset ?? 0, isEnd: answer.nextOffset === null };
-    const found = textIn(bytes, { ...place, marked: markOf(Buffer.from(start, 'base64')) });
+    const found = textIn(bytes, { offset, isEnd, marked: markOf(Buffer.from(start, 'base64')) });
     if (!found && isText(bytes)) {
       throw new Error('This text is in an encoding that you cannot read. Ask the user to save it as UTF-8.');
     }
@@ -47,20 +50,28 @@ export function withTextReads(tools: Map<string, HostTool>, files: Files): Map<s
       return jsonResult(answer);
     }
     if (!found) throw new Error('The byte range is not valid UTF-8. Use base64.');
-    const nextOffset = answer.nextOffset && answer.nextOffset - found.cut;
+    const nextOffset = isEnd ? null : offset + bytes.length - found.cut;
     return jsonResult({ ...answer, encoding: 'utf8', content: found.text, nextOffset });
   };
   return new Map([...tools, ['fs_read', { ...read, tool: { ...read.tool, execute } }]]);
 }
 
 /** Whether the text before this place can have been the end of a piece. */
-export function isPieceStart(path: string, offset: number, files: Pick<VirtualFileSystem, 'stat' | 'read'>): boolean {
+export function isPieceStart(path: string, offset: number, files: Files & Pick<VirtualFileSystem, 'stat'>): boolean {
   const pieces = Math.ceil(offset / FILE_CALL_LIMIT_BYTES);
   if (pieces * FILE_CALL_LIMIT_BYTES - offset <= pieces * MAX_CUT_BYTES) return true;
   if (offset > (files.stat(path)?.size ?? 0)) return false;
   const length = Math.min(offset, 2);
   const { content } = files.read({ path, encoding: 'base64', offset: offset - length, length });
-  return WHOLE_PART_END.test(Buffer.from(content, 'base64').toString('latin1'));
+  const before = mailAt(path, files)?.subarray(offset - length, offset) ?? Buffer.from(content, 'base64');
+  return WHOLE_PART_END.test(before.toString('latin1'));
+}
+
+/** A mail as a model reads it, or null for any other file. */
+function mailAt(path: string, files: Files): Buffer | null {
+  const { entry, content } = files.read({ path, encoding: 'base64' });
+  if (!isMail(Buffer.from(content, 'base64'))) return null;
+  return plainMail(files.snapshotFile(path, entry.revision, Number.POSITIVE_INFINITY).bytes);
 }
 
 /** The user reads the call as the model made it. */

@@ -30,6 +30,11 @@ const cases: { name: string; file: Buffer; added: string; offset?: number; resul
     result: utf16('\ufeffИван\nKöln\n').swap16(),
   },
   { name: 'UTF-16, not at its end', file: utf16('\ufeffИван\n'), added: 'Köln\n', offset: 4 },
+  {
+    name: 'a mail that is shown decoded',
+    file: latin('Content-Transfer-Encoding: base64\n\nS8O2bG4=\n'),
+    added: 'Ivan\n',
+  },
   { name: 'an unknown encoding', file: russian, added: 'Иван\n' },
   { name: 'an unknown encoding, in plain letters', file: russian, added: 'Ivan\n', result: latin('Èâàí\nIvan\n') },
 ];

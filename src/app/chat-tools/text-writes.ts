@@ -2,6 +2,7 @@ import type { HostTool } from '../../capabilities/harness/index.ts';
 import { EntryError } from '../../platform/registry/index.ts';
 import type { VirtualFileSystem } from '../../platform/vfs/index.ts';
 import type { EntryTypes, filesystemContracts } from '../../shared/sdk/index.ts';
+import { isMail, plainMail } from './mail-text.ts';
 import { encodingOf } from './text-encoding.ts';
 import { asking } from './text-reads.ts';
 
@@ -39,6 +40,7 @@ function snapshot(path: string, files: Files): Snapshot | null {
 /** Null where the text can be written as it is. */
 function encodedAs({ entry, bytes: file }: Snapshot, args: WriteArgs): Buffer | null {
   const { content, offset = 0, expectedRevision } = args;
+  if (isMail(file) && !plainMail(file).equals(file)) throw new Error(REFUSED); // the model has read another text
   const encoding = encodingOf(file);
   if (encoding === 'utf-16le' || encoding === 'utf-16be') {
     // The model counts the bytes before any other place as in UTF-8. A call that is repeated gets its first result.
