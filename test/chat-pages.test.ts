@@ -12,6 +12,7 @@ import type { DrivenPage } from './driver/page.ts';
 const FORM = `<!doctype html><title>Form</title>
   <button onclick="note('clicked'); city.focus()">Start</button>
   <label>City <input id="city" onkeydown="note(event.key)"></label> <output></output>
+  <a href="report" download>Report</a>
   <script>const note = (step) => { document.querySelector('output').textContent += step + ' '; };</script>`;
 const WORDS = 'the user writes on ';
 
@@ -31,11 +32,13 @@ test('a chat reads and uses a page, and keeps pictures of it, while the user typ
       `open_page ${JSON.stringify({ url })}`,
       'click {"target":"Start"}',
       'press_key {"key":"ArrowDown"}',
+      'click {"target":"Report"}',
       'snapshot {"interactive_only":false}',
     ]);
     const typed = await typeUntil(display, answered);
     const { id, messages } = await answered;
     assert.match(messages[1]!.text, /textbox \\"City\\".*clicked ArrowDown/);
+    assert.match(messages[1]!.text, /A file .* is not saved yet: it waits until the user looks at this page/);
     await ui.waitFor(`field.value.length >= ${typed.length}`);
     assert.equal(await ui.evaluate('field.value'), typed);
 

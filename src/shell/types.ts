@@ -271,6 +271,15 @@ export interface WindowRequest {
   take(): View;
 }
 
+/** A file that a page saves in the user's folder. */
+export interface Download {
+  readonly url: string;
+  /** Empty before it has begun. */
+  readonly name: string;
+  /** `waiting`: for the user, who has to look at the page. */
+  readonly state: 'waiting' | 'saving' | 'saved' | 'failed';
+}
+
 export interface PageEvents {
   /**
    * The page itself wants to go somewhere; `load` and the other calls of the program are not asked. Where a server
@@ -288,6 +297,8 @@ export interface PageEvents {
   loadFailed: { url: string; error: string; isMainFrame: boolean };
   documentReady: undefined;
   titleChanged: string;
+  /** Comes again with each new state. */
+  download: Download;
   contextMenu: {
     x: number;
     y: number;

@@ -3,14 +3,14 @@ import type { DrivenTab, TabSource } from '../../../capabilities/forms/index.ts'
 import type { WorkspaceService } from '../../../capabilities/workspace/index.ts';
 import type { WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
 import { shownAddress } from '../../../shared/web/parse-url.ts';
-import type { Page, Undo } from '../../../shell/types.ts';
+import type { Download, Page, Undo } from '../../../shell/types.ts';
 
 const NO_PAGE = "No page or app preview is open in this chat's workspace. Use open_page or apps_open_preview first.";
 export const USER_HAS_CONTROL = 'The user controls this page from the phone.';
 
 export interface PhoneChatPages {
   workspace: Pick<WorkspaceService, 'snapshot'>;
-  tabs: Pick<TabManager, 'getTabPage' | 'keepFromLocal'>;
+  tabs: Pick<TabManager, 'getTabPage' | 'keepFromLocal' | 'downloads'>;
   /** The live preview behind a resource of the workspace. */
   preview(key: string, resourceId: string): { viewId: string; page: Page } | undefined;
   /** Whether a phone controls the page of this workspace. */
@@ -26,6 +26,8 @@ export class PhoneChatBrowser implements TabSource {
   readonly #bridges = new Map<string, Promise<DebuggerBridge>>();
   #pageOfCall: { tabId: string; url: string } | undefined;
   #letGo: Undo | undefined;
+  /** The news of each since this was last asked, by its address. */
+  readonly #downloads = new Map<string, Download>();
   #wasKeptFromLocal = false;
   #isClosed = false;
 
@@ -34,12 +36,20 @@ export class PhoneChatBrowser implements TabSource {
     this.#pages = pages;
   }
 
-  /** From the first step on, no site leads the run to a local address. */
+  /** From the first step on, no site leads the run to a local address, and it hears of the files that pages save. */
   guard(): void {
-    if (this.#isClosed) return;
-    this.#letGo ??= this.#pages.tabs.keepFromLocal(this.#key, () => {
+    if (this.#isClosed || this.#letGo) return;
+    const { tabs } = this.#pages;
+    const allowLocal = tabs.keepFromLocal(this.#key, () => {
       this.#wasKeptFromLocal = true;
     });
+    const stopHearing = tabs.downloads.listen(({ owner, download }) => {
+      if (owner === this.#key) this.#downloads.set(download.url, download);
+    });
+    this.#letGo = () => {
+      allowLocal();
+      stopHearing();
+    };
   }
 
   /** Whether a site tried that since this was last asked. */
@@ -47,6 +57,13 @@ export class PhoneChatBrowser implements TabSource {
     const wasKept = this.#wasKeptFromLocal;
     this.#wasKeptFromLocal = false;
     return wasKept;
+  }
+
+  /** What has become of files since this was last asked. */
+  takeDownloads(): Download[] {
+    const downloads = [...this.#downloads.values()];
+    this.#downloads.clear();
+    return downloads;
   }
 
   async current(): Promise<DrivenTab> {

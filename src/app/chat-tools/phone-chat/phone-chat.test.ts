@@ -8,8 +8,9 @@ import { FILL_TOOLS } from '../../../capabilities/forms/index.ts';
 import { ResourceBusyError } from '../../../capabilities/harness/index.ts';
 import { CHAT_DEFINITION, type StepImage } from '../../../platform/chat/index.ts';
 import type { RunPrivacy, RunResource, ToolContext } from '../../../platform/tool-base/index.ts';
+import { Listeners } from '../../../shared/listeners.ts';
 import type { WorkspaceResource, WorkspaceSnapshot } from '../../../shared/platform-contracts/workspace.ts';
-import type { Page } from '../../../shell/types.ts';
+import type { Download, Page } from '../../../shell/types.ts';
 import { PhoneChat, type PhoneChatDeps } from './phone-chat.ts';
 import { currentChatTab } from './phone-chat-browser.ts';
 
@@ -22,12 +23,14 @@ let snapshot: Pick<WorkspaceSnapshot, 'panel' | 'resources'>;
 let userControls: string[];
 /** Tells the run in the workspace that a site was kept from a local address. */
 let refusals: Map<string, () => void>;
+const downloads = new Listeners<{ owner: string; download: Download }>();
 /** How many pictures an answer keeps. */
 let room: number;
 
 const phoneChat = new PhoneChat({
   workspace: { snapshot: () => snapshot },
   tabs: {
+    downloads,
     keepFromLocal(key: string, onRefused: () => void) {
       refusals.set(key, onRefused);
       return () => refusals.delete(key);
@@ -112,14 +115,18 @@ async function start(conversation = 'one', claimResource = (_: RunResource) => {
   const resources = phoneChat.runResources(run);
   const context: ToolContext = Object.assign({ appId: 'chat', claimResource }, ...resources.map((it) => it.context));
   const phone = context.phoneChat as object | undefined;
-  const privacy = { maskImage: async () => png.toString('base64') };
+  const privacy = { ...phoneChat.privacy(), maskImage: async () => png.toString('base64') };
   return { context: { ...context, phoneChat: phone && { ...phone, privacy } }, resources };
 }
 
-async function call(name: string, { context }: Run, args: object = {}, abortSignal?: AbortSignal): Promise<unknown> {
+async function call(name: string, run: Run, args: object = {}, abortSignal?: AbortSignal): Promise<unknown> {
+  return JSON.parse((await textsOf(name, run, args, abortSignal))[0]!);
+}
+
+async function textsOf(name: string, { context }: Run, args: object, abortSignal?: AbortSignal): Promise<string[]> {
   const { tool } = phoneChat.tools().get(name)!;
   const { content } = await tool.execute('call', args, () => {}, context, undefined, { abortSignal });
-  return JSON.parse((content[0] as { text: string }).text);
+  return content.map((it) => (it as { text: string }).text);
 }
 
 const press = (run: Run, key = 'Tab') => call('press_key', run, { key });
@@ -233,18 +240,29 @@ test('a step that the user allowed is not for the tab to which they have gone me
 
 test('from its first step to its end a run is kept from local addresses, and hears of it once', async () => {
   const run = await start();
-  const texts = async () => {
-    const { tool } = phoneChat.tools().get('press_key')!;
-    const options = { abortSignal: undefined };
-    const { content } = await tool.execute('call', { key: 'Tab' }, () => {}, run.context, undefined, options);
-    return content.length;
-  };
+  const texts = async () => (await textsOf('press_key', run, { key: 'Tab' })).length;
   assert.equal(refusals.size, 0);
   assert.equal(await texts(), 1);
   refusals.get('chat/one')!();
   assert.deepEqual([await texts(), await texts()], [2, 1]);
   await run.resources.at(-1)!.dispose!();
   assert.equal(refusals.size, 0);
+});
+
+test('a step tells what became of the files that the pages of its chat save', async () => {
+  const run = await start();
+  const notes = async () => (await textsOf('press_key', run, { key: 'Enter' })).slice(1);
+  assert.deepEqual(await notes(), []);
+  const tell = (url: string, name: string, state: Download['state'], owner = 'chat/one') =>
+    downloads.emit({ owner, download: { url, name, state } });
+  tell('https://a.example/1', 'Ada.pdf', 'saving');
+  tell('https://a.example/1', 'Ada.pdf', 'saved');
+  tell('https://a.example/2', '', 'waiting');
+  tell('https://a.example/3', '', 'failed', 'chat/two');
+  const [saved, waiting, ...others] = await notes();
+  assert.equal(saved, `The file "__PII_FIRST_NAME__.pdf" was saved in the user's Downloads folder.`);
+  assert.match(waiting!, /not saved yet: it waits until the user looks/);
+  assert.deepEqual([others, await notes()], [[], []]);
 });
 
 test('one run at a time has the pages of a chat', async () => {

@@ -26,6 +26,7 @@ import {
 import { endsWithin } from '../../../shared/ends-within.ts';
 import type { Late } from '../../../shared/late.ts';
 import { chatWorkspaceKey } from '../../../shared/workspace-contracts.ts';
+import type { Download } from '../../../shell/types.ts';
 import { assertChat } from '../chat-only.ts';
 import { chatRead } from '../chat-read.ts';
 import { ChatRecords } from './chat-records.ts';
@@ -213,11 +214,22 @@ export class PhoneChat {
         const act = () => tool.execute(callId, params, onUpdate, context, invocation, options);
         const result = await (abortSignal ? untilAborted(abortSignal, act) : act()); // the page may load for long, or hang
         if (isShown) await this.capture(run, callId, abortSignal);
-        if (!run.browser.takeRefusal()) return result;
-        return { ...result, content: [...result.content, { type: 'text', text: KEPT_FROM_LOCAL }] };
+        // Only now, as a site answers a click later than the page, and the picture has taken its time.
+        const notes = run.browser.takeDownloads().map((it) => run.privacy.redactText(aboutDownload(it)));
+        if (run.browser.takeRefusal()) notes.push(KEPT_FROM_LOCAL);
+        if (notes.length === 0) return result;
+        return { ...result, content: [...result.content, ...notes.map((text) => ({ type: 'text' as const, text }))] };
       },
     };
   }
+}
+
+function aboutDownload({ name, state }: Download): string {
+  const file = name ? `The file ${JSON.stringify(name)}` : 'A file from this site';
+  if (state === 'saved') return `${file} was saved in the user's Downloads folder.`;
+  if (state === 'saving') return `${file} is being saved in the user's Downloads folder, which is not finished yet.`;
+  if (state === 'failed') return `${file} was not saved.`;
+  return `${file} is not saved yet: it waits until the user looks at this page on their computer, where they may have to allow it. Tell them so.`;
 }
 
 /** Those of the tools that an action names, for the chat alone. */

@@ -8,6 +8,7 @@ import { shownAddress } from '../../../shared/web/parse-url.ts';
 import { isHttpUrl, isMadeBySite } from '../../../shared/web/web-url.ts';
 import type {
   AppWindow,
+  Download,
   Page,
   Rectangle,
   Shell,
@@ -92,6 +93,8 @@ export class TabManager {
   readonly resized = new Listeners<string>();
   /** A tab now lies above all other views. */
   readonly restacked = new Listeners();
+  /** Files that the page of a tab saves. */
+  readonly downloads = new Listeners<{ owner: string; download: Download }>();
   readonly #shell: TabShell;
   readonly #window: AppWindow;
   readonly #options: TabManagerOptions;
@@ -334,6 +337,7 @@ export class TabManager {
     page.on('navigationStarted', ({ isMainFrame }) => isMainFrame && this.#crashed.delete(id));
     page.on('navigationCommitted', moveTo);
     page.on('navigatedWithinDocument', moveTo);
+    page.on('download', (download) => this.downloads.emit({ owner: tab.owner, download }));
     page.on('loadFailed', moveTo); // the page now tells what went wrong there
     page.on('titleChanged', (title) => {
       tab.title = title;

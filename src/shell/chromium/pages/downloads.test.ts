@@ -104,12 +104,17 @@ test("a seen page saves in the user's folder and says so; without a click it has
 
 test('a file that comes while the user looks elsewhere is saved once they are back', async () => {
   const isKept = () => kept().includes('report-away.txt');
+  const told: string[] = [];
+  view.page.on('download', ({ name, state }) => told.push(`${state} ${name}`));
   view.setVisible(false);
   await assert.rejects(view.page.load(`${shell.site}/report-away`), { aborted: true }); // the program waits for nobody
   await sleep(300);
   assert.equal(isKept(), false);
+  assert.deepEqual(told, ['waiting ']);
   view.setVisible(true);
   await until(isKept);
+  await until(() => told.length === 3);
+  assert.deepEqual(told.slice(1), ['saving report-away.txt', 'saved report-away.txt']);
 });
 
 test('a file whose name is longer than the disk takes is saved under its beginning', async () => {

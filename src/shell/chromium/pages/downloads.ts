@@ -1,6 +1,8 @@
 import { copyFile, link, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, parse } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Protocol as Devtools } from 'devtools-protocol';
+import type { Download } from '../../types.ts';
 import type { PageNotice, PagePlace, Protocol, ProtocolEvent } from '../contract.ts';
 import { downloadsFolder } from '../desktop/downloads-folder.ts';
 import { showInFolder } from '../desktop/external.ts';
@@ -22,6 +24,7 @@ export interface DownloadsParts {
   /** Whether the user has opened it from a page that they see, and waits for what it loads first. */
   isAwaited: () => boolean;
   closePage: () => void;
+  tell: (download: Download) => void;
 }
 
 /**
@@ -47,8 +50,9 @@ export class Downloads {
   }
 
   async allows(url: string): Promise<boolean> {
-    const { questions, isEmpty, isAwaited } = this.#parts;
+    const { questions, isEmpty, isAwaited, tell } = this.#parts;
     if (!questions.isSeen && !(isEmpty() && isAwaited())) {
+      tell({ url, name: '', state: 'waiting' });
       // A new tab for a file is often seen only after its address has been tried.
       if (isEmpty()) questions.missedUrl = url;
       if (isEmpty()) return false;
@@ -59,13 +63,16 @@ export class Downloads {
     const isClicked = this.#isClicked;
     this.#isClicked = false; // one click is for one file
     if (isFirst || isClicked || (await this.#parts.isTouched())) return true;
+    tell({ url, name: '', state: 'waiting' });
     this.#maySaveMore ??= this.#askForMore(url);
-    return this.#maySaveMore;
+    const maySave = await this.#maySaveMore;
+    if (!maySave) tell({ url, name: '', state: 'failed' });
+    return maySave;
   }
 
   /** An event of the page's session or of that of one of its frames. */
   handle({ method, params }: ProtocolEvent): void {
-    if (method === 'Page.downloadWillBegin') this.#begin(params.guid, basename(params.suggestedFilename));
+    if (method === 'Page.downloadWillBegin') this.#begin(params);
     if (method === 'Network.requestWillBeSent' && params.type === 'Document') {
       this.#isClicked = Boolean(params.hasUserGesture);
     }
@@ -88,19 +95,24 @@ export class Downloads {
   }
 
   /** A window that was only opened for the file has done its work. Its opener tells of the file. */
-  #begin(guid: string, name: string): void {
+  #begin(begun: Devtools.Page.DownloadWillBeginEvent): void {
     const { place, isEmpty, closePage } = this.#parts;
     const { opener } = place;
-    if (!opener || !isEmpty()) void this.#follow(guid, name, place.openNotice());
+    if (!opener || !isEmpty()) void this.#follow(begun, place.openNotice());
     else {
-      void this.#follow(guid, name, opener.openNotice());
+      void this.#follow(begun, opener.openNotice());
       closePage();
     }
   }
 
   /** To its end, also when the page is closed before. */
-  async #follow(guid: string, name: string, notice: PageNotice): Promise<void> {
-    const { protocol } = this.#parts;
+  async #follow(
+    { guid, url, suggestedFilename }: Devtools.Page.DownloadWillBeginEvent,
+    notice: PageNotice,
+  ): Promise<void> {
+    const { protocol, tell } = this.#parts;
+    const name = basename(suggestedFilename);
+    tell({ url, name, state: 'saving' });
     let isCancelled = false;
     const cancel = () => {
       isCancelled = true;
@@ -115,12 +127,14 @@ export class Downloads {
         if (!arrived) throw new Error('the site or the disk has cut it off');
         const path = await putInto(downloadsFolder(), name, arrived);
         notice.say(`${basename(path)} is in your Downloads folder.`, 'Show', () => showInFolder(path));
+        tell({ url, name: basename(path), state: 'saved' });
       } catch {
         notice.say(`${name} could not be saved in your Downloads folder.`);
+        tell({ url, name, state: 'failed' });
       }
       if (arrived) await rm(arrived, { force: true }).catch(() => {}); // the next start empties the folder
       await sleep(NOTICE_MS, null, { ref: false });
-    }
+    } else tell({ url, name, state: 'failed' });
     notice.close();
   }
 

@@ -334,6 +334,7 @@ export class ChromiumPage implements Page {
       isEmpty: () => this.url === 'about:blank',
       isAwaited: () => this.#isAwaited,
       closePage: () => this.close(),
+      tell: (download) => events.emit('download', download),
     });
     const parts = { protocol, place, session, questions, navigation, dialogs, downloads, hasBridge };
     const requests = new Requests({ ...parts, target: this.#opening });

@@ -47,3 +47,15 @@ for (const { name, commands, end, error } of endings) {
     assert.equal(isStopped, commands === 'silent');
   });
 }
+
+test('an address that brings a file leaves the page as it is', async () => {
+  const shell = createMemoryShell();
+  shell.answers.command = () => ({ errorText: 'net::ERR_ABORTED', loaderId: 'loader', isDownload: true });
+  const transport = await acquireDebugger(shell.createHiddenPage());
+  const onStarted = () => assert.fail();
+  await navigate(transport, 'https://page.example/file', {
+    onStarted,
+    init: null,
+    closed: new AbortController().signal,
+  });
+});

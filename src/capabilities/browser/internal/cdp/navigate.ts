@@ -16,7 +16,7 @@ interface Navigation {
   closed: AbortSignal;
 }
 
-/** Settles when the page has loaded, or somebody has stopped that. */
+/** Settles when the page has loaded, or somebody has stopped that, or a file comes instead. */
 export async function navigate(
   transport: DebuggerTransport,
   url: string,
@@ -61,7 +61,8 @@ export async function navigate(
   );
 
   const start = async () => {
-    const { errorText, loaderId } = await transport.send('Page.navigate', { url });
+    const { errorText, loaderId, isDownload } = await transport.send('Page.navigate', { url });
+    if (isDownload) return resolve(); // the page stays
     if (errorText) throw new Error(`navigation to ${host} failed: ${errorText}`);
     hasStarted = true;
     onStarted();
