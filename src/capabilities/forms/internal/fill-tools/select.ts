@@ -19,6 +19,7 @@ import {
   pickByCountryName,
   pickByDiallingCode,
   pickComboboxOption,
+  says,
 } from './option-matching.ts';
 import { isSeenNode } from './type.page.js';
 import { requireSeen } from './type.ts';
@@ -67,7 +68,8 @@ export async function selectIn(
   const pick: Pick = (options, wanted) => {
     seen.push(...options.filter((it) => !seen.includes(it)));
     const option = pickOptionFor(options, wanted, profile);
-    isOffered ||= option !== null;
+    // Several options may say the value and more, such as the stations of a city. Which is meant is not for us to guess.
+    isOffered ||= option !== null || options.some((it) => says(fold(it), fold(wanted)));
     return option;
   };
   const findAgain = async () => {

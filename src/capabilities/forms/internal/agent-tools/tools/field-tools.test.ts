@@ -329,7 +329,8 @@ test('an answer that is not suggested is typed, unless the page wants one from i
     field('City', `if (this.value !== 'Acme') this.value = ''`),
     field('School', `this.ariaInvalid = this.value !== 'Acme' && this.value !== ''`),
   ];
-  const html = `${fields.join('')}<div role="listbox" id="list" hidden><p role="option">Acme</p></div>`;
+  const options = ['Acme', 'Initech North', 'Initech South'].map((it) => `<p role="option">${it}</p>`);
+  const html = `${fields.join('')}<div role="listbox" id="list" hidden>${options.join('')}</div>`;
   await bridge.evaluate(`document.forms[0].innerHTML = ${JSON.stringify(html)};
     for (const type of ['focusin', 'focusout']) {
       document.forms[0].addEventListener(type, () => { list.hidden = type === 'focusout'; });
@@ -345,6 +346,7 @@ test('an answer that is not suggested is typed, unless the page wants one from i
   assert.deepEqual([await fill('Globex'), await bridge.evaluate(read)], [['typed', false, false], 'Globex,,']);
   assert.deepEqual([await fill('Acme'), await bridge.evaluate(read)], [[true, true, true], 'Acme,Acme,Acme']);
   assert.deepEqual([await fill('Globex'), await bridge.evaluate(read)], [['typed', false, false], 'Globex,Acme,Acme']);
+  assert.deepEqual(await fill('Initech'), [false, false, false], 'which of the two is for the model to choose');
 });
 
 const editors = [
