@@ -241,12 +241,12 @@ function itemFor(target: FieldTarget, whole: string): BuiltItem {
 }
 
 /** Groups also answer in sentences, such as "Yes, I am". The model cannot choose for a value that it may not see. */
-function onlyOptionFor(value: string, { options = [], role }: FieldTarget): string {
-  const option = pickComboboxOption(options, value) ?? '';
+function onlyOptionFor(value: string, { label, options = [], role }: FieldTarget): string {
+  const option = pickComboboxOption(options, value, label) ?? '';
   const others = options.filter((it) => it !== option);
   // Such as "SQL" in "Python, SQL".
   const isNamed = (it: string) => role === 'checkbox-group' && says(value.toLowerCase(), it.trim().toLowerCase());
-  return pickComboboxOption(others, value) === null && !others.some(isNamed) ? option : '';
+  return pickComboboxOption(others, value, label) === null && !others.some(isNamed) ? option : '';
 }
 
 function elementsOf({ backendId, optionTargets }: FieldTarget): (number | undefined)[] {

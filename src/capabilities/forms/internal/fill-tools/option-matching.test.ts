@@ -8,7 +8,7 @@ const GENDERS = ['Female', 'Male', 'Decline To Self Identify'];
 const ETHNICITY = ['Not Hispanic or Latino', 'Hispanic or Latino of any race'];
 const CODES = ['Canada +1', 'Peru +51', 'United States +1', 'Bahamas +1 242'];
 
-const cases: { name: string; value: string; options: string[]; picked: string | null }[] = [
+const cases: { name: string; field?: string; value: string; options: string[]; picked: string | null }[] = [
   { name: 'the option itself, as the page writes it', value: 'male', options: [...GENDERS, ' Male '], picked: 'Male' },
   { name: 'a sentence that begins with the word', value: 'No', options: ['Not sure', EXPLAIN], picked: EXPLAIN },
   { name: 'neither of two sentences', value: 'No', options: ['Yes', 'No, I am a citizen', EXPLAIN], picked: null },
@@ -40,9 +40,23 @@ const cases: { name: string; value: string; options: string[]; picked: string | 
     options: ['United Kingdom', 'United States'],
     picked: 'United States',
   },
-  { name: 'no name within another', value: 'Delta Dental', options: ['Apple', 'Delta'], picked: null },
+  {
+    name: 'no employer within the name of another',
+    field: 'Current company',
+    value: 'Delta Dental',
+    options: ['Apple', 'Delta'],
+    picked: null,
+  },
+  {
+    name: 'no school within the name of another',
+    field: 'School or University',
+    value: 'George Washington University',
+    options: ['Washington University', 'Other'],
+    picked: null,
+  },
   {
     name: 'no school with a similar name',
+    field: 'Universität',
     value: 'University of Michigan-Dearborn',
     options: ['University of Michigan', 'Other'],
     picked: null,
@@ -54,6 +68,27 @@ const cases: { name: string; value: string; options: string[]; picked: string | 
     value: "Bachelor's Degree in Physics",
     options: ["Bachelor's", "Master's"],
     picked: "Bachelor's",
+  },
+  {
+    name: 'a school without its article and letters',
+    field: 'School',
+    value: 'The Ohio State University (OSU)',
+    options: ['Ohio State University', 'Other'],
+    picked: 'Ohio State University',
+  },
+  {
+    name: 'an employer without its legal form',
+    field: 'Employer',
+    value: 'Google LLC',
+    options: ['Google', 'Other'],
+    picked: 'Google',
+  },
+  {
+    name: 'an answer with more words, also about a company',
+    field: 'How did you hear about our company?',
+    value: 'LinkedIn job post',
+    options: ['Indeed', 'LinkedIn'],
+    picked: 'LinkedIn',
   },
   {
     name: 'no short option for a sentence',
@@ -79,6 +114,9 @@ const PERSONAL: [value: string, options: string[], picked: string | null][] = [
     ['I decline to say if I am a protected veteran', 'I identify as one or more of the classes of protected veterans'],
     'I identify as one or more of the classes of protected veterans',
   ],
+  ['The Netherlands', ['Belgium', 'Netherlands'], 'Netherlands'],
+  ["2 weeks' notice", ['1 week', '2 weeks'], '2 weeks'],
+  ['High School Diploma', ['High School', "Bachelor's"], 'High School'],
   ['1 year', ['Less than 1 year', '2 years'], null],
   ['Asian', ['East Asian', 'South Asian', 'Southeast Asian', 'White'], null],
   ['White', ['White British', 'White Irish'], null],
@@ -96,8 +134,8 @@ for (const [value, options, picked] of PERSONAL) {
   });
 }
 
-for (const { name, value, options, picked } of cases) {
-  test(`picks ${name}`, () => assert.equal(pickComboboxOption(options, value), picked));
+for (const { name, field, value, options, picked } of cases) {
+  test(`picks ${name}`, () => assert.equal(pickComboboxOption(options, value, field), picked));
 }
 
 test('a dialling code is that of the applicant where several countries share it', () => {

@@ -1,6 +1,7 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { placeName } from '../form-adapters/widgets/places.ts';
 import { hasWords } from '../form-adapters/widgets/select-common.ts';
+import { asksForName } from './name-labels.ts';
 
 /** What a dropdown shows while it has nothing to offer. */
 const PLACEHOLDER =
@@ -24,8 +25,8 @@ const SAME_WORDS: readonly (readonly [RegExp, string])[] = [
   [/^i identify as .*\bprotected veteran.*/, 'protected veteran'],
 ];
 
-/** What stands before or behind one of these can be an answer alone, as in "Black or African American", or a year. */
-const BETWEEN_ANSWERS = /[,/]|\s(?:or other|or|in)\s|(?<=^\d{4})-/i;
+/** A school or an employer is the same without it, as in "The University of Oslo" or "Google LLC". */
+const AROUND_NAME = /^[Tt]he\s|\s(?:Inc|LLC|Ltd|Limited|Corp|Corporation|GmbH|AG)\.?$|\s\(\p{Lu}+\)$/gu;
 
 const FALSE_WORDS = ['false', 'no', 'unchecked', 'off', '0'];
 const TRUE_WORDS = ['true', 'yes', 'checked', 'on', '1'];
@@ -38,10 +39,10 @@ const MIN_INNER_OPTION_LENGTH = 4;
 const log = createLogger('optionMatch');
 
 /**
- * The option that answers a value of the applicant's profile. A wrong answer is worse than none, so whatever only
- * resembles the value is no match. No line of the log holds the value or an option.
+ * The option that answers a value of the applicant's profile in the field of this label. A wrong answer is worse than
+ * none, so whatever only resembles the value is no match. No line of the log holds the value or an option.
  */
-export function pickComboboxOption(optionTexts: readonly string[], needle: string): string | null {
+export function pickComboboxOption(optionTexts: readonly string[], needle: string, field = ''): string | null {
   const wanted = fold(needle);
   if (wanted === '') return null;
   log.trace(`pick: needle length ${needle.length}, ${optionTexts.length} options`);
@@ -84,9 +85,9 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
     return found(others.length === 0 ? bare : null, 'several options that say more');
   }
   if (wider !== undefined) return found(wider, 'substring');
-  const inner = options.filter(
-    (text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && isAnswerIn(needle, fold(text)),
-  );
+  const isName = asksForName(field);
+  const isInner = (option: string) => (isName ? isNameIn(needle, option) : says(wanted, option));
+  const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && isInner(fold(text)));
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
   return found(null, `no match across ${options.length} options`);
 }
@@ -133,17 +134,9 @@ export function says(text: string, words: string): boolean {
   return hasWords(text, words) && !DENIES.test(text.slice(0, text.indexOf(words)));
 }
 
-/**
- * Whether an option is an answer within the value: in a sentence, or as the country in an address. A part of a name is
- * none: "Delta Dental" is not "Delta".
- */
-function isAnswerIn(value: string, option: string): boolean {
-  if (/^i\b/i.test(value.trim())) return says(fold(value), option);
-  const [, ...around] = value.split(',');
-  return (
-    around.some((part) => says(fold(part), option)) ||
-    value.split(BETWEEN_ANSWERS).some((part) => fold(part) === option)
-  );
+/** Whether an option is a whole name within the value. A part of one is none: "Delta Dental" is not "Delta". */
+function isNameIn(value: string, option: string): boolean {
+  return value.split(/[,/]/).some((part) => fold(part.trim().replace(AROUND_NAME, '')) === option);
 }
 
 function answerTo(options: readonly string[], isYes: boolean): string | undefined {

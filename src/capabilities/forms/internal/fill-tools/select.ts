@@ -67,7 +67,7 @@ export async function selectIn(
   let isOffered = false;
   const pick: Pick = (options, wanted) => {
     seen.push(...options.filter((it) => !seen.includes(it)));
-    const option = pickOptionFor(options, wanted, profile);
+    const option = pickOptionFor(options, wanted, profile, field);
     // Several options may say the value and more, such as the stations of a city. Which is meant is not for us to guess.
     isOffered ||= option !== null || options.some((it) => says(fold(it), fold(wanted)));
     return option;
@@ -197,19 +197,25 @@ function searchesFor(value: string): Set<string> {
   return new Set([isPlace(value) ? placeName(value) : value]);
 }
 
-function pickOptionFor(options: readonly string[], value: string, profile: Readonly<Record<string, unknown>>) {
+function pickOptionFor(
+  options: readonly string[],
+  value: string,
+  profile: Readonly<Record<string, unknown>>,
+  field: string,
+) {
   const exact = options.find((it) => fold(it) === fold(value));
   if (exact !== undefined) return exact;
   if (isCountryCodeOptions(options)) {
     return pickByCountryName(value, options) ?? pickByDiallingCode(value, options, countryIn(profile));
   }
+  const pick = (answer: string) => pickComboboxOption(options, answer, field);
   const wanted = placeOfProfile(value, profile);
   if (wanted.includes(',')) {
     // An option that only begins with the city of the profile may be in another state.
-    return options[matchPlace(options, wanted)] ?? (wanted === value ? pickComboboxOption(options, value) : null);
+    return options[matchPlace(options, wanted)] ?? (wanted === value ? pick(value) : null);
   }
   const name = placeName(value);
-  return options.find((it) => placeName(it) === name) ?? pickComboboxOption(options, isPlace(value) ? name : value);
+  return options.find((it) => placeName(it) === name) ?? pick(isPlace(value) ? name : value);
 }
 
 function countryIn(profile: Readonly<Record<string, unknown>>): string | undefined {
