@@ -105,6 +105,37 @@ export function nearnessToLetterNode() {
   return box?.contains(written) ? depthOf(box) - depthOf(this) / 1000 : 0;
 }
 
+/**
+ * Whether all answers on the page are for this button, which is the next one after each. A line that is empty asks for nothing,
+ * such as that of a newsletter or a voucher. What was written may be sent and gone, and a lone field can have just its Enter.
+ */
+export function isOnlySenderNode() {
+  const BUTTONS = 'button, [role=button], [type=submit], [type=button], [type=image]';
+  const WIDGETS = '[role=radio], [role=checkbox], [role=switch], [role=slider], [role=combobox]';
+  const EDITORS = 'textarea, [contenteditable]:not([contenteditable=false])';
+  const FIELDS = `input:not([type=hidden], [type=reset], ${BUTTONS}), select, ${EDITORS}, ${WIDGETS}`;
+  const CHOICES = '[type=checkbox], [type=radio], [type=range], [type=file], [role]';
+  const allOf = (root) =>
+    [...root.querySelectorAll('*')].flatMap((it) => {
+      const inner = it.shadowRoot ?? it.contentDocument;
+      return inner ? [it, ...allOf(inner)] : [it];
+    });
+  let page = this.ownerDocument;
+  while (page.defaultView.frameElement) page = page.defaultView.frameElement.ownerDocument;
+  const isShown = (it) => it.checkVisibility() || it.labels?.[0]?.checkVisibility();
+  const isEmptyLine = (it) => it.localName === 'input' && !it.matches(CHOICES) && !it.value.trim();
+  const controls = allOf(page).filter((it) => (it === this || it.matches(`${BUTTONS}, ${FIELDS}`)) && isShown(it));
+  const isButton = (it) => it === this || it.matches(BUTTONS);
+  const fields = controls.filter((it) => !isButton(it));
+  const answers = fields.filter((it) => !isEmptyLine(it));
+
+  const written = this.ownerDocument[Symbol.for('zivra filled field')];
+  if (written && !answers.includes(written)) return false;
+  const isLone = fields.filter((it) => !it.closest('form')).length === 1;
+  if (isLone && !this.closest('form')) return false;
+  return answers.every((it) => controls.slice(controls.indexOf(it)).find(isButton) === this);
+}
+
 /** What the page shows, without what its fields hold. It has no receiver. */
 export function readTextNode() {
   // biome-ignore lint/performance/useDomNodeTextContent: what is hidden does not count

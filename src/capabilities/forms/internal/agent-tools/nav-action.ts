@@ -4,6 +4,7 @@ import { type FillRun, scrubText } from './fill-run.ts';
 import {
   fieldsOfButtonNode,
   isOfSearchNode,
+  isOnlySenderNode,
   nearnessToLetterNode,
   placeInFormNode,
   readTextNode,
@@ -76,16 +77,31 @@ const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
 
 /**
  * What `submit` presses: what a tool was just kept from pressing, such as "Decline" beside "Accept" or the Enter of a chat, or
- * else the best control of the page.
+ * else the best control of the page. It is "unclear" where the user may have agreed to something else than the order that the
+ * page can place.
  */
 export async function findNavAction(
   fill: FillRun,
-): Promise<{ type: 'submit' | 'next'; backendId: number } | { key: string } | null> {
+): Promise<{ type: 'submit' | 'next'; backendId: number } | { key: string } | 'unclear' | null> {
   const chosen = await fill.bridge.evaluate(takeChosenSender);
   if (typeof chosen === 'number') return { type: 'submit', backendId: chosen };
   if (typeof chosen === 'string') return { key: chosen };
-  const [best] = await findNavActions(fill);
-  return best ? { type: best.reason === 'next' ? 'next' : 'submit', backendId: best.backendId } : null;
+  const actions = await findNavActions(fill);
+  const [best] = actions;
+  if (!best) return null;
+  const orders = actions.filter(({ label }) => saysOrder(label));
+  const [order] = orders;
+  if (!order || (isOfWritten(best) && !orders.some(isOfWritten))) {
+    return { type: best.reason === 'next' ? 'next' : 'submit', backendId: best.backendId };
+  }
+  const isMinor = ({ label, place: { fields } }: NavAction) => !saysOrder(label) && fields.isOwn && fields.count === 1;
+  const isAlone = actions.every((it) => it === order || isMinor(it));
+  const isMeant = isAlone && (await fill.bridge.callOnRef(order.backendId, isOnlySenderNode));
+  return isMeant ? { type: 'submit', backendId: order.backendId } : 'unclear';
+}
+
+function isOfWritten({ place: { fields, nearnessToLetter } }: NavAction): boolean {
+  return fields.isWritten || nearnessToLetter > 0;
 }
 
 /**
@@ -193,8 +209,7 @@ function weightsOf({ label, reason, place: { fields, nearnessToLetter } }: NavAc
   return [
     sendsLater(label) ? -1 : nearnessToLetter, // "Send" goes before that
     fields.isWritten,
-    Math.max(fields.count, saysOrder(label) ? MINOR_FORM_FIELDS : isSending(label) ? 1 : 0), // the last step may only show the answers
-    saysOrder(label), // and not the voucher beside it
+    Math.max(fields.count, isSending(label) ? 1 : 0), // the last step may only show the answers
     saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS), // or it links to instructions
     reason !== 'last',
     fields.isOwn,

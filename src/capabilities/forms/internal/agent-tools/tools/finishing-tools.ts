@@ -67,6 +67,11 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     }
     const control = await findNavAction(fill);
     if (!control) return refuse('no submit/next control found');
+    if (control === 'unclear') {
+      return refuse(
+        'This page can also place an order. Click the button that is meant, then call submit if that is refused.',
+      );
+    }
     if ('key' in control) {
       return toolText({ ok: true, ...(await withDialogs(fill.bridge, () => fill.bridge.keyboardPress(control.key))) });
     }

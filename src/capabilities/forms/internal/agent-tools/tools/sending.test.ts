@@ -425,7 +425,7 @@ for (const { name, content, targets } of [
   {
     name: 'fields above pictures to go through',
     content: (it: string) => `${FIELDS}${button(it)}<section>${button('Next')}</section>`,
-    targets: ['Place order'],
+    targets: ['Sign up'],
   },
   {
     name: 'a form with a helper that has no type',
@@ -562,11 +562,6 @@ for (const { name, content, targets } of [
     targets: ['Place order', 'Pay €39.90', 'Zahlungspflichtig bestellen', 'Payer', 'Confirmar reserva', 'Zamawiam'],
   },
   {
-    name: 'a page with a form around it all',
-    content: (it: string) => form(`<p>${button(it)}</p><p>${FIELDS}${button('Subscribe')}</p>`),
-    targets: ['Buy now'],
-  },
-  {
     name: 'a script behind a link',
     content: (it: string) => `<a href="#" onclick="note('${it}')">${it}</a>${newsletter}`,
     targets: ['Pay now'],
@@ -598,6 +593,34 @@ test('the steps that only lead to an order ask for nothing', async () => {
   await tab.bridge.evaluate(`document.querySelector('input').focus()`);
   assert.deepEqual(await answerOf(startRun(), 'press_key', { key: 'Enter' }), { ok: true });
 });
+
+const buy = button('Buy now');
+const stars = '<label>Stars <select><option>4</option><option>5</option></select></label>';
+const line = '<label>Line <input></label>';
+const sendLine = `document.querySelector('input').value = ''`;
+for (const { name, content, target = 'Buy now', after } of [
+  { name: 'a rating', content: buy + form(stars + button('Submit review')), target: 'Submit review' },
+  { name: 'a rating without a form', content: stars + button('Rate') + buy },
+  { name: 'a form around it all', content: form(`<p>${buy}</p><p>${FIELDS}${button('Subscribe')}</p>`) },
+  { name: 'another order', content: form(buy) + form(button('Pay now')) },
+  { name: 'a line with a button of any name', content: line + button('Check') + buy, after: '' },
+  { name: 'a line that only has its Enter', content: line + buy, after: '' },
+  { name: 'a line that was sent', content: buy + line, after: sendLine },
+]) {
+  test(`submit orders nothing by itself beside ${name}`, async () => {
+    await show(content);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    if (after !== undefined) await answerOf(run, 'fill_field', { label: 'Line', value: '10115' });
+    if (after) await tab.bridge.evaluate(after);
+    const error =
+      'This page can also place an order. Click the button that is meant, then call submit if that is refused.';
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error });
+    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL });
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+    assert.equal((await notes()).replace(/ sent$/, ''), target);
+  });
+}
 
 test('submit sends what was written, and not the order beside it', async () => {
   await show(button('Buy now') + form(`<textarea aria-label="Review"></textarea>${button('Publish')}`));
