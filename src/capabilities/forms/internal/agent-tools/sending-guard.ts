@@ -2,7 +2,7 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillRun } from './fill-run.ts';
 import { isOfSearchNode } from './nav-action.page.js';
 import { findNavActions, findOrders, type NavAction } from './nav-action.ts';
-import { LETTER, ORDER, SEARCH, sendsAnywhere } from './nav-words.ts';
+import { LETTER, ORDER, SEARCH, saysOrder, sendsAnywhere } from './nav-words.ts';
 import {
   chooseSenderNode,
   chooseSendingKey,
@@ -31,13 +31,15 @@ export async function findGuarded(fill: FillRun): Promise<number[]> {
     return (await fill.bridge.evaluate(hasControlSaying, ORDER.source)) ? findOrders(fill) : [];
   }
   const actions = await findNavActions(fill);
+  const others = actions.filter(({ label }) => !saysOrder(label)); // an order is no reason to let a review go out
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
   const isGuarded = (it: NavAction) => {
+    if (sendsAnywhere(it.label)) return true;
     // Such buttons can be those of two forms: the one that was written in, and the page's largest.
     const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
-    const best = isDefault(it) ? actions.find(isOfSameForm)! : actions[0]!;
+    const best = isDefault(it) ? others.find(isOfSameForm)! : others[0]!;
     const isSender = it === best || (isDefault(it) && isDefault(best)); // such as "Decline" beside "Accept"
-    return sendsAnywhere(it.label) || (isSender && best.reason !== 'next' && (isScanned || best.isNamed));
+    return isSender && best.reason !== 'next' && (isScanned || best.isNamed);
   };
   return actions.filter(isGuarded).map(({ backendId }) => backendId);
 }

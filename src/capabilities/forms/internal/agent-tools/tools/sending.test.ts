@@ -600,6 +600,11 @@ const line = '<label>Line <input></label>';
 const sendLine = `document.querySelector('input').value = ''`;
 for (const { name, content, target = 'Buy now', after } of [
   { name: 'a rating', content: buy + form(stars + button('Submit review')), target: 'Submit review' },
+  {
+    name: 'a rating smaller than its form',
+    content: form(boxes + buy) + form(stars + button('Submit review')),
+    target: 'Submit review',
+  },
   { name: 'a rating without a form', content: stars + button('Rate') + buy },
   { name: 'a form around it all', content: form(`<p>${buy}</p><p>${FIELDS}${button('Subscribe')}</p>`) },
   { name: 'another order', content: form(buy) + form(button('Pay now')) },
