@@ -127,10 +127,10 @@ async function showsAnswers({ bridge, candidate }: FillRun): Promise<boolean> {
 }
 
 /** Those that buy or book, also on a page where no form was scanned. */
-export async function findOrders({ bridge }: FillRun): Promise<number[]> {
+export async function findOrders({ bridge }: FillRun): Promise<NavAction[]> {
   const orders = (await readControls(bridge)).filter(({ label }) => saysOrder(label));
   const judged = await Promise.all(orders.map((control) => judge(bridge, control, false)));
-  return judged.flatMap((it) => it?.backendId ?? []);
+  return judged.filter((it) => it !== null);
 }
 
 async function readControls(bridge: BrowserBridge): Promise<Control[]> {

@@ -23,17 +23,22 @@ export function hasControlSaying(pattern) {
   return isIn(document);
 }
 
-/** Whether the key would press the button now. In a field of its form Enter may, and in a mail Alt+s. */
-export function isPressedByNode({ key, isScanned }) {
+/**
+ * Whether the key would press the button now: by its "focus", or from a "field". In one of its form Enter may, and in a mail
+ * Alt+s.
+ */
+export function isPressedByNode({ key, isScanned, isOrder }) {
   let focused = this.ownerDocument.activeElement;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
-  if (focused === this || this.contains(focused)) return true;
+  if (focused === this || this.contains(focused)) return 'focus';
   const form = this.form ?? this.closest('form');
-  if (!/Enter$|^Alt\+s$/i.test(key) || !focused) return false;
+  if (!/Enter$|^Alt\+s$/i.test(key) || !focused) return null;
   const isField = focused.isContentEditable || ['input', 'textarea'].includes(focused.localName);
   const formOfField = focused.form ?? focused.closest('form');
-  // Without a form, a script decides what it sends. Beside an order, such a field may only be for a quantity.
-  return isField && (form === null ? isScanned : form === formOfField);
+  // Without a form, a script decides what it sends. Beside an order, such a field may only be for a quantity or a postcode.
+  const isBefore = focused.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING;
+  const mayBeScripted = isScanned && (!isOrder || (formOfField === null && isBefore));
+  return isField && (form === null ? mayBeScripted : form === formOfField) ? 'field' : null;
 }
 
 /** Whether Enter would press the hidden button of a later step, and send the form before that. It has no receiver. */
@@ -69,6 +74,16 @@ export function chooseSenderNode(backendId) {
   let page = this.ownerDocument;
   while (page.defaultView.frameElement) page = page.defaultView.frameElement.ownerDocument;
   page[Symbol.for('zivra chosen sender')] = backendId;
+}
+
+/**
+ * Notes the key for `submit`, if it was meant for what was written last. In a form, the browser decides which button it presses,
+ * so none is noted. It has no receiver.
+ */
+export function chooseKeyOfField(key) {
+  const focused = document.activeElement;
+  const isMeant = document[Symbol.for('zivra filled field')]?.contains(focused) && !focused.closest('form');
+  document[Symbol.for('zivra chosen sender')] = isMeant ? key : null;
 }
 
 /**

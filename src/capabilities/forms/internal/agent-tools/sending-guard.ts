@@ -4,6 +4,7 @@ import { isOfSearchNode } from './nav-action.page.js';
 import { findNavActions, findOrders, type NavAction } from './nav-action.ts';
 import { LETTER, ORDER, SEARCH, saysOrder, sendsAnywhere } from './nav-words.ts';
 import {
+  chooseKeyOfField,
   chooseSenderNode,
   chooseSendingKey,
   hasControlSaying,
@@ -24,6 +25,10 @@ const SENDING_KEY = /^(?:(?:Control|Meta)\+)?Enter$|^Alt\+s$/i;
  * be another page, where a button of any other name can be that of a search.
  */
 export async function findGuarded(fill: FillRun): Promise<number[]> {
+  return (await findSenders(fill)).map(({ backendId }) => backendId);
+}
+
+async function findSenders(fill: FillRun): Promise<NavAction[]> {
   const forms = await fill.index();
   const isScanned = await forms.isScanned();
   if (!isScanned && !(await forms.isSiteScanned())) {
@@ -41,7 +46,7 @@ export async function findGuarded(fill: FillRun): Promise<number[]> {
     const isSender = it === best || (isDefault(it) && isDefault(best)); // such as "Decline" beside "Accept"
     return isSender && best.reason !== 'next' && (isScanned || best.isNamed);
   };
-  return actions.filter(isGuarded).map(({ backendId }) => backendId);
+  return actions.filter(isGuarded);
 }
 
 /** Throws when one of the controls would be pressed. `submit` then presses that, or else the very one that was `clicked`. */
@@ -64,9 +69,18 @@ export async function leaveKeyToSubmit(fill: FillRun, key: string): Promise<void
   const { bridge } = fill;
   const isScanned = await (await fill.index()).isScanned();
   if (PRESSING_KEY.test(key) && !(await bridge.evaluate(isOfSearchNode, SEARCH.source))) {
-    await leaveToSubmit(bridge, await findGuarded(fill), (it) =>
-      bridge.callOnRef(it, isPressedByNode, { key, isScanned }),
-    );
+    const senders = await findSenders(fill);
+    const orders = senders.filter(({ label }) => saysOrder(label)).map(({ backendId }) => backendId);
+    const ways = new Map<number, unknown>();
+    for (const { backendId: it } of senders) {
+      ways.set(it, await bridge.callOnRef(it, isPressedByNode, { key, isScanned, isOrder: orders.includes(it) }));
+    }
+    const isByField = (it: number) => orders.includes(it) && ways.get(it) === 'field';
+    await leaveToSubmit(bridge, [...ways.keys()], (it) => ways.get(it) && !isByField(it));
+    if (orders.some(isByField)) {
+      await bridge.evaluate(chooseKeyOfField, key); // what was written may be for something else than the order
+      throw new Error(SENDS_FORM);
+    }
     const maySend = isScanned && SENDING_KEY.test(key);
     if (maySend && (await bridge.evaluate(chooseSendingKey, { key, letter: LETTER.source })))
       throw new Error(SENDS_FORM);

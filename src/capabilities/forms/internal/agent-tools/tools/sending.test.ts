@@ -594,6 +594,8 @@ test('the steps that only lead to an order ask for nothing', async () => {
   assert.deepEqual(await answerOf(startRun(), 'press_key', { key: 'Enter' }), { ok: true });
 });
 
+const UNCLEAR =
+  'This page can also place an order. Click the button that is meant, then call submit if that is refused.';
 const buy = button('Buy now');
 const stars = '<label>Stars <select><option>4</option><option>5</option></select></label>';
 const line = '<label>Line <input></label>';
@@ -618,12 +620,34 @@ for (const { name, content, target = 'Buy now', after } of [
     await answerOf(run, 'scan_form');
     if (after !== undefined) await answerOf(run, 'fill_field', { label: 'Line', value: '10115' });
     if (after) await tab.bridge.evaluate(after);
-    const error =
-      'This page can also place an order. Click the button that is meant, then call submit if that is refused.';
-    assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error });
+    assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error: UNCLEAR });
     assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL });
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
     assert.equal((await notes()).replace(/ sent$/, ''), target);
+  });
+}
+
+const refused = { ok: false, error: REFUSAL };
+for (const { name, content, entered, submitted, pressed = 'entered' } of [
+  { name: 'a line below it is entered', content: buy + line, entered: { ok: true } },
+  { name: 'a chat below it is sent', content: buy + line.replace('Line', 'Line for your message'), entered: refused },
+  { name: 'a line above it may order, and has only its Enter', content: line + buy, entered: refused },
+  {
+    name: 'a line of its form may be for another button',
+    content: form(line + button('Check', 'type="button"') + buy),
+    entered: refused,
+    submitted: { ok: false, error: UNCLEAR },
+    pressed: '',
+  },
+]) {
+  test(`Enter in a field is no wish to order: ${name}`, async () => {
+    await show(content + byKey);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: /<label>([^<]+) </.exec(content)![1], value: '10115' });
+    assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), entered);
+    if (!entered.ok) assert.deepEqual(await answerOf(run, 'submit'), submitted ?? { ok: true });
+    assert.equal(await notes(), pressed);
   });
 }
 
