@@ -373,9 +373,11 @@ test('a seen page prints as often as the user wants, and by itself no more than 
     await display.input('key', 'ctrl+p');
     return hasPrintWindow();
   });
+  await loud.debugger.attach();
+  const press = { type: 'mousePressed', x: 9, y: 9, button: 'left', clickCount: 1 };
+  await assert.rejects(loud.debugger.send('Input.dispatchMouseEvent', press), /print window/); // which would swallow it
   await closePrintWindows(until(async () => !(await hasPrintWindow())));
 
-  await loud.debugger.attach();
   const expression = 'count = 0, onbeforeprint = () => count++; for (let at = 0; at < 9; at++) print(); count';
   const answer = await closePrintWindows(loud.debugger.send('Runtime.evaluate', { expression }));
   assert.equal((answer as { result: { value: number } }).result.value, 3);

@@ -208,6 +208,7 @@ export class WindowPlace implements PagePlace, KeyboardView {
   async input(method: string, params: { type?: string; [name: string]: unknown }, sessionId: string): Promise<void> {
     const { keyboard, protocol } = this.#engine;
     const isPress = params.type === 'mousePressed';
+    if (isPress || params.key === 'Enter') await this.#requireNoPrintWindow();
     if (isPress) this.#press = { event: params, isSent: false, isGivenUp: false };
     const press = this.#press;
     const forget = () => {
@@ -225,6 +226,14 @@ export class WindowPlace implements PagePlace, KeyboardView {
     } catch (error) {
       if (isPress) forget(); // the page never had it
       throw error;
+    }
+  }
+
+  /** The engine drops all input while one is open, and calls it done. */
+  async #requireNoPrintWindow(): Promise<void> {
+    const { targetInfos } = await this.#engine.protocol.send('Target.getTargets');
+    if (targetInfos.some(({ url }) => url === 'chrome://print/')) {
+      throw new Error('a print window lies over the whole program until the user closes it');
     }
   }
 
