@@ -4,6 +4,8 @@ import { PII_PREFIX, PII_TOKENS } from '../../shared/pii-token.ts';
 /** Stands where the file itself has the text of a placeholder, until the others have got their values. */
 const LITERAL_PREFIX = PII_PREFIX.replace('P', '\uffffP');
 const LINE = /.+/g;
+/** A piece of such a phone says nothing about the whole one. */
+const SPACED_NUMBER = /\+?\(?\d[\d./-]*(?:[ \u00a0()]+\d[\d./-]*)+/g;
 /** Such as `Math.max` or `max-width`, wherever it stands. */
 const EXPRESSION = /(?<![\p{L}\p{N}])[\p{L}\p{N}]*[^\s"'`()[\]{}<>,;\p{L}\p{N}][^\s"'`()[\]{}<>,;]*/gu;
 /** Such as `MAX_ITEMS`, in which "MAX" is no spelling of the variable `max`. */
@@ -24,8 +26,7 @@ const NO_CODE = new RegExp(`${COMMENT.source}|${SHOWN_TEXT.source}`, 'gm');
  */
 export function spelledAsIn(file: string, text: string, redact: (text: string) => string, isForPeople = false): string {
   const spellings = (pattern: RegExp, source = file) => {
-    // A number apart from its line can be a piece of a phone, and says nothing about the whole one.
-    const parts = [...new Set(source.match(pattern))].filter((it) => pattern === LINE || /\p{L}/u.test(it));
+    const parts = [...new Set((pattern === LINE ? source : source.replace(SPACED_NUMBER, ' ')).match(pattern))];
     const shown: string[] = JSON.parse(redactJsonText(JSON.stringify(parts), redact));
     const known = Map.groupBy(parts, (_, index) => shown[index]!);
     return (part: string) => {

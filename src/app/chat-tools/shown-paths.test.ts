@@ -85,13 +85,15 @@ test('a variable keeps its spelling beside a constant, a text and a comment with
   assert.equal(await written({ ...args, expectedRevision }), bars.replace(from, to));
 });
 
-test('a phone number stays whole in a line that changes', async () => {
-  const file = { path: '/apps/cv.html', requestKey: 'cv' };
-  disk.write('app:a', { ...file, content: '<p>Mobile: +1 (415) 555-0132</p>\n', expectedRevision: null });
-  const expectedRevision = disk.stat(file.path)!.revision;
-  const content = redact('<p>Phone: +1 (415) 555-0132</p>\n');
-  assert.equal(await written({ ...file, content, expectedRevision }), '<p>Phone: +1 (415) 555-0132</p>\n');
-});
+for (const line of ['<p>Mobile: +1 (415) 555-0132</p>', '{"Mobile": 1, "phone": 4155550132}']) {
+  test(`a phone number stays as it is in a line that changes: ${line}`, async () => {
+    const file = { path: '/apps/cv.html', requestKey: line };
+    disk.write('app:a', { ...file, content: line, expectedRevision: disk.stat(file.path)?.revision ?? null });
+    const expectedRevision = disk.stat(file.path)!.revision;
+    const changed = line.replace('Mobile', 'Number');
+    assert.equal(await written({ ...file, content: redact(changed), expectedRevision }), changed);
+  });
+}
 
 test('a private value in a table stays apart from the web address in the cell before it', async () => {
   const table = 'https://a.example/1,Avery Lindgrove,"https://a.example/?q=Avery%20Lindgrove,Sacramento",x\n';
@@ -107,6 +109,12 @@ test('a private value with a comma or a quote stays in its cell of a table', asy
   const args = { content, expectedRevision: null, requestKey: 'cells' };
   assert.equal(await written({ ...args, path: '/apps/b.csv' }, '', profile), table);
   assert.equal(await written({ ...args, path: '/apps/b.txt' }, '', profile), profile.restore(content));
+});
+
+test('a table of a Mac keeps its rows', async () => {
+  const table = 'name,city\rAvery,Sacramento\rBob,Rome\r';
+  const content = redactJsonText(table, redact);
+  assert.equal(await written({ path: '/apps/mac.csv', content, expectedRevision: null, requestKey: 'mac' }), table);
 });
 
 test('a copy of a file that was read has its spellings, and a new text those of the profile', async () => {

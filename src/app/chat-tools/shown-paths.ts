@@ -13,7 +13,7 @@ type Redact = (text: string) => string;
 type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
 
 /** A cell in quotes stays whole. */
-const CELL_END = /("[^"]*"|[,;\t]|\r?\n)/;
+const CELL_END = /("[^"]*"|[,;\t]|\r?\n|\r)/;
 
 /** Lets the tools for files take paths as `pathOnDisk` does, and write private values as the file has them. */
 export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {

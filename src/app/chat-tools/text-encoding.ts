@@ -14,9 +14,9 @@ const MARKS: ReadonlyMap<string, Utf16> = new Map([
 
 /**
  * What a word has only when it is read in the wrong encoding: the letters of a Mac, and of Windows in other countries,
- * stand where the encodings of Windows have these signs.
+ * stand where the encodings of Windows have these signs. Portuguese and Spanish have "nºs".
  */
-const WRONG_LETTERS = /\p{L}[‚ƒ„‡ˆ‰Š‹Ž˜›Ÿ§³¹º¾¿]\p{Ll}|\p{Ll}[ŠŽŸ]/u;
+const WRONG_LETTERS = /(?!(?<!\p{L})[Nn]ºs(?!\p{L}))\p{L}[‚ƒ„‡ˆ‰Š‹Ž˜›Ÿ§³¹º¾¿]\p{Ll}|\p{Ll}[ŠŽŸ]/u;
 
 export interface Place {
   offset: number;

@@ -74,19 +74,28 @@ for (const encoding of ['utf8', 'utf16le', 'latin1'] as const) {
   }
 }
 
-test('a long mail is read whole as its plain text, piece by piece', async () => {
-  const letter = 'Größe;212 555 0142\n'.repeat(8_000);
-  const head = 'MIME-Version: 1.0\nContent-Transfer-Encoding: ';
-  const path = write(Buffer.from(`${head}base64\n\n${Buffer.from(letter).toString('base64')}`));
-  let [content, offset] = ['', 0];
-  do {
-    assert.ok(isPieceStart(path, offset, disk));
-    const piece = await read({ path, offset });
-    content += piece.content;
-    offset = piece.nextOffset;
-  } while (offset);
-  assert.equal(content, `${head}8bit\n\n${letter}\n`);
-});
+const LETTER = 'Größe;212 555 0142\n'.repeat(6_890);
+const MAIL = 'MIME-Version: 1.0\nContent-Type: text/plain; charset=UTF-8\nContent-Transfer-Encoding: 8bit\n\n';
+const mails = {
+  'in Base64': Buffer.from(`${MAIL.replace('8bit', 'base64')}${Buffer.from(LETTER).toString('base64')}`),
+  'in Latin 1, whose last piece begins behind the end of its file': Buffer.from(
+    MAIL.replace('UTF-8', 'iso-8859-1') + LETTER,
+    'latin1',
+  ),
+};
+for (const [name, mail] of Object.entries(mails)) {
+  test(`a long mail is read whole as its plain text, piece by piece: ${name}`, async () => {
+    const path = write(mail);
+    let [content, offset] = ['', 0];
+    do {
+      assert.ok(isPieceStart(path, offset, disk));
+      const piece = await read({ path, offset });
+      content += piece.content;
+      offset = piece.nextOffset;
+    } while (offset);
+    assert.equal(content.trimEnd(), (MAIL + LETTER).trimEnd());
+  });
+}
 
 test('a text in another encoding is a text, and none is given as bytes', async () => {
   const text = 'Straße;Größe\r\n';

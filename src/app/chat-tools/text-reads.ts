@@ -8,7 +8,7 @@ import { isMail, plainMail } from './mail-text.ts';
 import { decodedPiece, isText, MAX_CUT_BYTES, markOf, type Piece, type Place } from './text-encoding.ts';
 
 type Read = EntryTypes<typeof filesystemContracts>['fs.read'];
-type Files = Pick<VirtualFileSystem, 'read' | 'snapshotFile'>;
+type Files = Pick<VirtualFileSystem, 'stat' | 'read' | 'snapshotFile'>;
 
 /** What a piece keeps, for half a private value would pass unseen: all whole lines, or of a single one all up to a quote. */
 const WHOLE_PART = /^(?:.*\n|.*")/s;
@@ -33,10 +33,12 @@ export function withTextReads(tools: Map<string, HostTool>, files: Files): Map<s
   const read = tools.get('fs_read');
   if (!read) return tools;
   const execute: typeof read.tool.execute = async (callId, args: Read['args'], onUpdate, context, ...rest) => {
-    const asBytes = { ...args, encoding: 'base64' };
+    const { offset = 0, length = FILE_CALL_LIMIT_BYTES } = args;
+    const isBehindFile = offset > (files.stat(args.path)?.size ?? offset);
+    const isInMail = isBehindFile && mailAt(args.path, files) !== null; // whose text can be longer than the file
+    const asBytes = { ...args, encoding: 'base64', ...(isInMail && { offset: 0 }) };
     const { content } = await read.tool.execute(callId, asBytes, onUpdate, asking(context, args), ...rest);
     const answer: Read['result'] = JSON.parse((content[0] as { text: string }).text);
-    const { offset = 0, length = FILE_CALL_LIMIT_BYTES } = args;
     const mail = mailAt(answer.entry.path, files);
     const bytes = mail?.subarray(offset, offset + length) ?? Buffer.from(answer.content, 'base64');
     const isEnd = mail ? offset + length >= mail.length : answer.nextOffset === null;
@@ -57,13 +59,15 @@ export function withTextReads(tools: Map<string, HostTool>, files: Files): Map<s
 }
 
 /** Whether the text before this place can have been the end of a piece. */
-export function isPieceStart(path: string, offset: number, files: Files & Pick<VirtualFileSystem, 'stat'>): boolean {
+export function isPieceStart(path: string, offset: number, files: Files): boolean {
   const pieces = Math.ceil(offset / FILE_CALL_LIMIT_BYTES);
   if (pieces * FILE_CALL_LIMIT_BYTES - offset <= pieces * MAX_CUT_BYTES) return true;
-  if (offset > (files.stat(path)?.size ?? 0)) return false;
+  const file = files.stat(path);
+  const mail = file && mailAt(path, files);
+  if (offset > (mail?.length ?? file?.size ?? 0)) return false;
   const length = Math.min(offset, 2);
-  const { content } = files.read({ path, encoding: 'base64', offset: offset - length, length });
-  const before = mailAt(path, files)?.subarray(offset - length, offset) ?? Buffer.from(content, 'base64');
+  const read = () => files.read({ path, encoding: 'base64', offset: offset - length, length }).content;
+  const before = mail?.subarray(offset - length, offset) ?? Buffer.from(read(), 'base64');
   return WHOLE_PART_END.test(before.toString('latin1'));
 }
 
