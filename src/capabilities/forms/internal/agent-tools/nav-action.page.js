@@ -109,7 +109,7 @@ export function nearnessToLetterNode() {
  * Whether all answers on the page are for this button, which is the next one after each. A line that is empty asks for nothing,
  * such as that of a newsletter or a voucher. What was written may be sent and gone, and a lone field can have just its Enter.
  */
-export function isOnlySenderNode() {
+export function isOnlySenderNode({ wayOut, letter }) {
   const BUTTONS = 'button, [role=button], [type=submit], [type=button], [type=image]';
   const WIDGETS = '[role=radio], [role=checkbox], [role=switch], [role=slider], [role=combobox]';
   const EDITORS = 'textarea, [contenteditable]:not([contenteditable=false])';
@@ -124,13 +124,20 @@ export function isOnlySenderNode() {
   while (page.defaultView.frameElement) page = page.defaultView.frameElement.ownerDocument;
   const isShown = (it) => it.checkVisibility() || it.labels?.[0]?.checkVisibility();
   const isEmptyLine = (it) => it.localName === 'input' && !it.matches(CHOICES) && !it.value.trim();
-  const controls = allOf(page).filter((it) => (it === this || it.matches(`${BUTTONS}, ${FIELDS}`)) && isShown(it));
   const isButton = (it) => it === this || it.matches(BUTTONS);
+  const isAside = (it) =>
+    isButton(it) && (it.ariaHasPopup || new RegExp(wayOut, 'iu').test(it.textContent || it.value));
+  const controls = allOf(page).filter(
+    (it) => it === this || (it.matches(`${BUTTONS}, ${FIELDS}`) && isShown(it) && !isAside(it)),
+  );
   const fields = controls.filter((it) => !isButton(it));
   const answers = fields.filter((it) => !isEmptyLine(it));
 
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
   if (written && !answers.includes(written)) return false;
+  const names = [written?.ariaLabel, written?.ariaPlaceholder, written?.placeholder, written?.labels?.[0]?.textContent];
+  const isLetter = names.some((it) => new RegExp(letter, 'iu').test(it ?? ''));
+  if (isLetter && !written.closest('form')) return false; // it can have just its Enter, too
   const isLone = fields.filter((it) => !it.closest('form')).length === 1;
   if (isLone && !this.closest('form')) return false;
   return answers.every((it) => controls.slice(controls.indexOf(it)).find(isButton) === this);

@@ -13,6 +13,7 @@ import {
 import {
   endsForm,
   isSending,
+  LETTER,
   leavesForm,
   reasonIn,
   SEARCH,
@@ -96,7 +97,9 @@ export async function findNavAction(
   }
   const isMinor = ({ label, place: { fields } }: NavAction) => !saysOrder(label) && fields.isOwn && fields.count === 1;
   const isAlone = actions.every((it) => it === order || isMinor(it));
-  const isMeant = isAlone && (await fill.bridge.callOnRef(order.backendId, isOnlySenderNode));
+  const isMeant =
+    isAlone &&
+    (await fill.bridge.callOnRef(order.backendId, isOnlySenderNode, { wayOut: WAY_OUT.source, letter: LETTER.source }));
   return isMeant ? { type: 'submit', backendId: order.backendId } : 'unclear';
 }
 

@@ -37,7 +37,8 @@ export function isPressedByNode({ key, isScanned, isOrder }) {
   const formOfField = focused.form ?? focused.closest('form');
   // Without a form, a script decides what it sends. Beside an order, such a field may only be for a quantity or a postcode.
   const isBefore = focused.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING;
-  const mayBeScripted = isScanned && (!isOrder || (formOfField === null && isBefore));
+  const hasOwnSender = [...(formOfField?.elements ?? [])].some((it) => it.type === 'submit');
+  const mayBeScripted = isScanned && (!isOrder || (!hasOwnSender && isBefore));
   return isField && (form === null ? mayBeScripted : form === formOfField) ? 'field' : null;
 }
 
@@ -82,7 +83,8 @@ export function chooseSenderNode(backendId) {
  */
 export function chooseKeyOfField(key) {
   const focused = document.activeElement;
-  const isMeant = document[Symbol.for('zivra filled field')]?.contains(focused) && !focused.closest('form');
+  const hasSender = [...(focused.closest('form')?.elements ?? [])].some((it) => it.type === 'submit');
+  const isMeant = document[Symbol.for('zivra filled field')]?.contains(focused) && !hasSender;
   document[Symbol.for('zivra chosen sender')] = isMeant ? key : null;
 }
 

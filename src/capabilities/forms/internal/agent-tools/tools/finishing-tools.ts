@@ -73,7 +73,8 @@ export class SubmitTool extends PageTool<typeof NoParams> {
       );
     }
     if ('key' in control) {
-      return toolText({ ok: true, ...(await withDialogs(fill.bridge, () => fill.bridge.keyboardPress(control.key))) });
+      const asked = await withDialogs(fill.bridge, () => fill.bridge.keyboardPress(control.key));
+      return toolText({ ok: true, ...asked, advice: ONLY_KEY });
     }
     const { type, backendId } = control;
     try {
@@ -94,6 +95,9 @@ export class SubmitTool extends PageTool<typeof NoParams> {
     }
   }
 }
+
+const ONLY_KEY =
+  'Only a key was pressed. If the page has not taken it, click the button that is meant, then call submit.';
 
 const DoneParams = Type.Object({ status: Type.Enum(['submitted', 'ready_to_submit', 'stuck']) });
 

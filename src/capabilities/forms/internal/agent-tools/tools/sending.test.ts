@@ -11,6 +11,10 @@ import { createTabFillRun } from '../tab-fill-run.ts';
 import { answerOf } from '../testing-calls.ts';
 
 const REFUSAL = 'This would send the form. Call submit for that, once the user has asked for it.';
+const KEY_PRESSED = {
+  ok: true,
+  advice: 'Only a key was pressed. If the page has not taken it, click the button that is meant, then call submit.',
+};
 
 /** A page notes in its title what was pressed. */
 const FIELDS = '<label>Name <input id="name"></label> <label>City <input></label>';
@@ -239,7 +243,7 @@ for (const { name, content, field, key = 'Enter' } of [
     if (key !== 'Enter') await answerOf(run, 'click', { target: 'Bold' });
     const refused = { ok: false, error: REFUSAL };
     assert.deepEqual(await answerOf(run, 'press_key', { key }), refused);
-    assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+    assert.deepEqual(await answerOf(run, 'submit'), KEY_PRESSED);
     assert.match(await notes(), /^(Bold )?entered( sent)?$/);
 
     assert.deepEqual(await answerOf(run, 'press_key', { key }), refused);
@@ -612,6 +616,11 @@ for (const { name, content, target = 'Buy now', after } of [
   { name: 'another order', content: form(buy) + form(button('Pay now')) },
   { name: 'a line with a button of any name', content: line + button('Check') + buy, after: '' },
   { name: 'a line that only has its Enter', content: line + buy, after: '' },
+  {
+    name: 'a chat with a quantity',
+    content: line.replace('input', 'input placeholder="Message"') + stars + buy,
+    after: '',
+  },
   { name: 'a line that was sent', content: buy + line, after: sendLine },
 ]) {
   test(`submit orders nothing by itself beside ${name}`, async () => {
@@ -633,6 +642,12 @@ for (const { name, content, entered, submitted, pressed = 'entered' } of [
   { name: 'a chat below it is sent', content: buy + line.replace('Line', 'Line for your message'), entered: refused },
   { name: 'a line above it may order, and has only its Enter', content: line + buy, entered: refused },
   {
+    name: 'a line of a form without a button may order',
+    content: form(line + stars) + buy,
+    entered: refused,
+    pressed: 'entered sent',
+  },
+  {
     name: 'a line of its form may be for another button',
     content: form(line + button('Check', 'type="button"') + buy),
     entered: refused,
@@ -646,7 +661,7 @@ for (const { name, content, entered, submitted, pressed = 'entered' } of [
     await answerOf(run, 'scan_form');
     await answerOf(run, 'fill_field', { label: /<label>([^<]+) </.exec(content)![1], value: '10115' });
     assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), entered);
-    if (!entered.ok) assert.deepEqual(await answerOf(run, 'submit'), submitted ?? { ok: true });
+    if (!entered.ok) assert.deepEqual(await answerOf(run, 'submit'), submitted ?? KEY_PRESSED);
     assert.equal(await notes(), pressed);
   });
 }
