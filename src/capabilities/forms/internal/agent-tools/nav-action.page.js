@@ -135,7 +135,8 @@ export function isOnlySenderNode({ wayOut, letter }) {
 
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
   if (written && !answers.includes(written)) return false;
-  const names = [written?.ariaLabel, written?.ariaPlaceholder, written?.placeholder, written?.labels?.[0]?.textContent];
+  const { ariaLabel, ariaPlaceholder, placeholder, dataset, labels } = written ?? {};
+  const names = [ariaLabel, ariaPlaceholder, placeholder, dataset?.placeholder, labels?.[0]?.textContent];
   const isLetter = names.some((it) => new RegExp(letter, 'iu').test(it ?? ''));
   if (isLetter && !written.closest('form')) return false; // it can have just its Enter, too
   const isLone = fields.filter((it) => !it.closest('form')).length === 1;

@@ -103,7 +103,7 @@ export async function findNavAction(
   return isMeant ? { type: 'submit', backendId: order.backendId } : 'unclear';
 }
 
-function isOfWritten({ place: { fields, nearnessToLetter } }: NavAction): boolean {
+export function isOfWritten({ place: { fields, nearnessToLetter } }: NavAction): boolean {
   return fields.isWritten || nearnessToLetter > 0;
 }
 

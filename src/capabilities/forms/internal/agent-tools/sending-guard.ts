@@ -24,11 +24,7 @@ const SENDING_KEY = /^(?:(?:Control|Meta)\+)?Enter$|^Alt\+s$/i;
  * The controls that only `submit` may press: what buys or books, and once a form was scanned, what sends it. Its last step may
  * be another page, where a button of any other name can be that of a search.
  */
-export async function findGuarded(fill: FillRun): Promise<number[]> {
-  return (await findSenders(fill)).map(({ backendId }) => backendId);
-}
-
-async function findSenders(fill: FillRun): Promise<NavAction[]> {
+export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const forms = await fill.index();
   const isScanned = await forms.isScanned();
   if (!isScanned && !(await forms.isSiteScanned())) {
@@ -69,7 +65,7 @@ export async function leaveKeyToSubmit(fill: FillRun, key: string): Promise<void
   const { bridge } = fill;
   const isScanned = await (await fill.index()).isScanned();
   if (PRESSING_KEY.test(key) && !(await bridge.evaluate(isOfSearchNode, SEARCH.source))) {
-    const senders = await findSenders(fill);
+    const senders = await findGuarded(fill);
     const orders = senders.filter(({ label }) => saysOrder(label)).map(({ backendId }) => backendId);
     const ways = new Map<number, unknown>();
     for (const { backendId: it } of senders) {

@@ -9,6 +9,8 @@ import { type BrowserBridge, isClickRefused } from '../../browser-bridge.port.ts
 import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
+import { isOfWritten, type NavAction } from '../nav-action.ts';
+import { saysOrder } from '../nav-words.ts';
 import { endsLetterNode, showsTextNode } from '../sending-guard.page.js';
 import { findGuarded, leaveKeyToSubmit, leaveToSubmit } from '../sending-guard.ts';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf, withDialogs } from './page-tool.ts';
@@ -81,17 +83,18 @@ export class ClickTool extends PageTool<typeof ClickParams> {
 
   protected act({ target, ref }: Static<typeof ClickParams>, fill: FillRun) {
     return attempt(`click: ${target}`, async () => {
-      const guarded = await findGuarded(fill);
+      const senders = await findGuarded(fill);
+      const guarded = senders.map(({ backendId }) => backendId);
       return withDialogs(fill.bridge, () =>
-        ref ? clickRef(fill, ref, target, guarded) : clickAnything(fill.bridge, target, guarded),
+        ref ? clickRef(fill, ref, target, senders) : clickAnything(fill.bridge, target, guarded),
       );
     });
   }
 }
 
-async function clickRef(fill: FillRun, ref: string, target: string, guarded: readonly number[]): Promise<void> {
+async function clickRef(fill: FillRun, ref: string, target: string, senders: readonly NavAction[]): Promise<void> {
   const control = await findByRef(fill, ref, target);
-  await leaveRefToSubmit(fill, control, guarded);
+  await leaveRefToSubmit(fill, control, senders);
   if (!(await clickControl(fill.bridge, control.id))) {
     throw new Error(`The page keeps ${ref} off, or does not let it change.`);
   }
@@ -124,16 +127,19 @@ async function findByRef({ bridge, refs }: FillRun, ref: string, target: string)
 async function leaveRefToSubmit(
   { bridge, index }: FillRun,
   { id, name, isText }: RefControl,
-  guarded: readonly number[],
+  senders: readonly NavAction[],
 ): Promise<void> {
-  // Such a button is not among the guarded ones, which go by their names.
+  // Such a button is not among the senders, which go by their names.
   const isSenderOf = async (test: typeof isSenderNode) => (await bridge.callOnRef(id, test)) === true;
+  // Beside a named sender of the letter, the last icon is another tool. An order or another form says nothing about it.
+  const hasNamedSender = senders.some((it) => !saysOrder(it.label) && isOfWritten(it));
   const isUnnamedSender =
-    !name && ((await isSenderOf(isSenderNode)) || (guarded.length === 0 && (await isSenderOf(endsLetterNode))));
+    !name && ((await isSenderOf(isSenderNode)) || (!hasNamedSender && (await isSenderOf(endsLetterNode))));
   if (isUnnamedSender && (await (await index()).isScanned())) await leaveToSubmit(bridge, [id], () => true);
   // By name, as a long form may have its button twice.
   const isSender = async (it: number) =>
     (await readControl(bridge, it)).name === name || (isText && (await isWithin(bridge, it, id)));
+  const guarded = senders.map(({ backendId }) => backendId);
   await leaveToSubmit(bridge, guarded, isSender, id);
 }
 

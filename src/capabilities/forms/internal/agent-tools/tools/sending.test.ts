@@ -263,6 +263,8 @@ test('only submit presses the last icon beside a letter, where none has a name',
     [`<p>Bob: Lunch?</p><div>${icon('file')}${text}${icon('emoji')}${icon('send')}</div>`, 'send'],
     [`<p>Bob: Lunch?</p><div><div>${text}${icon('emoji')}</div><div>${icon('send')}</div></div>`, 'send'],
     [`<svg></svg>${text}${icon('send')}`, 'send'],
+    [`<div>${text}${icon('send')}</div>${button('Buy now')}`, 'send'],
+    [`<div>${text}${icon('send')}</div><form>${FIELDS}${button('Sign up')}</form>`, 'send'],
     [`<div>${icon('bold')}${icon('link')}</div>${writer('Message')}`, null],
     [`<div>${text}<button aria-label="Send">➤</button>${icon('emoji')}</div>`, null],
   ] as const) {
@@ -619,6 +621,11 @@ for (const { name, content, target = 'Buy now', after } of [
   {
     name: 'a chat with a quantity',
     content: line.replace('input', 'input placeholder="Message"') + stars + buy,
+    after: '',
+  },
+  {
+    name: 'a chat that shows its name as a placeholder',
+    content: writer('Line', 'data-placeholder="Message"') + stars + buy,
     after: '',
   },
   { name: 'a line that was sent', content: buy + line, after: sendLine },
