@@ -4,7 +4,7 @@ import { PII_PREFIX, PII_TOKENS } from '../../shared/pii-token.ts';
 /** Stands where the file itself has the text of a placeholder, until the others have got their values. */
 const LITERAL_PREFIX = PII_PREFIX.replace('P', '\uffffP');
 const LINE = /.+/g;
-/** A piece of such a phone says nothing about the whole one. */
+/** A number in several groups, such as a phone. One group says nothing about the spelling of the whole. */
 const SPACED_NUMBER = /\+?\(?\d[\d./-]*(?:[ \u00a0()]+\d[\d./-]*)+/g;
 /** Such as `Math.max` or `max-width`, wherever it stands. */
 const EXPRESSION = /(?<![\p{L}\p{N}])[\p{L}\p{N}]*[^\s"'`()[\]{}<>,;\p{L}\p{N}][^\s"'`()[\]{}<>,;]*/gu;
@@ -25,8 +25,8 @@ const NO_CODE = new RegExp(`${COMMENT.source}|${SHOWN_TEXT.source}`, 'gm');
  * by `withLiterals`.
  */
 export function spelledAsIn(file: string, text: string, redact: (text: string) => string, isForPeople = false): string {
-  const spellings = (pattern: RegExp, source = file) => {
-    const parts = [...new Set((pattern === LINE ? source : source.replace(SPACED_NUMBER, ' ')).match(pattern))];
+  const spellings = (pattern: RegExp, source: string) => {
+    const parts = [...new Set(source.match(pattern))];
     const shown: string[] = JSON.parse(redactJsonText(JSON.stringify(parts), redact));
     const known = Map.groupBy(parts, (_, index) => shown[index]!);
     return (part: string) => {
@@ -34,11 +34,12 @@ export function spelledAsIn(file: string, text: string, redact: (text: string) =
       return others.length > 0 ? undefined : spelling;
     };
   };
-  const lines = spellings(LINE);
+  const lines = spellings(LINE, file);
   const ofLine = (line: string) => lines(line)?.replaceAll(PII_PREFIX, LITERAL_PREFIX);
   if (isForPeople) return text.replace(LINE, (line) => ofLine(line) ?? line);
-  const [ofExpression, ofWord] = [spellings(EXPRESSION), spellings(WORD)];
-  const ofName = spellings(NAME, file.replace(NO_CODE, ' '));
+  const parted = file.replace(SPACED_NUMBER, ' ');
+  const [ofExpression, ofWord] = [spellings(EXPRESSION, parted), spellings(WORD, parted)];
+  const ofName = spellings(NAME, parted.replace(NO_CODE, ' '));
   return text.replace(LINE, (line) => {
     const known = ofLine(line);
     if (known !== undefined) return known;

@@ -21,6 +21,11 @@ const cases: { name: string; mail: string; plain: string }[] = [
     plain: `${head('text/plain;\r\n charset=UTF-8', '8bit')}Herr Müller = Sie`,
   },
   {
+    name: 'UTF-16 under another name',
+    mail: `${head('text/plain; charset=us-ascii', 'base64')}${base64(Buffer.from('Ada Lovelace', 'utf16le'))}`,
+    plain: `${head('text/plain; charset=UTF-8', '8bit')}Ada Lovelace\n`,
+  },
+  {
     name: 'names in the head',
     mail: `To: =?UTF-8?B?${base64('Jürgen')}?=\r\n =?iso-8859-1?q?_M=FCller?= <a@example.com>\r\n${utf8}Hi`,
     plain: `To: Jürgen Müller <a@example.com>\r\n${utf8}Hi`,

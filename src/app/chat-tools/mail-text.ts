@@ -61,7 +61,8 @@ function unquoted(text: string): Buffer {
 function textOf(bytes: Buffer, charset?: string): string | null {
   if (isUtf8(bytes) && !isAscii(bytes)) charset = 'utf-8'; // whatever the mail calls it
   try {
-    if (charset) return new TextDecoder(charset).decode(bytes).replace(/[^\P{Cc}\s]/gu, ''); // a stray one makes it no text
+    // A text in UTF-16 that the mail calls otherwise has a zero after each letter, which would hide private values.
+    if (charset) return new TextDecoder(charset).decode(bytes).replace(/[^\P{Cc}\s]/gu, '');
   } catch {
     // No encoding is called so.
   }

@@ -7,13 +7,11 @@ import type { EntryTypes, filesystemContracts } from '../../shared/sdk/index.ts'
 import { FILE_CALL_LIMIT_BYTES } from '../../shared/size-limits.ts';
 import { spelledAsIn, withLiterals } from './file-spelling.ts';
 import { ReadTexts } from './read-texts.ts';
+import { cellsOf, tableOf } from './table-cells.ts';
 
 type Files = Pick<VirtualFileSystem, 'stat' | 'list' | 'snapshotFile'>;
 type Redact = (text: string) => string;
 type WriteArgs = EntryTypes<typeof filesystemContracts>['fs.write']['args'];
-
-/** A cell in quotes stays whole. */
-const CELL_END = /("[^"]*"|[,;\t]|\r?\n|\r)/;
 
 /** Lets the tools for files take paths as `pathOnDisk` does, and write private values as the file has them. */
 export function withShownPaths(tools: Map<string, HostTool>, files: Files, redact: Redact): Map<string, HostTool> {
@@ -23,10 +21,12 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
       if (!/^(fs|apps|send_file)_/.test(name)) return [name, { tool, ...host }];
       const execute: typeof tool.execute = async (callId, args, ...rest) => {
         const { path, to, content } = args;
+        // `restoreArguments` has split a table into its cells.
+        const text = Array.isArray(content) ? tableOf(content) : content;
         const onDisk = {
           ...(path && { path: pathOnDisk(path, files, redact) }),
           ...(to && { to: newPathOnDisk(to, files, redact) }),
-          ...(content && { content: withLiterals(Array.isArray(content) ? tableOf(content) : content) }),
+          ...(content && { content: withLiterals(text) }),
         };
         const result = await tool.execute(callId, { ...args, ...onDisk }, ...rest);
         if (name === 'fs_read') readTexts.note(result);
@@ -38,26 +38,11 @@ export function withShownPaths(tools: Map<string, HostTool>, files: Files, redac
         const known = textBefore(args, files, redact) || readTexts.originalOf(args.content);
         const content = spelledAsIn(known, args.content, redact, isForPeople);
         // Cell by cell: a value would be encoded as a part of the web address in the cell before it.
-        return { ...args, content: /\.csv$/i.test(args.path) ? content.split(CELL_END) : content };
+        return { ...args, content: /\.csv$/i.test(args.path) ? cellsOf(content) : content };
       };
       return [name, { tool: { ...tool, execute, ...(name === 'fs_write' && { restoreArguments }) }, ...host }];
     }),
   );
-}
-
-/**
- * Joins what `CELL_END` has split. Only a private value can have brought a separator into a cell since then, or a quote
- * into one in quotes.
- */
-function tableOf(parts: string[]): string {
-  const isQuoted = (part = '') => part.length > 1 && part.startsWith('"');
-  const inQuotes = (text: string) => `"${text.replaceAll('"', '""')}"`;
-  const cells = parts.map((part, index) => {
-    if (index % 2 === 1) return isQuoted(part) ? inQuotes(part.slice(1, -1)) : part;
-    const isWhole = !part.startsWith('"') && !isQuoted(parts[index - 1]) && !isQuoted(parts[index + 1]);
-    return isWhole && /[,;\r\n]/.test(part) ? inQuotes(part) : part;
-  });
-  return cells.join('');
 }
 
 /** What the file that is written holds now, around the place in it. */

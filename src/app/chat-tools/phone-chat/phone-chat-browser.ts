@@ -26,7 +26,7 @@ export class PhoneChatBrowser implements TabSource {
   readonly #bridges = new Map<string, Promise<DebuggerBridge>>();
   #pageOfCall: { tabId: string; url: string } | undefined;
   #letGo: Undo | undefined;
-  /** The news of each since this was last asked, by its address. */
+  /** The latest state of each file since the last `takeDownloads`, by its address. */
   readonly #downloads = new Map<string, Download>();
   #wasKeptFromLocal = false;
   #isClosed = false;

@@ -29,7 +29,10 @@ export interface PiiEntry {
   /** What comes back in its place, where that is not the value itself. */
   restored?: string;
   replacement: string;
-  /** Of a phone that has an entry with the code of its country, too: any longer spelling is that one. */
+  /**
+   * The number of a phone without its country code. It is found only as it is: longer spellings belong to the entry with the
+   * code.
+   */
   isWithoutCode?: boolean;
   piiType: (typeof PII_TYPE_BY_CATEGORY)[keyof typeof PII_TYPE_BY_CATEGORY];
 }

@@ -53,8 +53,8 @@ export function checkForms(fields: readonly ProfileField[], stored: readonly Pro
 }
 
 /**
- * With what an app left out: every part of a phone or address, by which its readers tell one, and the ids of jobs and
- * schools, by which the page puts together what the user and others change at the same time.
+ * Adds what an app left out. Readers know a phone or an address by its parts, so each gets all of them. Jobs and schools get
+ * ids, by which the profile page merges the user's changes with those of others.
  */
 export function completeValue(field: ProfileField): ProfileField {
   const { value } = field;

@@ -24,10 +24,10 @@ export function hasControlSaying(pattern) {
 }
 
 /**
- * Whether the key would press the button now: by its "focus", or from a "field". In one of its form Enter may, and in a mail
- * Alt+s.
+ * From where the key would press the button now: "focus" if the button has it, "field" if a field has it from which Enter, or
+ * in a mail Alt+s, may press the button. Null if it would not.
  */
-export function isPressedByNode({ key, isScanned, isOrder }) {
+export function pressedFromNode({ key, isScanned, isOrder }) {
   let focused = this.ownerDocument.activeElement;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
   if (focused === this || this.contains(focused)) return 'focus';
@@ -109,8 +109,8 @@ export function chooseSendingKey({ key, letter }) {
 }
 
 /**
- * The number of a control, or a key, for which the letter has the focus then. Also forgets it: only the newest wish counts, and
- * once. It has no receiver.
+ * What `submit` was left to press: the number of a control, or a key, for which this puts the focus back into the letter. It is
+ * forgotten at once, as only the newest wish counts, and only once. It has no receiver.
  */
 export function takeChosenSender() {
   const CHOSEN = Symbol.for('zivra chosen sender');

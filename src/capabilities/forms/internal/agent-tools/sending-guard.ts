@@ -8,7 +8,7 @@ import {
   chooseSenderNode,
   chooseSendingKey,
   hasControlSaying,
-  isPressedByNode,
+  pressedFromNode,
   sendsEarly,
 } from './sending-guard.page.js';
 
@@ -65,21 +65,26 @@ export async function leaveKeyToSubmit(fill: FillRun, key: string): Promise<void
   const { bridge } = fill;
   const isScanned = await (await fill.index()).isScanned();
   if (PRESSING_KEY.test(key) && !(await bridge.evaluate(isOfSearchNode, SEARCH.source))) {
-    const senders = await findGuarded(fill);
-    const orders = senders.filter(({ label }) => saysOrder(label)).map(({ backendId }) => backendId);
-    const ways = new Map<number, unknown>();
-    for (const { backendId: it } of senders) {
-      ways.set(it, await bridge.callOnRef(it, isPressedByNode, { key, isScanned, isOrder: orders.includes(it) }));
-    }
-    const isByField = (it: number) => orders.includes(it) && ways.get(it) === 'field';
-    await leaveToSubmit(bridge, [...ways.keys()], (it) => ways.get(it) && !isByField(it));
-    if (orders.some(isByField)) {
-      await bridge.evaluate(chooseKeyOfField, key); // what was written may be for something else than the order
-      throw new Error(SENDS_FORM);
-    }
+    await leavePressToSubmit(fill, key, isScanned);
     const maySend = isScanned && SENDING_KEY.test(key);
     if (maySend && (await bridge.evaluate(chooseSendingKey, { key, letter: LETTER.source })))
       throw new Error(SENDS_FORM);
   }
   if (isScanned && key.endsWith('Enter') && (await bridge.evaluate(sendsEarly))) throw new Error(SENDS_FORM);
+}
+
+async function leavePressToSubmit(fill: FillRun, key: string, isScanned: boolean): Promise<void> {
+  const { bridge } = fill;
+  const pressed: { backendId: number; mayMeanOther: boolean }[] = [];
+  for (const { backendId, label } of await findGuarded(fill)) {
+    const isOrder = saysOrder(label);
+    const from = await bridge.callOnRef(backendId, pressedFromNode, { key, isScanned, isOrder });
+    // What was written may be for something else than the order.
+    if (from) pressed.push({ backendId, mayMeanOther: isOrder && from === 'field' });
+  }
+  if (pressed.length === 0) return;
+  const sender = pressed.find(({ mayMeanOther }) => !mayMeanOther);
+  if (sender) await bridge.callOnRef(sender.backendId, chooseSenderNode, sender.backendId);
+  else await bridge.evaluate(chooseKeyOfField, key);
+  throw new Error(SENDS_FORM);
 }

@@ -48,8 +48,8 @@ export const GENERIC_ACTIONS: ActionTable = {
       return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };
     } catch (error) {
       if (freeText !== null) return type().catch(() => Promise.reject(error)); // which names the options
-      const isChoice = target?.provenance === 'schema' || !(error instanceof NoOptionError);
-      const written = isChoice ? '' : await writeUnlisted(bridge, id, value, signal).catch(() => '');
+      const mayBeUnlisted = error instanceof NoOptionError && target?.provenance !== 'schema';
+      const written = mayBeUnlisted ? await writeUnlisted(bridge, id, value, signal).catch(() => '') : '';
       if (written === '') throw error;
       return { actualValue: written, advice: UNLISTED };
     }

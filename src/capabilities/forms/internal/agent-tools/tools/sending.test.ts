@@ -11,6 +11,7 @@ import { createTabFillRun } from '../tab-fill-run.ts';
 import { answerOf } from '../testing-calls.ts';
 
 const REFUSAL = 'This would send the form. Call submit for that, once the user has asked for it.';
+const refused = { ok: false, error: REFUSAL };
 const KEY_PRESSED = {
   ok: true,
   advice: 'Only a key was pressed. If the page has not taken it, click the button that is meant, then call submit.',
@@ -174,7 +175,6 @@ test('only submit sends a form that was scanned, also in a later run', async () 
   await show(application);
   await answerOf(startRun(), 'scan_form');
   const run = startRun();
-  const refused = { ok: false, error: REFUSAL };
   const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
   const [, ref] = /"Apply now" .*ref=(e\d+)/.exec(snapshot)!;
   const names = ['apply now', 'submit application', 'Submit'];
@@ -206,7 +206,6 @@ for (const { name, content } of [
     const run = startRun();
     await answerOf(run, 'scan_form');
     await answerOf(run, 'fill_field', { label: 'Body', value: 'I agree.' });
-    const refused = { ok: false, error: REFUSAL };
     assert.deepEqual(await answerOf(run, 'click', { target: 'Send' }), refused);
     for (const key of ['Control+Enter', 'Alt+s']) assert.deepEqual(await answerOf(run, 'press_key', { key }), refused);
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
@@ -223,7 +222,7 @@ test('only submit sends what is written in a form, though Enter can, too', async
     const run = startRun();
     await answerOf(run, 'scan_form');
     await answerOf(run, 'fill_field', { label: 'Message', value: 'I agree.' });
-    assert.deepEqual(await answerOf(run, 'press_key', { key }), { ok: false, error: REFUSAL }, key);
+    assert.deepEqual(await answerOf(run, 'press_key', { key }), refused, key);
   }
 });
 
@@ -241,7 +240,6 @@ for (const { name, content, field, key = 'Enter' } of [
     await answerOf(run, 'scan_form');
     await answerOf(run, 'fill_field', { label: field, value: 'I agree.' });
     if (key !== 'Enter') await answerOf(run, 'click', { target: 'Bold' });
-    const refused = { ok: false, error: REFUSAL };
     assert.deepEqual(await answerOf(run, 'press_key', { key }), refused);
     assert.deepEqual(await answerOf(run, 'submit'), KEY_PRESSED);
     assert.match(await notes(), /^(Bold )?entered( sent)?$/);
@@ -330,7 +328,7 @@ test('a button of a calendar or the like can be pressed, though the form has no 
   await show(popup('dialog', FIELDS));
   const run = startRun();
   await answerOf(run, 'scan_form');
-  assert.deepEqual(await answerOf(run, 'click', { target: 'Done' }), { ok: false, error: REFUSAL });
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Done' }), refused);
 });
 
 test('only submit has a mail sent later', async () => {
@@ -340,7 +338,7 @@ test('only submit has a mail sent later', async () => {
     const run = startRun();
     await answerOf(run, 'scan_form');
     await answerOf(run, 'fill_field', { label: 'Body', value: 'I agree.' });
-    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
     assert.equal(await notes(), target);
   }
@@ -351,7 +349,7 @@ test('only submit presses any of the buttons that send a form, but a way out can
   for (const target of ['Accept', 'Decline']) {
     await show(form(`${FIELDS}<p>${button('Zurück')}<span>${button('Decline')}</span> ${button('Accept')}</p>`));
     await answerOf(run, 'scan_form');
-    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
     assert.deepEqual(await answerOf(run, 'click', { target: 'Zurück' }), { ok: true });
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
     assert.equal(await notes(), `Zurück sent ${target} sent`);
@@ -372,7 +370,7 @@ test('submit presses the very button that was clicked by its ref, of several wit
   const refs = (role: string) =>
     [...snapshot.matchAll(new RegExp(`${role} "Submit" .*?ref=(e\\d+)`, 'g'))].map((it) => it[1]);
   for (const ref of [refs('button')[1], refs('StaticText')[2]]) {
-    assert.deepEqual(await answerOf(run, 'click', { target: 'Submit', ref }), { ok: false, error: REFUSAL });
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Submit', ref }), refused);
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
   }
   assert.equal(await notes(), 'Bob Eve');
@@ -391,7 +389,7 @@ test('submit presses what a click was kept from once, and only if no field was r
   await answerOf(run, 'scan_form');
   for (const [tool, params] of later) {
     await tab.bridge.evaluate(`document.title = '-'`);
-    assert.deepEqual(await answerOf(run, 'click', { target: 'Decline' }), { ok: false, error: REFUSAL });
+    assert.deepEqual(await answerOf(run, 'click', { target: 'Decline' }), refused);
     await answerOf(run, tool, params);
     await answerOf(run, 'submit');
     assert.equal(await notes(), tool === 'submit' ? 'Decline Accept' : 'Accept', tool);
@@ -445,7 +443,6 @@ for (const { name, content, targets } of [
       const run = startRun();
       await answerOf(run, 'scan_form');
       await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
-      const refused = { ok: false, error: REFUSAL };
       assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), refused, target);
       assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
       await answerOf(run, 'scan_form'); // so that it has to find the button by itself
@@ -508,7 +505,6 @@ test('an answer can be clicked whose text is a part of what the sender says', as
   const refOf = (text: string) => new RegExp(`StaticText "${text}" .*?ref=(e\\d+)`).exec(snapshot)![1];
   assert.deepEqual(await answerOf(run, 'click', { target: 'Now', ref: refOf('Now') }), { ok: true });
   const sender = 'Apply now for 152';
-  const refused = { ok: false, error: REFUSAL };
   assert.deepEqual(await answerOf(run, 'click', { target: sender, ref: refOf(sender) }), refused);
   assert.equal(await notes(), 'No 5 Now');
 });
@@ -518,7 +514,7 @@ test('Enter does not send a form whose last step is still to come', async () => 
   const run = startRun();
   await answerOf(run, 'scan_form');
   await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
-  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), { ok: false, error: REFUSAL });
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), refused);
   assert.equal(await notes(), '');
 });
 
@@ -546,7 +542,6 @@ test('Enter searches for what was filled in', async () => {
 });
 
 test('only submit sends a form whose button has another name, and one that has a file of the user', async () => {
-  const refused = { ok: false, error: REFUSAL };
   await show(form(FIELDS + button('Sign up')));
   await answerOf(startRun(), 'scan_form');
   assert.deepEqual(await answerOf(startRun(), 'click', { target: 'Sign up' }), refused);
@@ -578,7 +573,7 @@ for (const { name, content, targets } of [
       scannedForms.clear();
       await show(content(target));
       const run = startRun();
-      assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+      assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
       await answerOf(run, 'scan_form'); // so that it has to find the button by itself
       assert.deepEqual(await answerOf(run, 'submit'), { ok: true }, target);
       assert.equal((await notes()).replace(/ sent$/, ''), target);
@@ -637,13 +632,12 @@ for (const { name, content, target = 'Buy now', after } of [
     if (after !== undefined) await answerOf(run, 'fill_field', { label: 'Line', value: '10115' });
     if (after) await tab.bridge.evaluate(after);
     assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error: UNCLEAR });
-    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL });
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused);
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
     assert.equal((await notes()).replace(/ sent$/, ''), target);
   });
 }
 
-const refused = { ok: false, error: REFUSAL };
 for (const { name, content, entered, submitted, pressed = 'entered' } of [
   { name: 'a line below it is entered', content: buy + line, entered: { ok: true } },
   { name: 'a chat below it is sent', content: buy + line.replace('Line', 'Line for your message'), entered: refused },
@@ -689,7 +683,6 @@ test('only submit sends the last step of a form that was scanned, also on a page
   const review = search + form(`<input type="hidden" name="id"> ${button('Submit application')}`);
   await show(review);
   const target = 'Submit application';
-  const refused = { ok: false, error: REFUSAL };
   assert.deepEqual(await answerOf(run, 'click', { target }), refused);
   assert.deepEqual(await answerOf(run, 'click', { target: 'Apply filter' }), { ok: true });
   await answerOf(run, 'scan_form');
@@ -718,7 +711,7 @@ test('only submit presses what confirms an application on a last step without fi
   ]) {
     for (const target of names) {
       await show(button('Confirm') + button(target));
-      assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+      assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
       assert.deepEqual(await answerOf(run, 'click', { target: 'Confirm' }), { ok: true }, 'such as that of cookies');
     }
   }
@@ -731,7 +724,7 @@ test('only submit leads on from a page that shows the answers, whatever its butt
   const user = '<header>ada@example.com</header>';
   for (const target of ['Apply now', 'Jetzt bewerben', 'Envoyer']) {
     await show(`${user}${search}<p>Phone: 0170 / 555 01 32</p>${button(target)}`);
-    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, target);
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
     await answerOf(run, 'scan_form');
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
     assert.equal(await notes(), target);
@@ -759,7 +752,7 @@ test('only submit presses what sends a form, whatever it is', async (t) => {
     const run = startRun();
     await answerOf(run, 'scan_form');
     const target = />([^<]+)<\/(?:a|span|div|b|button)>/.exec(control)![1]!;
-    assert.deepEqual(await answerOf(run, 'click', { target }), { ok: false, error: REFUSAL }, control);
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, control);
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true }, control);
     await t.waitFor(async () => assert.equal(await notes(), 'pressed', control)); // such an address runs a little later
   }
