@@ -208,13 +208,13 @@ export class WindowPlace implements PagePlace, KeyboardView {
   async input(method: string, params: { type?: string; [name: string]: unknown }, sessionId: string): Promise<void> {
     const { keyboard, protocol } = this.#engine;
     const isPress = params.type === 'mousePressed';
-    if (isPress || params.key === 'Enter') await this.#requireNoPrintWindow();
     if (isPress) this.#press = { event: params, isSent: false, isGivenUp: false };
     const press = this.#press;
     const forget = () => {
       if (press === this.#press) this.#press = null; // the next one may be there already
     };
     const send = async () => {
+      if (isPress || params.key === 'Enter') await this.#requireNoPrintWindow();
       if (method === 'Input.dispatchKeyEvent') return keyboard.sendKey(this, params as KeyEvent, sessionId);
       if (isPress && press?.isGivenUp) throw new Error('the click was given up');
       if (isPress && press) press.isSent = true;
