@@ -214,7 +214,6 @@ export class WindowPlace implements PagePlace, KeyboardView {
       if (press === this.#press) this.#press = null; // the next one may be there already
     };
     const send = async () => {
-      if (isPress || params.key === 'Enter') await this.#requireNoPrintWindow();
       if (method === 'Input.dispatchKeyEvent') return keyboard.sendKey(this, params as KeyEvent, sessionId);
       if (isPress && press?.isGivenUp) throw new Error('the click was given up');
       if (isPress && press) press.isSent = true;
@@ -222,6 +221,8 @@ export class WindowPlace implements PagePlace, KeyboardView {
     };
     try {
       await this.#whileAwake(() => keyboard.input(this, kindOf(method, params), send));
+      // Only now, so that a release or another key cannot overtake it.
+      if (isPress || params.key === 'Enter') await this.#requireNoPrintWindow();
       if (params.type === 'mouseReleased') forget();
     } catch (error) {
       if (isPress) forget(); // the page never had it

@@ -154,3 +154,10 @@ export function readTextNode() {
 export function readContentType() {
   return document.contentType;
 }
+
+/** Whether the page still shows what was written last, outside of any form. It has no receiver. */
+export function showsLooseAnswer() {
+  const written = document[Symbol.for('zivra filled field')];
+  if (!written?.isConnected || written.closest('form') || !written.checkVisibility()) return false;
+  return (written.value ?? written.textContent).trim() !== '';
+}

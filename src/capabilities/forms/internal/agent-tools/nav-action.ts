@@ -9,6 +9,7 @@ import {
   placeInFormNode,
   readTextNode,
   scriptedSenderNode,
+  showsLooseAnswer,
 } from './nav-action.page.js';
 import {
   endsForm,
@@ -90,6 +91,8 @@ export async function findNavAction(
   const actions = await findNavActions(fill);
   const [best] = actions;
   if (!best) return null;
+  const isOther = best.reason === 'default' && !isOfWritten(best) && best.place.fields.count <= MINOR_FORM_FIELDS;
+  if (isOther && (await fill.bridge.evaluate(showsLooseAnswer))) return null; // such as a newsletter below it
   const orders = actions.filter(({ label }) => saysOrder(label));
   const [order] = orders;
   if (!order || (isOfWritten(best) && !orders.some(isOfWritten))) {

@@ -58,6 +58,9 @@ const SEND_LATER = anyWord(
 );
 /** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
+  'book|reserve|buy|(?:request|schedule|make) (?:an? )?(?:appointment|reservation|payment)|^pay$',
+  'buchen|reservieren|kaufen|^bezahlen$',
+  'réserver|acheter|reservar|comprar|prenota|acquista|boeken|reserveren|kopen|rezerwuj|zarezerwuj|kup',
   'complete|confirm|done|register|sign up|create (?:an |my )?account|place (?:my |your )?order|(?:pay|buy|order|book) now',
   'bestätigen|fertig|registrieren|konto erstellen|(?:zahlungspflichtig|jetzt) (?:bestellen|bezahlen|kaufen|buchen)',
   "confirmer|valider|s['’]inscrire|créer (?:un |mon )?compte|passer (?:la |ma )?commande|commander|payer",

@@ -413,7 +413,7 @@ for (const { name, content, targets } of [
   {
     name: 'fields that are in no form',
     content: (it: string) => FIELDS + button(it),
-    targets: ['Place order', 'Pay now', 'Sign up', 'Jetzt kaufen', 'Passer la commande', 'Zapłać'],
+    targets: ['Place order', 'Pay now', 'Sign up', 'Book appointment', 'Jetzt kaufen', 'Passer la commande', 'Zapłać'],
   },
   {
     name: 'an editor that is in no form',
@@ -666,6 +666,16 @@ for (const { name, content, entered, submitted, pressed = 'entered' } of [
     assert.equal(await notes(), pressed);
   });
 }
+
+test('submit presses no newsletter for what was written outside of any form', async () => {
+  await show(
+    `<label>Name <input></label>${button('Get started')}${form(`<input type="email">${button('Subscribe')}`)}`,
+  );
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Name', value: 'Avery' });
+  assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error: 'no submit/next control found' });
+});
 
 test('submit sends what was written, and not the order beside it', async () => {
   await show(button('Buy now') + form(`<textarea aria-label="Review"></textarea>${button('Publish')}`));
