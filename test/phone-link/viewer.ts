@@ -126,7 +126,11 @@ export class Viewer {
 
   async shows(number: number): Promise<void> {
     await until(async () => (await this.run('number')) === number).catch(async (cause) => {
-      throw new Error(`the phone shows ${await this.run('number')}, not ${number}`, { cause });
+      const shown = await this.run(`[number, 'over a connection that is', peer.connectionState].join(' ')`);
+      const tab = this.#last?.tabs?.find(({ watched }) => watched)?.title;
+      throw new Error(`the phone shows ${shown}, not ${number}, and the desktop ${tab} (${this.#last?.phase})`, {
+        cause,
+      });
     });
   }
 
