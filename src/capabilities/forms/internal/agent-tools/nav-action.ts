@@ -19,6 +19,7 @@ import {
   reasonIn,
   SEARCH,
   saysApplication,
+  saysBook,
   saysOrder,
   saysPost,
   saysSubmit,
@@ -93,7 +94,8 @@ export async function findNavAction(
   if (!best) return null;
   const isOther = best.reason === 'default' && !isOfWritten(best) && best.place.fields.count <= MINOR_FORM_FIELDS;
   if (isOther && (await fill.bridge.evaluate(showsLooseAnswer))) return null; // such as a newsletter below it
-  const orders = actions.filter(({ label }) => saysOrder(label));
+  const mayOrder = best.reason === 'last' && saysBook(best.label);
+  const orders = mayOrder ? [best] : actions.filter(({ label }) => saysOrder(label));
   const [order] = orders;
   if (!order || (isOfWritten(best) && !orders.some(isOfWritten))) {
     return { type: best.reason === 'next' ? 'next' : 'submit', backendId: best.backendId };
@@ -193,7 +195,8 @@ async function findPlace(bridge: BrowserBridge, backendId: number, label: string
 function reasonOf({ label, isButton }: Control, place: Place, isSummary: boolean): Reason | null {
   const { inForm, fields, nearnessToLetter } = place;
   if (inForm === 'helper' && !isSending(label) && !saysOrder(label)) return null; // such as the "Apply" of a discount code
-  const isLast = inForm === 'last' || (inForm !== 'popup' && (endsForm(label) || nearnessToLetter > 0));
+  const isLast =
+    inForm === 'last' || (inForm !== 'popup' && (endsForm(label) || saysBook(label) || nearnessToLetter > 0));
   const reason = reasonIn(label) ?? (inForm === 'default' ? 'default' : isLast ? 'last' : null);
   // Links and texts around a form may send something else, such as feedback.
   const isSure = isButton || fields.isOwn || isSummary || sendsAnywhere(label);

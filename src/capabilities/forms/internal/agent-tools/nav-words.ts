@@ -56,11 +56,14 @@ const SEND_LATER = anyWord(
   'verzenden plannen|later verzenden',
   'zaplanuj wysłanie|wyślij później',
 );
-/** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
-const END = anyWord(
+/** It sends a form where nothing else seems to. It may also be for something that the page offers beside that. */
+const BOOK = anyWord(
   'book|reserve|buy|(?:request|schedule|make) (?:an? )?(?:appointment|reservation|payment)|^pay$',
   'buchen|reservieren|kaufen|^bezahlen$',
   'réserver|acheter|reservar|comprar|prenota|acquista|boeken|reserveren|kopen|rezerwuj|zarezerwuj|kup',
+);
+/** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
+const END = anyWord(
   'complete|confirm|done|register|sign up|create (?:an |my )?account|place (?:my |your )?order|(?:pay|buy|order|book) now',
   'bestätigen|fertig|registrieren|konto erstellen|(?:zahlungspflichtig|jetzt) (?:bestellen|bezahlen|kaufen|buchen)',
   "confirmer|valider|s['’]inscrire|créer (?:un |mon )?compte|passer (?:la |ma )?commande|commander|payer",
@@ -200,6 +203,10 @@ export function sendsLater(label: string): boolean {
 
 export function endsForm(label: string): boolean {
   return END.test(label);
+}
+
+export function saysBook(label: string): boolean {
+  return BOOK.test(label);
 }
 
 export function saysPost(label: string): boolean {

@@ -667,6 +667,21 @@ for (const { name, content, entered, submitted, pressed = 'entered' } of [
   });
 }
 
+test('submit goes on with what was written, and buys nothing beside it', async () => {
+  const name = '<label>Name <input></label><label>Street <input></label>';
+  for (const [next, result] of [
+    ['Continue', { ok: true }],
+    ['Get started', { ok: false, error: UNCLEAR }],
+  ] as const) {
+    await show(`${name}${button(next)}${button('Buy gift card')}`);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Name', value: 'Avery' });
+    assert.deepEqual(await answerOf(run, 'submit'), result);
+    assert.equal(await notes(), result.ok ? next : '');
+  }
+});
+
 test('submit presses no newsletter for what was written outside of any form', async () => {
   await show(
     `<label>Name <input></label>${button('Get started')}${form(`<input type="email">${button('Subscribe')}`)}`,
