@@ -109,10 +109,12 @@ test("an app's sessions and levels go with it, and only its own", async () => {
   setThinking(other.id, 'low');
   await finishedRun();
   await finishedRun({ profile: other });
-  model.answers(answer('Never read'));
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.answers(() => promise.then(() => answer('Never read')));
   const open = await harness.start(request({ profile: other })); // a discard ends it
   await harness.discardApp('note');
   assert.equal((await open.done).state, 'cancelled');
+  resolve();
   assert.deepEqual([count('agent_sessions'), count('agent_session_runs'), count('sessions')], [1, 1, 1]);
   const levels = setThinking(profile.id, 'low').profiles.map((it) => it.selectedThinkingLevel);
   assert.deepEqual(levels, ['low', 'off']);
