@@ -161,6 +161,7 @@ test('it fits the screen, and pictures of its pages come also while it is minimi
     (await protocol.send('Browser.getWindowForTarget', { targetId: hostTarget.targetId })).bounds;
   await until(async () => (await place()).width === 1400);
   assert.ok((await place()).height! <= 900);
+  await view.page.capture(); // a window minimized before it has drawn its new size would draw nothing more
   await display.minimizeWindows();
   await until(async () => (await place()).windowState === 'minimized');
   for (let count = 0; count < 3; count++) assert.ok((await view.page.capture()).length > 0);
