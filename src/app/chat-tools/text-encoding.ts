@@ -76,7 +76,8 @@ function windowsEncoding(language: string): WindowsEncoding {
 
 /** Where a file has no mark, every second byte of most texts in UTF-16 is zero. */
 function unmarkedUtf16(bytes: Buffer): Utf16 | null {
-  const zeros = [0, 1].map((side) => bytes.filter((byte, at) => byte === 0 && at % 2 === side).length);
+  const zeros = [0, 0];
+  for (let at = 0; at < bytes.length; at++) if (bytes[at] === 0) zeros[at % 2]!++; // a whole mail takes no time
   const [isHigh, isLow] = zeros.map((count) => count > bytes.length / 4);
   if (isHigh === isLow) return null;
   return isHigh ? 'utf-16be' : 'utf-16le';
