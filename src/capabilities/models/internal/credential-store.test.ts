@@ -57,7 +57,7 @@ for (const damage of ['no sealed text', 'sealed text that is no credential', 'no
     if (damage === 'no secret store') secrets.state = 'unavailable';
     else writeFileSync(codexFile(), damage === 'no sealed text' ? 'x' : secrets.encrypt('{"type":"oauth"}'));
 
-    const message = 'Stored Codex credentials could not be read. Disconnect Codex in Access, then connect again.';
+    const message = 'Stored Codex credentials could not be read. Reconnect Codex in Access.';
     await assert.rejects(store.read(CODEX), { message });
     assert.deepEqual(await store.list([CODEX]), []);
 

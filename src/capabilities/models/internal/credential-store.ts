@@ -64,9 +64,7 @@ export class EncryptedCredentialStore implements CredentialStore {
     } catch {
       // The failure itself may quote the text that it could not parse.
       const name = providerName(provider);
-      throw new Error(
-        `Stored ${name} credentials could not be read. Disconnect ${name} in Access, then connect again.`,
-      );
+      throw new Error(`Stored ${name} credentials could not be read. Reconnect ${name} in Access.`);
     }
   }
 

@@ -271,7 +271,7 @@ test('a sign-in that cannot be refreshed is marked until it can be again', async
   assert.deepEqual(changes, [], 'without a network nothing is known of the sign-in');
 
   answers['/oauth2/token'] = { status: 400, body: { error: 'invalid_grant' } };
-  const expired = 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.';
+  const expired = 'Grok · ann@example.com sign-in expired. Reconnect it in Access.';
   await assert.rejects(resolve, { kind: 'sign-in', message: expired });
   await assert.rejects(resolve, { message: expired });
   assert.equal((await status('xai')).errorReason, expired);
@@ -304,13 +304,13 @@ for (const { name, refreshed, asked, reason } of [
     name: 'that cannot be refreshed marks the account until it can',
     refreshed: { status: 400, body: { error: 'invalid_grant' } },
     asked: ['/v1/responses', '/oauth2/token'],
-    reason: 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.',
+    reason: 'Grok · ann@example.com sign-in expired. Reconnect it in Access.',
   },
   {
     name: 'that is refused when it is fresh marks the account, too',
     refreshed: { body: tokens },
     asked: ['/v1/responses', '/oauth2/token'],
-    reason: 'Grok · ann@example.com sign-in expired. Disconnect it in Access, then connect again.',
+    reason: 'Grok · ann@example.com sign-in expired. Reconnect it in Access.',
   },
 ]) {
   test(`a sign-in that the provider refuses and ${name}`, async () => {
@@ -495,7 +495,7 @@ test('a model is refused with the reason that the user can act on', async () => 
   await call('models.saveApiKey', { provider: 'openai', key: 'k' });
   await call('models.saveApiKey', { provider: 'openai', key: 'k' });
   writeFileSync(join(userData, 'pi-credentials/ai_openai_1.bin'), 'damaged');
-  const remedy = 'Disconnect OpenAI API in Access, then connect again.';
+  const remedy = 'Reconnect OpenAI API in Access.';
   const half = await status('openai');
   assert.deepEqual(
     [half.status, half.connectionErrors],

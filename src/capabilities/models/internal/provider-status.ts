@@ -27,5 +27,5 @@ export function providerStatus(provider: AllowedProvider, connections: readonly 
 }
 
 export function reconnectText(providerId: string): string {
-  return `Disconnect ${providerName(providerId)} in Access, then connect again.`;
+  return `Reconnect ${providerName(providerId)} in Access.`;
 }

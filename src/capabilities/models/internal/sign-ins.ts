@@ -97,7 +97,7 @@ function secretOf(credential: Credential): string {
 }
 
 function expiredText(connection: AiConnection): string {
-  return `${aiConnectionLabel(connection)} sign-in expired. Disconnect it in Access, then connect again.`;
+  return `${aiConnectionLabel(connection)} sign-in expired. Reconnect it in Access.`;
 }
 
 function refusedKeyText(connection: AiConnection): string {
