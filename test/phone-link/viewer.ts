@@ -127,10 +127,8 @@ export class Viewer {
   async shows(number: number): Promise<void> {
     await until(async () => (await this.run('number')) === number).catch(async (cause) => {
       const shown = await this.run(`[number, 'over a connection that is', peer.connectionState].join(' ')`);
-      const tab = this.#last?.tabs?.find(({ watched }) => watched)?.title;
-      throw new Error(`the phone shows ${shown}, not ${number}, and the desktop ${tab} (${this.#last?.phase})`, {
-        cause,
-      });
+      const tabs = this.#last?.tabs?.map(({ title, watched }) => (watched ? `${title}, watched` : title)).join('; ');
+      throw new Error(`the phone shows ${shown}, not ${number}, of ${tabs} (${this.#last?.phase})`, { cause });
     });
   }
 

@@ -47,6 +47,7 @@ test('a label suggests what its field tells about the user', () => {
     Mobile: 'phone',
     'Home city': 'location',
     Age: 'demographic',
+    'Passport number': 'sensitive',
     Language: null,
     'Storage capacity': null,
     'Shoe size': null,

@@ -32,6 +32,13 @@ const cases: { piiType: ProfileField['piiType']; values: { value: string; hidden
       { value: '201301', hidden: ['201301'], shown: ['2013-01-15'] },
       { value: 'AE', hidden: ['AE'], shown: ['Ä'] },
       { value: '10000', hidden: ['10000'], shown: ['10 000', '10-000'] },
+      {
+        value: '1200 Valencia Street, Apt 4',
+        hidden: ['1200 Valencia St, Apt 4', '1200 VALENCIA ST', '1200 Valencia Street', '1200 Valencia St. Apt 4'],
+        shown: ['Valencia Street', '1200 Valencia', '200 Valencia St'],
+      },
+      { value: '12 St James Pl', hidden: ['12 St James Place'], shown: ['12 St'] },
+      { value: 'Hauptstr. 12', hidden: ['Hauptstraße 12', 'Hauptstrasse 12', 'Hauptstr 12'], shown: ['Hauptstr. 1'] },
     ],
   },
   {

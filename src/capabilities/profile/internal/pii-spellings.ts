@@ -2,6 +2,7 @@ import { isInAddress, isInMailbox } from '../../../shared/in-address.ts';
 import { withPartedLetters } from '../../../shared/plain-characters.ts';
 import { spellingsOf } from '../../../shared/private-values.ts';
 import { isBesideDayOrYear, isMonth, writtenDates } from '../../../shared/written-dates.ts';
+import { writtenStreets } from '../../../shared/written-streets.ts';
 import type { PiiEntry } from './pii-entries.ts';
 import { hasSameLetters, plainLetters } from './pii-value-search.ts';
 
@@ -24,15 +25,15 @@ const SHORT = 5;
 const ORDINARY = new Set(['the', 'para', 'schon']);
 
 /**
- * The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". Dates and
- * postal codes have forms of their own.
+ * The value as it is, and with one letter for two or two for one: "Zuerich" for "Zürich", "Müller" for "Mueller". Dates,
+ * streets and postal codes have forms of their own.
  */
 export function waysToWrite(entry: PiiEntry): Spelling[] {
   const { original } = entry;
   const own: Spelling = { ...entry, letters: 'own' };
   const replaced = new Set([
     ...withPartedLetters(original),
-    ...(entry.piiType === 'ADDRESS' ? writtenPostalCodes(original) : []),
+    ...(entry.piiType === 'ADDRESS' ? [...writtenPostalCodes(original), ...writtenStreets(original)] : []),
     ...writtenDates(original),
   ]);
   const added = [original.replace(/[aou]e/gi, (it) => UMLAUT_OF[it.toLowerCase()]!), original.replace(/ss/gi, 'ß')];

@@ -1,5 +1,6 @@
 import type { ModelTool, ToolContext, ToolResult } from '../../../../platform/tool-base/index.ts';
 import { errorMessage } from '../../../../shared/error-message.ts';
+import { PII_TOKENS } from '../../../../shared/pii-token.ts';
 import { truncated } from '../../../../shared/truncated.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { charactersPerToken } from '../toolkit/text-density.ts';
@@ -11,6 +12,9 @@ import { ShownLinks } from './shown-links.ts';
 
 /** The beginning of an answer tells whether the tool has done its work. */
 const MIN_TOKENS = 1000;
+
+/** What they write stays. Forms have placeholders of their own. */
+const WRITES_TEXT = /^(?:fs_write|database_put|clipboard_writeText|browser_cdp)$/;
 
 /** Tools of whose answers only the beginning is left where there is no more room, however long a page or a document is. */
 export function limitResults(tools: readonly ModelTool[], room: { tokens: number }): ModelTool[] {
@@ -47,6 +51,7 @@ export function bindTools(
           const args = withWrittenAddress(params, toolContext);
           const isAllowed = known?.allowedIn(tool.name, args);
           const values = await redactor.restoreValue(tool.restoreArguments?.(args) ?? args, isAllowed);
+          if (!isAllowed) requireValues(tool.name, values);
           const restored = links.spelledAsShown(values, args);
           const sends = await sendsPrivateValues(tool.name, args, redactor, toolContext);
           const context = sends ? askingContext(toolContext, tool.name, params) : toolContext;
@@ -64,6 +69,14 @@ export function bindTools(
       },
     }),
   );
+}
+
+/** Otherwise a letter would be saved, or a message typed, that has a placeholder where a detail is missing. */
+function requireValues(toolName: string, args: unknown): void {
+  if (!WRITES_TEXT.test(toolName)) return;
+  const missing = new Set(JSON.stringify(args)?.match(PII_TOKENS));
+  if (missing.size === 0) return;
+  throw new Error(`There is no value for ${[...missing].join(', ')}. Ask the user for it, or leave it out.`);
 }
 
 function textOf({ content }: ToolResult): string {

@@ -44,6 +44,7 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
   { name: 'a letter that is longer in lower case', text: 'in İzmir', scrubbed: 'in __PII_CITY__' },
   { name: 'a match without a name', text: 'ta\u017fk', scrubbed: '__PII_REDACTED__' },
   { name: 'lines that a page shows as one', text: 'at 12 Main St Berlin', scrubbed: 'at __PII_ADDRESS__' },
+  { name: 'a street in full', text: 'at 12 Main Street Berlin', scrubbed: 'at __PII_ADDRESS__' },
   {
     name: 'texts that markup parts',
     text: '- StaticText "Ma" [ref=e1]\n- StaticText "ria+jobs@" [ref=e2]\n  - StaticText "example.com 7" [ref=e3]',

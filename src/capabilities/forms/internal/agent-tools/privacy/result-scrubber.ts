@@ -10,6 +10,7 @@ import {
   spellingsOf,
 } from '../../../../../shared/private-values.ts';
 import { writtenDates } from '../../../../../shared/written-dates.ts';
+import { writtenStreets } from '../../../../../shared/written-streets.ts';
 import { CandidateProfile, type HiddenEntry, type ProfileRecord } from '../profile/candidate-profile.ts';
 
 /** A value that neither a text nor a picture for the model may show. */
@@ -68,7 +69,9 @@ export class ResultScrubber {
   constructor(entries: readonly (HiddenEntry | HiddenAnswer)[]) {
     // A letter such as "İ" in lower case is not found by a pattern that ignores case, so both forms are looked for.
     const forms = new Set<string>();
-    const written = entries.flatMap((it) => [it, ...writtenDates(it.value).map((value) => ({ ...it, value }))]);
+    const written = entries.flatMap((it) => {
+      return [it.value, ...writtenDates(it.value), ...writtenStreets(it.value)].map((value) => ({ ...it, value }));
+    });
     for (const entry of written) {
       const seen = entry.value.normalize().replace(GAPS, '').trim();
       const key = fold(seen);
