@@ -31,7 +31,6 @@ export const SCRIPT_APP: PackageDefinition = {
   views: [],
   scripts: [
     { name: 'count', entry: 'count.js', inputSchema: schema(MAX_TEXT), resultSchema: schema(MAX_TEXT) },
-    { name: 'short', entry: 'count.js', inputSchema: schema('Ada'.length), resultSchema: schema(0) },
   ],
 };
 

@@ -5,10 +5,10 @@ import { EntryError } from '../../registry/index.ts';
 export const MAX_OBJECT_BYTES = 65_536;
 
 /**
- * The input or result of a script without the user's own values. It has to fit its schema before and after, since a
+ * The input of a script, or its result without the user's own values. That has to fit its schema before and after, since a
  * placeholder can be longer than what it stands for.
  */
-export function scriptObject(value: unknown, schema: RecordSchema, redact: (text: string) => string): ScalarRecord {
+export function scriptObject(value: unknown, schema: RecordSchema, redact = (text: string) => text): ScalarRecord {
   const redacted = Object.fromEntries(
     Object.entries(fitting(value, schema)).map(([name, member]) => [
       name,

@@ -16,9 +16,13 @@ const APP = SCRIPT_APP.id;
 
 const end = ({ state, error, result }: ScriptRunView) => ({ state, error, result });
 
-test('a script gets its input and gives its result, both without the values of the user', async () => {
+test('a script gets its input as the user gave it, and its result is kept without their values', async () => {
   const states = new Set<string>();
-  const { service, seen, until } = started(({ input, result }) => result?.({ text: `${input?.text} Ada` }));
+  const inputs: unknown[] = [];
+  const { service, seen, until } = started(({ input, result }) => {
+    inputs.push(input);
+    result?.({ text: `${input?.text} Ada` });
+  });
   service.onChange(() => states.add(service.recent({ limit: 1 })[0]!.state));
   const { runId } = service.start(APP, request());
   assert.equal(service.busy(APP), true);
@@ -28,6 +32,7 @@ test('a script gets its input and gives its result, both without the values of t
     error: null,
     result: { text: `${placeholder} ${placeholder}` },
   });
+  assert.deepEqual(inputs, [{ text: 'Ada' }]);
   assert.deepEqual([...states], ['queued', 'running', 'finishing', 'completed']);
   assert.deepEqual(seen, ['quiesce', 'close']);
   assert.equal(service.busy(APP), false);
@@ -38,11 +43,6 @@ const refusals: { name: string; appId?: string; rest?: Partial<ScriptRequest>; r
   { name: 'a request key that is no UUID', rest: { requestKey: 'key' }, refusal: 'invalid_args' },
   { name: 'an input that is too large', rest: { input: { text: 'x'.repeat(MAX_TEXT) } }, refusal: 'invalid_args' },
   { name: 'an input of another form', rest: { input: { other: 1 } }, refusal: 'invalid_args' },
-  {
-    name: 'an input that is too long without the values of the user',
-    rest: { script: 'short' },
-    refusal: 'invalid_args',
-  },
   { name: 'another revision of the app', rest: { definitionRevision: 'r0' }, refusal: 'unavailable' },
   { name: 'an unknown script', rest: { script: 'other' }, refusal: 'not_found' },
 ];

@@ -145,11 +145,11 @@ export class ScriptService implements AppHostService {
     const scripts = definition.formatVersion === 2 ? definition.scripts : [];
     const script = scripts.find((it) => it.name === name);
     if (!script) throw new EntryError('not_found');
-    const { redact, deadlineMs } = this.#runDeps;
-    const redacted = scriptObject(input, script.inputSchema, redact);
+    const { deadlineMs } = this.#runDeps;
+    const checked = scriptObject(input, script.inputSchema); // with the user's own values, or it would work with wrong ones
     const admission = { deadlineMs, initiatorAppId };
     const { runId } = this.#store.admit(appId, name, revision, receiptKey, fingerprint, admission);
-    const admitted = { appId, runId, script, input: redacted, deadlineAt: this.deadline(appId, runId) };
+    const admitted = { appId, runId, script, input: checked, deadlineAt: this.deadline(appId, runId) };
     this.#runs.set(runId, new LiveScriptRun(admitted, this.#runDeps));
     this.#listeners.emit();
     return { runId };

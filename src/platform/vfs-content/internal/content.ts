@@ -1653,7 +1653,7 @@ export const CONTENT: readonly { path: string; lines: readonly string[] }[] = [
 "",
 "The context has `cap` to call entries, `signal`, which aborts when the run is cancelled, `reportProgress({ current, total, label })` and `runId`. Both numbers of a report are whole, from 1 to 10,000. `total` must stay the same and `current` never go back, or the run fails.",
 "",
-"Values of the owner's profile are replaced in the input, the result and the labels: a script gets `__PII_EMAIL__` instead of the address.",
+"Values of the owner's profile are replaced in the result and the labels: they have `__PII_EMAIL__` instead of the address.",
 "",
 "A run may take 15 minutes, its input and its result 64 KiB each. An app runs one script at a time; another start is refused with `rate_limited`.",
 "",

@@ -83,6 +83,14 @@ const cases: { name: string; tool: string; args: object; sends: boolean }[] = [
     sends: false,
   },
   { name: 'a command without parameters', tool: 'browser_cdp', args: { method: 'Page.reload' }, sends: false },
+  { name: 'a value for a script', tool: 'scripts_run', args: { input: { to: '__PII_EMAIL__' } }, sends: true },
+  { name: 'what the user wrote', tool: 'scripts_run', args: { input: { place: '__PII_CITY__' } }, sends: false },
+  {
+    name: 'a value for a script that runs later',
+    tool: 'schedules_create',
+    args: { target: { kind: 'script', input: { to: '__PII_EMAIL__' } } },
+    sends: true,
+  },
   { name: 'a file', tool: 'fs_write', args: { content: EVIL }, sends: false },
 ];
 

@@ -29,6 +29,9 @@ const SENT: Readonly<Record<string, (args: any, context: ToolContext) => Sent>> 
   browser_cdp: ({ method, params: { url, ...pieces } = {} }) =>
     method.startsWith('Input.') ? {} : { address: url, pieces },
   web_search: search,
+  scripts_run: ({ input }, context) => toScript(input, context),
+  schedules_create: ({ target }, context) => toScript(target.input, context),
+  schedules_update: ({ changes: { target } }, context) => toScript(target?.input, context),
 };
 
 /** In a word, where a host has one. */
@@ -74,6 +77,12 @@ function search({ query = '' }: { query?: string }, { isWritten }: ToolContext):
     return !word.includes(PII_PREFIX) || !(INNER_DOT.test(word) || rest.includes(PII_PREFIX));
   };
   return { pieces: query.split(/\s+/).every(isExpected) ? '' : query }; // whole: a query in JSON is restored as such
+}
+
+/** It may do with them what it likes. What the user wrote is for it, and an agent of an app has only what the app knows. */
+function toScript(input: unknown, { isWritten, knownValues }: ToolContext): Sent {
+  const tokens = JSON.stringify(input)?.match(PII_TOKENS) ?? [];
+  return { pieces: knownValues || tokens.every((it) => isWritten?.(it)) ? '' : input };
 }
 
 function recipe({ recipe, inputs }: { recipe: { urlTemplate: string }; inputs: Record<string, string> }): Sent {
