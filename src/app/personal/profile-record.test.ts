@@ -71,6 +71,11 @@ const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; re
     record: { 'Work Authorization': 'US Citizen', 'Requires Sponsorship': 'No', Relocates: 'Yes' },
   },
   {
+    name: 'no sponsorship that a visa needs',
+    answers: { 'Work Authorization': 'H-1B' },
+    record: { 'Work Authorization': 'H-1B' },
+  },
+  {
     name: 'that sponsorship is needed',
     answers: { 'Requires Sponsorship': 'true' },
     record: { 'Requires Sponsorship': 'Yes' },

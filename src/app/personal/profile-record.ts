@@ -12,9 +12,9 @@ export function profileRecord(zivra: Connection): Record<string, string> {
     for (let count = 2; text && texts.get(free); count++) free = `${name} ${count}`;
     texts.set(free, texts.get(free) || text);
   }
-  // A switch that nobody has touched yet is no answer.
-  const isUntouched = !texts.get('Work Authorization') && texts.get('Requires Sponsorship') === 'No';
-  if (isUntouched) texts.set('Requires Sponsorship', '');
+  // A switch that nobody has touched yet is no answer, and with a visa it would be a wrong one.
+  const needsAnswer = ['', 'OPT', 'CPT', 'H-1B'].includes(texts.get('Work Authorization') ?? '');
+  if (needsAnswer && texts.get('Requires Sponsorship') === 'No') texts.set('Requires Sponsorship', '');
   return Object.fromEntries(texts);
 }
 

@@ -29,9 +29,7 @@ export const SCRIPT_APP: PackageDefinition = {
   profiles: [],
   collections: [],
   views: [],
-  scripts: [
-    { name: 'count', entry: 'count.js', inputSchema: schema(MAX_TEXT), resultSchema: schema(MAX_TEXT) },
-  ],
+  scripts: [{ name: 'count', entry: 'count.js', inputSchema: schema(MAX_TEXT), resultSchema: schema(MAX_TEXT) }],
 };
 
 export const scriptRequest = (rest: Partial<ScriptRequest> = {}): ScriptRequest => ({

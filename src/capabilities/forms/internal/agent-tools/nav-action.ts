@@ -207,7 +207,9 @@ function reasonOf({ label, isButton }: Control, place: Place, isSummary: boolean
 
 function rank(actions: readonly NavAction[]): NavAction[] {
   // Its button stands in no form with fields.
-  const isLastStep = actions.some(({ isNamed, place: { fields } }) => isNamed && !(fields.isOwn && fields.count > 0));
+  const isLastStep = actions.some(({ isNamed, reason, place: { fields } }) => {
+    return (isNamed || reason === 'next') && !(fields.isOwn && fields.count > 0);
+  });
   const isMinor = ({ reason, place: { fields } }: NavAction) =>
     ['default', 'last'].includes(reason) && fields.count <= MINOR_FORM_FIELDS && !fields.isWritten;
   return actions.filter((it) => !(isLastStep && isMinor(it))).toSorted((a, b) => compare(weightsOf(b), weightsOf(a)));

@@ -22,7 +22,9 @@ const VALUES: [kind: string, value: string, text: string, prompt?: string][] = [
   ['tel', '31 March 2027', '31.03.2027', 'z. B. TT.MM.JJJJ'],
   ['text', '2027-03-31', '31/03/2027', 'JJ/MM/AAAA'],
   ['text', '03/04/2027', '03/04/2027', 'DD/MM/YYYY'],
-  ['text', '2027-03-31', '2027-03-31', 'MM/YYYY'],
+  ['text', '2027-03-31', '03/2027', 'MM/YYYY'],
+  ['text', '2027-03', '03/2027', 'Worked since (MM/YYYY)'],
+  ['text', '2027-03', '2027-03', 'DD/MM/YYYY'],
 ];
 
 for (const [kind, value, text, prompt] of VALUES) {

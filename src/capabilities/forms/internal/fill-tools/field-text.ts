@@ -4,11 +4,13 @@ const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', '
 /** What a telephone number or an amount may hold beside its digits. */
 const NUMBER_MARKS = /[\s()+\-/,$€£]|\.00$/g;
 const AMOUNT = /[$€£] ?\d|\d ?[,$€£]|^\d{2,}00$/;
-const ISO_DATE = /^\d{4}-\d\d-\d\d$/;
+/** Of a day or a month. */
+const ISO_DATE = /^\d{4}-\d\d(?:-\d\d)?$/;
 const WRITTEN_DATE = /^\d\d ?[/.-] ?\d\d ?[/.-] ?\d{4}$/;
-/** Such as "DD/MM/YYYY", also in German, French and Spanish. */
-const DATE_PROMPT = /\b(?:(?:[dtj]{2} ?[/.-] ?mm|mm ?[/.-] ?dd) ?[/.-] ?[yja]{4}|yyyy ?[/.-] ?mm ?[/.-] ?dd)\b/i;
-const DATE_OR_AMOUNT = /^(?:\d{4}([-.])\d\d?\1\d\d?|\d\d?([-.])\d\d?\2\d{4}|\d+\.\d\d?)$/;
+/** Such as "DD/MM/YYYY" and "MM/YYYY", also in German, French and Spanish. */
+const DATE_PROMPT =
+  /\b(?:(?:[dtj]{2} ?[/.-] ?mm|mm ?[/.-] ?dd|mm) ?[/.-] ?[yja]{4}|yyyy ?[/.-] ?mm(?: ?[/.-] ?dd)?)\b/i;
+const DATE_OR_AMOUNT = /^(?:\d{4}-\d\d|\d{4}([-.])\d\d?\1\d\d?|\d\d?([-.])\d\d?\2\d{4}|\d+\.\d\d?)$/;
 
 /** The one form that these take, for which a page shows the user a picker. */
 export const VALUE_FORMS: Readonly<Record<string, string>> = {
@@ -40,15 +42,13 @@ export function textFor(kind: string, value: string, prompt = ''): string {
 function dateAsPrompted(prompt: string, text: string): string | undefined {
   const [year, month, day] = (ISO_DATE.test(text) ? text : isoDateOf(text))?.split('-') ?? [];
   const [form] = DATE_PROMPT.exec(prompt) ?? [];
-  if (!year || !month || !day) return undefined;
-  return form
-    ?.replace(/[yja]{4}/i, year)
-    .replace(/mm/i, month)
-    .replace(/[dtj]{2}/i, day);
+  if (!form || !year || !month) return undefined;
+  const written = form.replace(/[yja]{4}/i, year).replace(/mm/i, month);
+  return day || !/[dtj]/i.test(written) ? written.replace(/[dtj]{2}/i, day!) : undefined;
 }
 
 /** Of "9:30 PM". */
-function timeOf(text: string): string | undefined {
+export function timeOf(text: string): string | undefined {
   const [, hour, minute = '00', half = ''] = /^(1[0-2]|0?[1-9])(?::([0-5]\d))? ?([ap])\.?m\.?$/i.exec(text) ?? [];
   const hours = (Number(hour) % 12) + (half.toLowerCase() === 'p' ? 12 : 0);
   return hour && `${String(hours).padStart(2, '0')}:${minute}`;

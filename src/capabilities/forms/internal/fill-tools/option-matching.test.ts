@@ -8,7 +8,13 @@ const GENDERS = ['Female', 'Male', 'Decline To Self Identify'];
 const ETHNICITY = ['Not Hispanic or Latino', 'Hispanic or Latino of any race'];
 const CODES = ['Canada +1', 'Peru +51', 'United States +1', 'Bahamas +1 242'];
 
+const HOURS = ['8:00', '10:00', '20:00', '22:00'];
+
 const cases: { name: string; field?: string; value: string; options: string[]; picked: string | null }[] = [
+  { name: 'an evening among 24 hours', value: '10:00 PM', options: HOURS, picked: '22:00' },
+  { name: 'no other time of the day', value: '10:00 PM', options: HOURS.slice(0, 3), picked: null },
+  { name: 'an evening among the hours of both halves', value: '20:00', options: ['8 AM', '8 PM'], picked: '8 PM' },
+  { name: 'an hour beside a list of both halves', value: '10:00 PM', options: HOURS.slice(0, 2), picked: '10:00' },
   { name: 'the option itself, as the page writes it', value: 'male', options: [...GENDERS, ' Male '], picked: 'Male' },
   { name: 'a sentence that begins with the word', value: 'No', options: ['Not sure', EXPLAIN], picked: EXPLAIN },
   { name: 'neither of two sentences', value: 'No', options: ['Yes', 'No, I am a citizen', EXPLAIN], picked: null },

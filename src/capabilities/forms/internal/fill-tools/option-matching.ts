@@ -1,6 +1,7 @@
 import { createLogger } from '../../../../platform/logging/index.ts';
 import { placeName } from '../form-adapters/widgets/places.ts';
 import { hasWords } from '../form-adapters/widgets/select-common.ts';
+import { timeOf } from './field-text.ts';
 import { asksForName } from './name-labels.ts';
 
 /** What a dropdown shows while it has nothing to offer. */
@@ -58,6 +59,13 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   const exact = options.find((text) => fold(text) === wanted);
   if (exact !== undefined) return found(exact, 'exact');
 
+  const time = clockTime(needle);
+  const times = options.map(clockTime);
+  // A list of twelve hours has the half of the day beside it.
+  if (time && times.some((it, index) => it && (it >= '13' || /m/i.test(options[index]!)))) {
+    return found(options[times.indexOf(time)], 'time');
+  }
+
   const isYes = yesOrNo(wanted);
   if (isYes !== undefined || wanted.length < MIN_NEEDLE_LENGTH) {
     const [sentence, ...others] = new Set(options.filter((text) => firstWord(fold(text)) === wanted));
@@ -90,6 +98,11 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && isInner(fold(text)));
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
   return found(null, `no match across ${options.length} options`);
+}
+
+/** Of "9:30 PM" and "21:30". */
+function clockTime(text: string): string | undefined {
+  return timeOf(text.trim()) ?? /^(?:[01]?\d|2[0-3]):[0-5]\d$/.exec(text.trim())?.[0].padStart(5, '0');
 }
 
 /** What a word in small letters says, if it is one for either. */

@@ -14,7 +14,7 @@ const HINT_SOURCE = /^(?:placeholder|aria-placeholder|title)$/;
 export function bestLabel({ signals, options }: Control): string {
   const { axName, axNameSource = '', ariaLabel, labelFor, wrappingLabel, contextualLabel } = signals;
   const caption = clean(labelFor || wrappingLabel);
-  const read = HINT_SOURCE.test(axNameSource) && (caption || contextualLabel);
+  const read = HINT_SOURCE.test(axNameSource) && (caption || contextualLabel || signals.textBeside);
   const names = [read, axName, ariaLabel, caption, signals.placeholder, signals.derivedLabel];
   let label = clean(names.find(Boolean) || '');
   if (contextualLabel && (label === '' || PROMPT.test(label))) label = contextualLabel;
