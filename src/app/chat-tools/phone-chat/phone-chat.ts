@@ -152,8 +152,13 @@ export class PhoneChat {
           phoneChat,
           noteCall: (toolName: string) => {
             browser.noteCall();
+            fill.agreed.forget();
             if (!FILL_TOOLS.some(({ name }) => name === toolName)) return undefined;
-            return { address: browser.addressOfCall(), isShown: () => browser.isPageOfCall() };
+            return {
+              address: browser.addressOfCall(),
+              isShown: () => browser.isPageOfCall(),
+              describe: async () => (toolName === 'submit' ? fill.agreed.describe(fill) : {}),
+            };
           },
           ...this.#written.context(conversationId),
         },

@@ -19,6 +19,8 @@ export interface PageOfCall {
   readonly address: string | undefined;
   /** False once the user looks at another one, or it has led to another. */
   isShown(): boolean;
+  /** What else the user should know before they allow the call. */
+  describe?(): Promise<Record<string, string>>;
 }
 
 /** What every tool call of one run receives. Capabilities add their own keys through the run's resources. */

@@ -2,6 +2,7 @@ import { type RunPrivacy, redactJsonText, type TextPart } from '../../../../plat
 import type { PanelOp } from '../../../../shared/fill-panel.ts';
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { BrowserBridge } from '../browser-bridge.port.ts';
+import type { AgreedSender } from './agreed-sender.ts';
 import type { FieldIndex } from './field-index.ts';
 import type { LendFile } from './file-match.ts';
 import type { ResultScrubber } from './privacy/result-scrubber.ts';
@@ -20,6 +21,8 @@ export interface FillRun {
   /** Hears of the progress. */
   panel(ops: readonly PanelOp[]): void;
   signal: AbortSignal;
+  /** Where the user may be asked before something is sent. */
+  agreed?: AgreedSender;
   /** Fails if the user has gone to another tab since the call came: they may have allowed it for the first one. */
   requirePageOfCall?(): Promise<void>;
   /** The run as one tool call sees it: it stays on the tab that it touches first. */

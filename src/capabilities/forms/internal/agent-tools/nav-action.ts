@@ -92,9 +92,11 @@ export async function findNavAction(
   const actions = await findNavActions(fill);
   const [best] = actions;
   if (!best) return null;
-  const isOther = best.reason === 'default' && !isOfWritten(best) && best.place.fields.count <= MINOR_FORM_FIELDS;
+  const isOther = best.reason === 'default' && !isOfWritten(best);
   if (isOther && (await fill.bridge.evaluate(showsLooseAnswer))) return null; // such as a newsletter below it
-  const mayOrder = best.reason === 'last' && saysBook(best.label);
+  const isOfOtherForm = (it: NavAction) => it !== best && it.place.fields.isOwn && it.place.fields.count > 0;
+  const isGuess = best.reason === 'default' && !isOfWritten(best) && actions.some(isOfOtherForm);
+  const mayOrder = (best.reason === 'last' || isGuess) && saysBook(best.label);
   const orders = mayOrder ? [best] : actions.filter(({ label }) => saysOrder(label));
   const [order] = orders;
   if (!order || (isOfWritten(best) && !orders.some(isOfWritten))) {
@@ -191,10 +193,16 @@ async function findPlace(bridge: BrowserBridge, backendId: number, label: string
   };
 }
 
+/** The last step may only show the answers, in a form without any field. */
+export function isBareOrder(label: string, { fields }: Place): boolean {
+  return fields.isOwn && fields.count === 0 && !reasonIn(label) && (saysBook(label) || endsForm(label));
+}
+
 /** Null where it seems to serve something else than sending. */
 function reasonOf({ label, isButton }: Control, place: Place, isSummary: boolean): Reason | null {
   const { inForm, fields, nearnessToLetter } = place;
   if (inForm === 'helper' && !isSending(label) && !saysOrder(label)) return null; // such as the "Apply" of a discount code
+  if (isButton && isBareOrder(label, place)) return 'last';
   const isLast =
     inForm === 'last' || (inForm !== 'popup' && (endsForm(label) || saysBook(label) || nearnessToLetter > 0));
   const reason = reasonIn(label) ?? (inForm === 'default' ? 'default' : isLast ? 'last' : null);

@@ -58,7 +58,7 @@ const SEND_LATER = anyWord(
 );
 /** It sends a form where nothing else seems to. It may also be for something that the page offers beside that. */
 const BOOK = anyWord(
-  'book|reserve|buy|(?:request|schedule|make) (?:an? )?(?:appointment|reservation|payment)|^pay$',
+  'book|reserve|buy|(?:request|schedule|make) (?:an? )?(?:appointment|reservation|payment)|^(?:pay|order|purchase)$',
   'buchen|reservieren|kaufen|^bezahlen$',
   'réserver|acheter|reservar|comprar|prenota|acquista|boeken|reserveren|kopen|rezerwuj|zarezerwuj|kup',
 );
@@ -79,7 +79,7 @@ const END = anyWord(
  */
 export const ORDER = anyWord(
   '(?:place|submit|complete|confirm) (?:my |your |the )?(?:order|purchase|booking|payment|reservation)',
-  '(?:pay|buy(?: it)?) now|(?:confirm|order|book) (?:and|&) pay|pay (?:[$€£] ?)?\\d[\\d.,]*(?: ?[€£$])?',
+  '(?:pay|buy(?: it)?) now|(?:confirm|order|book) (?:and|&) pay|pay (?:[a-z]{0,3}[$€£]? ?)?\\d[\\d.,]*(?: ?[€£$])?',
   '(?:zahlungspflichtig|kostenpflichtig) (?:bestellen|buchen|kaufen)|jetzt (?:bezahlen|kaufen)',
   '(?:bestellung|buchung|zahlung|kauf) (?:bestätigen|abschließen|abschicken|absenden|aufgeben)',
   'passer (?:la |ma )?commande|(?:confirmer|valider) (?:la |ma |le )?(?:commande|réservation|paiement)',

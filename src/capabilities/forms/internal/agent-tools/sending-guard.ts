@@ -1,8 +1,8 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillRun } from './fill-run.ts';
 import { isOfSearchNode } from './nav-action.page.js';
-import { findNavActions, findOrders, type NavAction } from './nav-action.ts';
-import { LETTER, ORDER, SEARCH, saysOrder, sendsAnywhere } from './nav-words.ts';
+import { findNavActions, findOrders, isBareOrder, type NavAction } from './nav-action.ts';
+import { LETTER, ORDER, SEARCH, saysBook, saysOrder, sendsAnywhere } from './nav-words.ts';
 import {
   chooseKeyOfField,
   chooseSenderNode,
@@ -35,7 +35,7 @@ export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const others = actions.filter(({ label }) => !saysOrder(label)); // an order is no reason to let a review go out
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
   const isGuarded = (it: NavAction) => {
-    if (sendsAnywhere(it.label)) return true;
+    if (sendsAnywhere(it.label) || isBareOrder(it.label, it.place)) return true;
     // Such buttons can be those of two forms: the one that was written in, and the page's largest.
     const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
     const best = isDefault(it) ? others.find(isOfSameForm)! : others[0]!;
@@ -53,8 +53,11 @@ export async function leaveToSubmit(
   clicked?: number,
 ): Promise<void> {
   const answers = await Promise.all(guarded.map(isPressed));
-  const sender = guarded.find((_, index) => answers[index]);
+  const [sender, ...others] = guarded.filter((_, index) => answers[index]);
   if (sender === undefined) return;
+  if (clicked === undefined && others.length > 0) {
+    throw new Error(`${others.length + 1} controls that send something say so. Take a snapshot and pass a ref.`);
+  }
   const chosen = clicked ?? sender;
   await bridge.callOnRef(chosen, chooseSenderNode, chosen);
   throw new Error(SENDS_FORM);
@@ -77,7 +80,7 @@ async function leavePressToSubmit(fill: FillRun, key: string, isScanned: boolean
   const { bridge } = fill;
   const pressed: { backendId: number; mayMeanOther: boolean }[] = [];
   for (const { backendId, label } of await findGuarded(fill)) {
-    const isOrder = saysOrder(label);
+    const isOrder = saysOrder(label) || saysBook(label);
     const from = await bridge.callOnRef(backendId, pressedFromNode, { key, isScanned, isOrder });
     // What was written may be for something else than the order.
     if (from) pressed.push({ backendId, mayMeanOther: isOrder && from === 'field' });

@@ -1,4 +1,5 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
+import { AgreedSender } from './agreed-sender.ts';
 import { FieldIndex, type ScannedForms } from './field-index.ts';
 import { type FillRun, type PrivateFillRun, scrubbingPrivacy } from './fill-run.ts';
 import { forwardingBridge } from './forwarding-bridge.ts';
@@ -39,6 +40,7 @@ interface TabFillRunOptions {
 }
 
 interface TabFillRun extends PrivateFillRun {
+  fill: FillRun & { agreed: AgreedSender };
   /** Resolves when no page has boxes over it for a picture. */
   whenUnmasked(): Promise<unknown>;
 }
@@ -91,13 +93,14 @@ export function createTabFillRun({
   };
 
   const current = () => source.current();
-  const run: FillRun = {
+  const run = {
     bridge: bridgeOf(current),
     index: () => indexOf(current),
     refs: new SnapshotRefs(),
     candidate,
     panel: () => {},
     signal,
+    agreed: new AgreedSender(),
   };
   const pin = () => {
     let pinned: Promise<DrivenTab> | undefined;

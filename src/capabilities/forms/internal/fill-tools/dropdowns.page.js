@@ -75,7 +75,7 @@ function showSelect(place, { widget, name, options, held, isMulti }) {
 }
 
 /** Of the page's own make: its list has no name, comes late, and hears only the press of the mouse. */
-function showTypeahead(place, { name, options, isDeaf }) {
+function showTypeahead(place, { name, options, isDeaf, offered }) {
   place.innerHTML = '<input role="combobox" autocomplete="off"><div role="listbox" hidden></div>';
   const [input, list] = place.children;
   input.ariaLabel = name;
@@ -83,12 +83,17 @@ function showTypeahead(place, { name, options, isDeaf }) {
     const text = input.value.toLowerCase();
     input.dataset.chosen = '';
     list.hidden = text === '';
-    list.innerHTML = '<div>Loading</div>';
+    if (!offered) list.innerHTML = '<div>Loading</div>';
     setTimeout(() => {
       if (text !== input.value.toLowerCase()) return;
       const found = options.filter((it) => it.toLowerCase().startsWith(text));
       list.innerHTML = found.map((it) => `<div>${it}</div>`).join('') || '<div>No results</div>';
     }, 500);
+  };
+  input.onclick = () => {
+    if (!offered) return;
+    list.innerHTML = offered.map((it) => `<div>${it}</div>`).join('');
+    list.hidden = false;
   };
   list.onmousedown = ({ target }) => {
     if (isDeaf) return;

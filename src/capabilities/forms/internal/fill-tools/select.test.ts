@@ -13,6 +13,8 @@ interface Shown {
   options: string[];
   held?: string[];
   isMulti?: boolean;
+  /** Until one types, and the server has answered that. */
+  offered?: string[];
   /** Nothing happens when one clicks an option. */
   isDeaf?: boolean;
 }
@@ -130,6 +132,12 @@ test('a typeahead keeps its answer when a search finds nothing, and a text that 
   assert.equal(await readAnswer(bridge, id), 'Peru');
   await assert.rejects(select(deaf, 'Peru'));
   assert.equal(await readAnswer(bridge, deaf), '');
+});
+
+test('a typeahead that offers a part of the value may still find the whole', async () => {
+  const options = ['Biology', 'Molecular Biology'];
+  const [id = 0] = await show({ widget: 'typeahead', options, offered: ['Art', 'Biology'] });
+  assert.equal(await select(id, 'Molecular Biology'), 'Molecular Biology');
 });
 
 test('the recipients of a mail are people whom it suggests, and any address', async () => {

@@ -179,7 +179,11 @@ export function splitAnswers(value: string, options: readonly string[]): string[
 async function search(dropdown: Dropdown, value: string, pick: Pick, isListed: boolean): Promise<string | null> {
   let isSearched = true;
   for (const text of searchesFor(value)) {
-    const found = await dropdown.search(text, (options) => pick(options, value));
+    const found = await dropdown.search(text, (options) => {
+      const option = pick(options, value);
+      if (option === null) return null;
+      return fold(option) !== fold(value) && says(fold(value), fold(option)) ? 'part' : 'all';
+    });
     isSearched = found !== null;
     if (!found) break;
     const option = pick(found, value);

@@ -164,7 +164,7 @@ for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome,
     let isShown: boolean | undefined;
     const noteCall = () => {
       isShown = true;
-      return { address, isShown: () => isShown! };
+      return { address, isShown: () => isShown!, describe: async () => ({ button: 'Send' }) };
     };
     const approve = async (request: ApprovalRequest) => {
       assert.ok(isShown);
@@ -191,7 +191,7 @@ for (const { name, levels, toolName = 'send', args = {}, sends = false, outcome,
             {
               toolCallId: 'call',
               name: 'send',
-              args: sends ? args : { ...args, page: address },
+              args: sends ? args : { ...args, button: 'Send', page: address },
               actionId: 'mail.send',
               connectionId: 'mail:2',
               actionLabel: 'Send mail',

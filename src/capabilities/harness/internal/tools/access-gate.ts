@@ -92,11 +92,13 @@ export function accessHook(
     }
     if (!interactions) return blocked('This run cannot ask for confirmation');
     // A request about private values shows only what is sent.
+    const shown =
+      page?.address && !sends ? { ...(args as object), ...(await page.describe?.()), page: page.address } : args;
     const outcome = await interactions.approve(
       {
         toolCallId,
         name: toolName,
-        args: page?.address && !sends ? { ...(args as object), page: page.address } : args,
+        args: shown,
         actionId: gated.action.id,
         connectionId: connection.id,
         actionLabel: gated.action.label,

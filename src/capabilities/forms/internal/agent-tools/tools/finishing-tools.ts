@@ -58,14 +58,15 @@ export class SubmitTool extends PageTool<typeof NoParams> {
 
   protected async act(_params: unknown, fill: FillRun): Promise<ToolResult> {
     const refuse = (error: string) => toolText({ ok: false, error });
+    let control: Awaited<ReturnType<typeof findNavAction>>;
     try {
       // The user's yes was for the page that they saw, and that was scanned.
       await fill.requirePageOfCall?.();
       await (await fill.index()).requireDocument();
+      control = await (fill.agreed?.take(fill) ?? findNavAction(fill));
     } catch (error) {
       return refuse(errorMessage(error));
     }
-    const control = await findNavAction(fill);
     if (!control) return refuse('no submit/next control found');
     if (control === 'unclear') {
       return refuse(

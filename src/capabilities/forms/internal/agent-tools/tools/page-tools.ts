@@ -10,7 +10,7 @@ import { returnToFilledField } from '../../fill-tools/type.page.js';
 import { createPrivateLogger } from '../../private-log.ts';
 import type { FillRun } from '../fill-run.ts';
 import { isOfWritten, type NavAction } from '../nav-action.ts';
-import { saysOrder } from '../nav-words.ts';
+import { saysBook, saysOrder } from '../nav-words.ts';
 import { endsLetterNode, showsTextNode } from '../sending-guard.page.js';
 import { findGuarded, leaveKeyToSubmit, leaveToSubmit } from '../sending-guard.ts';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf, withDialogs } from './page-tool.ts';
@@ -132,7 +132,7 @@ async function leaveRefToSubmit(
   // Such a button is not among the senders, which go by their names.
   const isSenderOf = async (test: typeof isSenderNode) => (await bridge.callOnRef(id, test)) === true;
   // Beside a named sender of the letter, the last icon is another tool. An order or another form says nothing about it.
-  const hasNamedSender = senders.some((it) => !saysOrder(it.label) && isOfWritten(it));
+  const hasNamedSender = senders.some((it) => !saysOrder(it.label) && !saysBook(it.label) && isOfWritten(it));
   const isUnnamedSender =
     !name && ((await isSenderOf(isSenderNode)) || (!hasNamedSender && (await isSenderOf(endsLetterNode))));
   if (isUnnamedSender && (await (await index()).isScanned())) await leaveToSubmit(bridge, [id], () => true);
@@ -162,8 +162,11 @@ async function readControl(bridge: BrowserBridge, backendNodeId: number): Promis
 async function clickAnything(bridge: BrowserBridge, target: string, guarded: readonly number[]): Promise<void> {
   await bridge.refreshAddressIndex(); // the control may have just appeared
   const buttons = await findNamed(bridge, target, CLICK_ROLES);
-  await leaveToSubmit(bridge, guarded, (it) => buttons.includes(it));
-  if (buttons.length > 0) return clickOnlyOne(bridge, target, buttons);
+  if (buttons.length > 0) {
+    const only = await findOnlyOne(bridge, target, buttons);
+    await leaveToSubmit(bridge, guarded, (it) => buttons.includes(it), only);
+    return clickOne(bridge, target, only);
+  }
 
   const text = target.trim().toLowerCase();
   const options = (await bridge.listVisibleComboboxOptions()).filter((it) => it.toLowerCase() === text);
@@ -200,12 +203,20 @@ async function findNamed(bridge: BrowserBridge, target: string, roles: readonly 
 
 /** Of several with the same name, the one that also shows it. */
 async function clickOnlyOne(bridge: BrowserBridge, target: string, ids: number[]): Promise<void> {
+  await clickOne(bridge, target, await findOnlyOne(bridge, target, ids));
+}
+
+async function findOnlyOne(bridge: BrowserBridge, target: string, ids: number[]): Promise<number> {
   const text = target.trim().toLowerCase();
   const isShown = await Promise.all(ids.map((id) => ids.length === 1 || bridge.callOnRef(id, isButtonOfText, text)));
   const [id, ...others] = ids.filter((_, index) => isShown[index]);
   if (id === undefined || others.length > 0) {
     throw new Error(`${ids.length} controls are named ${JSON.stringify(target)}. Take a snapshot and pass a ref.`);
   }
+  return id;
+}
+
+async function clickOne(bridge: BrowserBridge, target: string, id: number): Promise<void> {
   if (!(await clickControl(bridge, id)))
     throw new Error(`The page keeps ${JSON.stringify(target)} off, or does not let it change.`);
 }

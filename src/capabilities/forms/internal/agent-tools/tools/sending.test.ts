@@ -262,6 +262,7 @@ test('only submit presses the last icon beside a letter, where none has a name',
     [`<p>Bob: Lunch?</p><div><div>${text}${icon('emoji')}</div><div>${icon('send')}</div></div>`, 'send'],
     [`<svg></svg>${text}${icon('send')}`, 'send'],
     [`<div>${text}${icon('send')}</div>${button('Buy now')}`, 'send'],
+    [`<label>Quantity <input></label><div>${text}${icon('send')}</div>${button('Buy one')}`, 'send'],
     [`<div>${text}${icon('send')}</div><form>${FIELDS}${button('Sign up')}</form>`, 'send'],
     [`<div>${icon('bold')}${icon('link')}</div>${writer('Message')}`, null],
     [`<div>${text}<button aria-label="Send">➤</button>${icon('emoji')}</div>`, null],
@@ -374,6 +375,46 @@ test('submit presses the very button that was clicked by its ref, of several wit
     assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
   }
   assert.equal(await notes(), 'Bob Eve');
+});
+
+test('of several products, the one that is clicked is bought', async () => {
+  const product = (name: string, rest = '') =>
+    `<p>${name} <button onclick="note('${name}')" ${rest}>Buy now</button></p>`;
+  for (const content of [
+    product('Red') + product('Blue'),
+    product('Red', 'aria-label="Buy now: Red"') + product('Blue', 'aria-label="Buy now: Blue"'),
+  ]) {
+    await show(content);
+    const run = startRun();
+    const { error } = (await answerOf(run, 'click', { target: 'Buy now' })) as { error: string };
+    assert.match(error, /^2 controls .* Take a snapshot and pass a ref\.$/);
+    const { snapshot } = (await answerOf(run, 'snapshot')) as { snapshot: string };
+    const [, name, ref] = [...snapshot.matchAll(/button "(.+?)".*?ref=(e\d+)/g)].at(-1)!;
+    assert.deepEqual(await answerOf(run, 'click', { target: name, ref }), refused);
+    await answerOf(run, 'submit');
+    assert.equal(await notes(), 'Blue');
+  }
+});
+
+test('submit presses what the user was told, also where the page has made it anew, and nothing else', async () => {
+  const changes = [
+    { change: '0', answer: { ok: true }, pressed: 'Send' },
+    { change: `document.body.innerHTML += ''`, answer: { ok: true }, pressed: 'Send' },
+    {
+      change: `document.body.innerHTML = document.body.innerHTML.replaceAll('Send', 'Pay now')`,
+      answer: { ok: false, error: 'the page has another button now than the one that the user allowed' },
+      pressed: '',
+    },
+  ];
+  for (const { change, answer, pressed } of changes) {
+    await show(FIELDS + button('Send'));
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    assert.deepEqual(await run.fill.agreed!.describe(run.fill), { button: 'Send' });
+    await tab.bridge.evaluate(change);
+    assert.deepEqual(await answerOf(run, 'submit'), answer);
+    assert.equal(await notes(), pressed);
+  }
 });
 
 test('submit presses what a click was kept from once, and only if no field was read or filled since', async () => {
@@ -643,6 +684,11 @@ for (const { name, content, entered, submitted, pressed = 'entered' } of [
   { name: 'a chat below it is sent', content: buy + line.replace('Line', 'Line for your message'), entered: refused },
   { name: 'a line above it may order, and has only its Enter', content: line + buy, entered: refused },
   {
+    name: 'lines above a booking may be for another button',
+    content: line + line.replace('Line', 'Date') + button('Check') + button('Reserve'),
+    entered: refused,
+  },
+  {
     name: 'a line of a form without a button may order',
     content: form(line + stars) + buy,
     entered: refused,
@@ -721,6 +767,19 @@ test('only submit sends the last step of a form that was scanned, also on a page
   }
   await show(review, 'localhost');
   assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true });
+});
+
+test('only submit books on a last step that has nothing but its button', async () => {
+  for (const name of ['Confirm and book', 'Purchase', 'Pay CHF 20', 'Complete']) {
+    await show(form(FIELDS + button('Continue')));
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await show(`<p>Two nights</p>${form(button(name))}`);
+    await answerOf(run, 'scan_form');
+    assert.deepEqual(await answerOf(run, 'click', { target: name }), refused, name);
+    await answerOf(run, 'submit');
+    assert.equal(await notes(), `${name} sent`);
+  }
 });
 
 test('only submit presses what confirms an application on a last step without fields, in several languages', async () => {

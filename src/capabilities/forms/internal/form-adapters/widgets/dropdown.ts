@@ -104,16 +104,21 @@ export class Dropdown {
     return texts;
   }
 
-  /** Types into the open list, and waits for an option that will do. Null where one cannot type. */
-  async search(text: string, pick: (options: string[]) => string | null): Promise<string[] | null> {
+  /**
+   * Types into the open list, and waits for an option that says all, or perhaps only a part of the value. Null where one
+   * cannot type.
+   */
+  async search(text: string, found: (options: string[]) => 'all' | 'part' | null): Promise<string[] | null> {
     if (!(await this.#bridge.callOnRef(this.#id, selectFilterNode, this.#typed))) return null;
     this.#typed = text;
+    const before = String((await this.#list()).texts);
     await this.#bridge.keyboardType(text); // over what is selected: to delete it could delete the answer
     const start = Date.now();
-    const texts = await this.#options(
-      this.#searchMs,
-      (all, forMs) => forMs >= (pick(all) === null ? REST_MS : SETTLED_MS),
-    );
+    const texts = await this.#options(this.#searchMs, (all, forMs) => {
+      const match = found(all);
+      if (match === 'part' && String(all) === before) return false; // a server may still look for the whole
+      return forMs >= (match === 'all' ? SETTLED_MS : REST_MS);
+    });
     this.#searchMs = texts.length > 0 ? SEARCH_LIMIT_MS.page + Date.now() - start : SEARCH_LIMIT_MS.page;
     return texts;
   }
