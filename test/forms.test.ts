@@ -123,6 +123,7 @@ test('the chat fills a form from the profile and sends it once the user agrees, 
 
   const question = await ui.waitFor<string>('document.querySelector(".request")?.innerText', LIMIT_MS);
   assert.match(question, /Submit form|submit control only after you approve/);
+  assert.match(question, /Button\s+Submit application/); // and no other is pressed
   assert.deepEqual(sent, []);
   // The calls stay open until the answer, and the question is in view below them.
   assert.match(

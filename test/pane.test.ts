@@ -168,6 +168,9 @@ test('the user closes a page with something unsaved only on purpose, and changes
     await tabs(',/b');
     await ui.evaluate(`platform.call('settings.get', {})`); // by now, all that the closing changes is known
     assert.equal(await ui.evaluate(`document.querySelector('[aria-selected="true"]').title`), 'Tasks');
+    await display.closeWindows(); // it would take the page with it
+    await window.waitFor(`document.querySelector('.box') !== null`);
+    while (await window.evaluate(`document.querySelector('.box') !== null`)) await press('Escape');
     await ui.click('[aria-label="Close page"]');
     await answer('/b', 'Return');
     await tabs('');

@@ -300,6 +300,12 @@ export class TabManager {
     return this.#tabs.get(tabId)?.view.isVisible ?? false;
   }
 
+  /** Whether the page of any tab does. */
+  async holdsUnsaved(): Promise<boolean> {
+    const answers = await Promise.all(this.getAllTabs().map(({ id }) => this.getTabPage(id)?.holdsUnsaved()));
+    return answers.includes(true);
+  }
+
   async #askToClose(tabId: string): Promise<boolean> {
     const tab = this.#tabs.get(tabId);
     if (!tab) return true;

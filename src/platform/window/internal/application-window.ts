@@ -78,15 +78,16 @@ export function wireChromeNavGuard(page: Page, tabs: Late<TabManager>): void {
 function confirmClose(
   window: AppWindow,
   page: Page,
-  { nativeUi, hasActiveBrowserRun }: Pick<ApplicationWindowDeps, 'nativeUi' | 'hasActiveBrowserRun'>,
+  { nativeUi, hasActiveBrowserRun, tabs }: Pick<ApplicationWindowDeps, 'nativeUi' | 'hasActiveBrowserRun' | 'tabs'>,
 ): void {
   let isQuitting = false;
   let isAsking = false;
+  const holdsUnsaved = async () => (await page.holdsUnsaved()) || Boolean(await tabs.current?.holdsUnsaved());
   const ask = async () => {
     isAsking = true;
     try {
       const isLeft = !hasActiveBrowserRun() || (await nativeUi.confirmQuitDuringFill(window));
-      isQuitting = isLeft && (!(await page.holdsUnsaved()) || (await nativeUi.confirmLeave(window)));
+      isQuitting = isLeft && (!(await holdsUnsaved()) || (await nativeUi.confirmLeave(window)));
     } finally {
       isAsking = false;
     }

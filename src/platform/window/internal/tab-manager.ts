@@ -6,4 +6,5 @@ export interface TabManager {
   getTabPage(tabId: string): Page | null;
   isVisible(tabId: string): boolean;
   hideAllViews(): void;
+  holdsUnsaved(): Promise<boolean>;
 }

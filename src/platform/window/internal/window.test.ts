@@ -51,6 +51,7 @@ function start(os: NodeJS.Platform = 'linux'): void {
         getActiveTabId: () => (activeTab ? 'tab' : null),
         getTabPage: () => activeTab,
         isVisible: () => true,
+        holdsUnsaved: async () => false,
         hideAllViews: () => {
           hiddenTabs += 1;
         },
