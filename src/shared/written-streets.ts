@@ -8,12 +8,12 @@ const WORDS = Object.entries({
 const STREET = new RegExp(`^(.*(?:\\s|(?=str)))(${WORDS.flat().join('|')})(?![\\p{L}\\d])\\.?(.*)$`, 'isu');
 const HAS_HOUSE_NUMBER = /^\d+\p{L}?\s|\s\d+\s?\p{L}?$/u;
 
-/** How texts write an address with a house number, such as "12 Main Street, Apt 4": "12 Main St. Apt 4", or "12 Main St". */
+/** How texts write an address with a house number, such as "12 Main Street, Apt 4": "12 Main St. Apt 4". */
 export function writtenStreets(value: string): string[] {
   const [street = ''] = value.split(',');
   if (!HAS_HOUSE_NUMBER.test(street)) return [];
   const rest = value.slice(street.length);
-  const ends = new Set([rest, rest.replaceAll(',', ''), '']);
+  const ends = new Set([rest, rest.replaceAll(',', '')]);
   const [, start, word = '', end = ''] = STREET.exec(street) ?? [];
   const words = WORDS.find((it) => it.includes(word.toLowerCase())) ?? [];
   const streets = [street, ...words.flatMap((it) => [start + it + end, `${start}${it}.${end}`])];

@@ -34,8 +34,8 @@ const cases: { piiType: ProfileField['piiType']; values: { value: string; hidden
       { value: '10000', hidden: ['10000'], shown: ['10 000', '10-000'] },
       {
         value: '1200 Valencia Street, Apt 4',
-        hidden: ['1200 Valencia St, Apt 4', '1200 VALENCIA ST', '1200 Valencia Street', '1200 Valencia St. Apt 4'],
-        shown: ['Valencia Street', '1200 Valencia', '200 Valencia St'],
+        hidden: ['1200 Valencia St, Apt 4', '1200 VALENCIA ST APT 4', '1200 Valencia St. Apt 4'],
+        shown: ['Valencia Street', '1200 Valencia Street', '200 Valencia St, Apt 4'],
       },
       { value: '12 St James Pl', hidden: ['12 St James Place'], shown: ['12 St'] },
       { value: 'Hauptstr. 12', hidden: ['Hauptstraße 12', 'Hauptstrasse 12', 'Hauptstr 12'], shown: ['Hauptstr. 1'] },

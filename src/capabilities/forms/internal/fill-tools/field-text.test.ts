@@ -25,6 +25,8 @@ const VALUES: [kind: string, value: string, text: string, prompt?: string][] = [
   ['text', '2027-03-31', '03/2027', 'MM/YYYY'],
   ['text', '2027-03', '03/2027', 'Worked since (MM/YYYY)'],
   ['text', '2027-03', '2027-03', 'DD/MM/YYYY'],
+  ['text', '2027-03-31', '31/03/2027', 'gg/mm/aaaa'],
+  ['text', '31/03/2027', '31/03/2027', 'd/mm/yyyy'],
 ];
 
 for (const [kind, value, text, prompt] of VALUES) {

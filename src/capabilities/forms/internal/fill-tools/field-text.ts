@@ -7,9 +7,9 @@ const AMOUNT = /[$€£] ?\d|\d ?[,$€£]|^\d{2,}00$/;
 /** Of a day or a month. */
 const ISO_DATE = /^\d{4}-\d\d(?:-\d\d)?$/;
 const WRITTEN_DATE = /^\d\d ?[/.-] ?\d\d ?[/.-] ?\d{4}$/;
-/** Such as "DD/MM/YYYY" and "MM/YYYY", also in German, French and Spanish. */
+/** Such as "DD/MM/YYYY" and "MM/YYYY", also in German, French, Spanish and Italian. */
 const DATE_PROMPT =
-  /\b(?:(?:[dtj]{2} ?[/.-] ?mm|mm ?[/.-] ?dd|mm) ?[/.-] ?[yja]{4}|yyyy ?[/.-] ?mm(?: ?[/.-] ?dd)?)\b/i;
+  /\b(?:(?:[dtjg]{2} ?[/.-] ?mm|mm ?[/.-] ?dd|(?<!\p{L} ?[/.-] ?)mm) ?[/.-] ?[yja]{4}|yyyy ?[/.-] ?mm(?: ?[/.-] ?dd)?)\b/iu;
 const DATE_OR_AMOUNT = /^(?:\d{4}-\d\d|\d{4}([-.])\d\d?\1\d\d?|\d\d?([-.])\d\d?\2\d{4}|\d+\.\d\d?)$/;
 
 /** The one form that these take, for which a page shows the user a picker. */
@@ -44,7 +44,7 @@ function dateAsPrompted(prompt: string, text: string): string | undefined {
   const [form] = DATE_PROMPT.exec(prompt) ?? [];
   if (!form || !year || !month) return undefined;
   const written = form.replace(/[yja]{4}/i, year).replace(/mm/i, month);
-  return day || !/[dtj]/i.test(written) ? written.replace(/[dtj]{2}/i, day!) : undefined;
+  return day || !/[dtjg]/i.test(written) ? written.replace(/[dtjg]{2}/i, day!) : undefined;
 }
 
 /** Of "9:30 PM". */

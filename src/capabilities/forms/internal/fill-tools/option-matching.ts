@@ -61,8 +61,10 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
 
   const time = clockTime(needle);
   const times = options.map(clockTime);
-  // A list of twelve hours has the half of the day beside it.
-  if (time && times.some((it, index) => it && (it >= '13' || /m/i.test(options[index]!)))) {
+  const hasHalves = options.some(saysHalf);
+  const isWholeDay = hasHalves || times.some((it) => it && it >= '13'); // or a field beside it has the halves
+  const mayBeEvening = hasHalves && !saysHalf(needle) && time && time >= '01' && time < '13';
+  if (time && isWholeDay && !mayBeEvening) {
     return found(options[times.indexOf(time)], 'time');
   }
 
@@ -98,6 +100,11 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && isInner(fold(text)));
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
   return found(null, `no match across ${options.length} options`);
+}
+
+/** As "9:30 PM" does. */
+function saysHalf(text: string): boolean {
+  return timeOf(text.trim()) !== undefined;
 }
 
 /** Of "9:30 PM" and "21:30". */

@@ -10,11 +10,15 @@ const EMPTY_VALUE =
 /** What the engine takes for a name where the markup ties no label to the control. */
 const HINT_SOURCE = /^(?:placeholder|aria-placeholder|title)$/;
 
+/** What an answer looks like, such as "you@example.com" or "MM/YYYY". It does not name the field. */
+const EXAMPLE = /[\d@]|:\/\/|\be\.?g\b|\b(?:mm|yyyy)\b/i;
+
 /** What people read beside a control. It identifies nothing. */
 export function bestLabel({ signals, options }: Control): string {
   const { axName, axNameSource = '', ariaLabel, labelFor, wrappingLabel, contextualLabel } = signals;
   const caption = clean(labelFor || wrappingLabel);
-  const read = HINT_SOURCE.test(axNameSource) && (caption || contextualLabel || signals.textBeside);
+  const textBeside = EXAMPLE.test(signals.placeholder ?? '') && signals.textBeside;
+  const read = HINT_SOURCE.test(axNameSource) && (caption || contextualLabel || textBeside);
   const names = [read, axName, ariaLabel, caption, signals.placeholder, signals.derivedLabel];
   let label = clean(names.find(Boolean) || '');
   if (contextualLabel && (label === '' || PROMPT.test(label))) label = contextualLabel;
