@@ -3,6 +3,7 @@ import { lazyStream } from '@earendil-works/pi-ai/api/lazy';
 import { type ModelFailureKind, thrownFailureKind } from '../../../../shared/models/model-failure.ts';
 import type { ContentRedactor } from '../privacy/content-redactor.ts';
 import { redactedPrompt } from '../privacy/redacted-prompt.ts';
+import { withFittingResults } from './fitting-results.ts';
 import { ReasoningSummaries } from './reasoning-summary.ts';
 import { withRecentPictures } from './recent-pictures.ts';
 import { withPicturesLast } from './result-pictures.ts';
@@ -70,7 +71,7 @@ export function guardedModels(
       return withOwnCallIds(answer, callIds);
     });
   const guarded: Partial<Models> = {
-    streamSimple: (...request) => send((history) => history, ...request),
+    streamSimple: (...request) => send(withFittingResults, ...request),
     // The toolkit completes only summaries, and leaves so little for them that one could be without a word.
     completeSimple: (model, context, options) => {
       const maxTokens = Math.min(model.maxTokens, SUMMARY_TOKENS);

@@ -1,6 +1,6 @@
 import type { Message } from '@earendil-works/pi-ai';
 import { cutStart } from '../../../../shared/cut.ts';
-import { charactersPerToken } from '../toolkit/text-density.ts';
+import { charactersPerToken, tokensOfFigures } from '../toolkit/text-density.ts';
 
 /** The rest is for the prompt and the summary. */
 const SHARE = 0.6;
@@ -10,7 +10,10 @@ const SHARE = 0.6;
  * the question. What an earlier model with a larger window has read may not fit.
  */
 export function fittingSummaryRequest(messages: readonly Message[], contextWindow: number): Message[] {
-  const cut = (text: string) => cutStart(text, Math.floor(contextWindow * SHARE * charactersPerToken(text)));
+  const cut = (text: string) => {
+    const perToken = Math.min(charactersPerToken(text), text.length / (tokensOfFigures(text) || 1));
+    return cutStart(text, Math.floor(contextWindow * SHARE * perToken));
+  };
   return messages.map((message) => {
     if (message.role !== 'user') return message;
     const { content } = message;

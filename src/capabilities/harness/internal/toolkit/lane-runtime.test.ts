@@ -370,6 +370,7 @@ for (const { language, question, sentence, charactersPerToken } of [
   { language: 'Japanese', sentence: '頁を読みます。', charactersPerToken: 1 },
   { language: 'Arabic', sentence: 'اقرأ الصفحة ', charactersPerToken: 1 },
   { language: 'Thai', sentence: 'อ่านหน้านี้ ', charactersPerToken: 0.5 },
+  { language: 'figures', question: 'Add this up', sentence: '4;1;3;', charactersPerToken: 1 },
 ]) {
   test(`a run goes on whatever the length of what its tools answer, in ${language}`, async () => {
     const read: ModelTool = {

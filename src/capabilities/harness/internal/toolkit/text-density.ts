@@ -14,6 +14,12 @@ export function charactersPerToken(text: string): number {
   return isMostly(WIDEST) ? 0.5 : 1;
 }
 
+/** At least so many tokens has a text: one for up to three digits, for each row of signs and for five letters. */
+export function tokensOfFigures(text: string): number {
+  const pieces = text.match(/\p{N}{1,3}|[^\s\p{L}\p{N}]+/gu)?.length ?? 0;
+  return pieces + text.replace(/\P{L}+/gu, '').length / 5;
+}
+
 /** All that was said in entries or messages of the toolkit. */
 export function textsIn(value: unknown): string[] {
   if (value === null || typeof value !== 'object') return [];
