@@ -69,15 +69,28 @@ test('the profile takes fast typing while others write it, and is filled in by k
     await ui.evaluate(`document.querySelector('#section-education .card-body > div > div > .button').focus()`);
     await display.input('key', 'Return');
     await ui.waitFor(`${education}.length === 3 && ${education}[2].contains(document.activeElement)`);
+    await display.input('key', 'shift+Tab', 'key', 'Return'); // an empty one goes at once
+    await ui.waitFor(`${education}.length === 2 && document.activeElement.textContent === '+ Add Education'`);
+    await display.input('key', 'Return');
+    await ui.waitFor(`${education}.length === 3 && ${education}[2].contains(document.activeElement)`);
     await display.input('type', 'Evening school');
+    const start = `${education}[2].querySelectorAll('input')[4]`;
+    await ui.evaluate(`${start}.focus()`);
+    await display.input('type', '8/2018');
+    await ui.waitFor(`${start}.value === '8/2018'`);
+    await ui.evaluate(`${education}[2].querySelector('input').focus()`);
+    await ui.waitFor(`${start}.value === '2018-08'`);
     await display.input('key', 'shift+Tab', 'key', 'Return');
+    await ui.waitFor(`document.querySelector('.dialog')?.contains(document.activeElement)`);
+    await display.input('key', 'Tab', 'key', 'Return');
     await ui.waitFor(`${education}.length === 2 && document.activeElement.textContent === '+ Add Education'`);
     const [first, ...others] = (await stored()).Education as { gpa: number; startDate: string }[];
     assert.deepEqual([first?.gpa, first?.startDate, others.length], [3.05, '2018-08', 1]);
 
     await ui.click('button', 'Remove school');
-    await ui.click('button', 'Remove school', 2); // a double click removes one
-    assert.equal(await ui.evaluate(`${education}.length`), 1);
+    await ui.waitFor(`document.querySelector('.dialog')`);
+    await ui.click('.dialog button', 'Remove');
+    await ui.waitFor(`${education}.length === 1 && !document.querySelector('.dialog')`);
 
     await ui.click('button', 'Delete Pronouns');
     await ui.waitFor(`document.querySelector('.dialog').contains(document.activeElement)`);

@@ -40,10 +40,10 @@ export function EducationEditor({
             <NumberInput value={entry.gpa} onChange={(gpa) => change({ gpa })} />
           </Named>
           <Named label="Start Date">
-            <DateInput value={entry.startDate ?? ''} onChange={(startDate) => change({ startDate })} />
+            <DateInput isMonth value={entry.startDate ?? ''} onChange={(startDate) => change({ startDate })} />
           </Named>
           <Named label="End Date">
-            <DateInput value={entry.endDate ?? ''} onChange={(endDate) => change({ endDate })} />
+            <DateInput isMonth value={entry.endDate ?? ''} onChange={(endDate) => change({ endDate })} />
           </Named>
           <Named label="Coursework" wide>
             <TextInput value={entry.coursework ?? ''} onChange={(coursework) => change({ coursework })} />

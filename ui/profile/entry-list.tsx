@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
-import { type ReactNode, useId, useRef } from 'react';
-import { Button, IconButton, ignoreDoubleClick } from '../kit/index.ts';
+import { type ReactNode, useId, useRef, useState } from 'react';
+import { Button, ConfirmDialog, IconButton, ignoreDoubleClick } from '../kit/index.ts';
 import { TokenChip } from './token-chip.tsx';
 
 /** The entries of a list field, one block each, with ways to add and to remove one. */
@@ -31,9 +31,12 @@ export function EntryList<Entry extends { id: string }>({
     focusNextFrame(() => list.current?.lastElementChild?.querySelector('input'));
   }
 
+  const [doomed, setDoomed] = useState<Entry | null>(null);
+
   function remove(index: number) {
-    addButton.current?.focus(); // the pressed button goes with its entry
-    onChange(entries.toSpliced(index, 1));
+    setDoomed(null);
+    focusNextFrame(() => addButton.current); // the pressed button goes with its entry
+    if (index >= 0) onChange(entries.toSpliced(index, 1)); // an agent may have removed it meanwhile
   }
 
   return (
@@ -49,7 +52,11 @@ export function EntryList<Entry extends { id: string }>({
             <header>
               <h3 id={`${headingId}-${index}`}>Entry {entries.length > 1 && index + 1}</h3>
               {token && <TokenChip token={token(index + 1)} />}
-              <IconButton label={removeLabel} icon={<Trash2 />} onClick={() => remove(index)} />
+              <IconButton
+                label={removeLabel}
+                icon={<Trash2 />}
+                onClick={() => (isBlank(entry) ? remove(index) : setDoomed(entry))}
+              />
             </header>
             {children(entry, (part) => onChange(entries.with(index, { ...entry, ...part })))}
           </fieldset>
@@ -58,8 +65,25 @@ export function EntryList<Entry extends { id: string }>({
       <Button ref={addButton} size="sm" onClick={add}>
         {addLabel}
       </Button>
+      {doomed && (
+        <ConfirmDialog
+          title={`${removeLabel}?`}
+          message="The whole entry will be removed from your profile. This can't be undone."
+          confirmLabel="Remove"
+          destructive
+          onconfirm={() => remove(entries.findIndex((it) => it === doomed || (it.id && it.id === doomed.id)))}
+          oncancel={() => setDoomed(null)}
+        />
+      )}
     </div>
   );
+}
+
+/** Whether the user has written nothing in it. */
+function isBlank({ id: _, ...parts }: { id: string }): boolean {
+  return Object.values(parts)
+    .flat()
+    .every((it) => it === undefined || it === null || it === '');
 }
 
 /** For what the next frame will show. */

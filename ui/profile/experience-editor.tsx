@@ -38,10 +38,10 @@ export function ExperienceEditor({
               <TextInput value={entry.company ?? ''} onChange={(company) => change({ company })} />
             </Named>
             <Named label="Start Date">
-              <DateInput value={entry.startDate ?? ''} onChange={(startDate) => change({ startDate })} />
+              <DateInput isMonth value={entry.startDate ?? ''} onChange={(startDate) => change({ startDate })} />
             </Named>
             <Named label="End Date">
-              <DateInput value={entry.endDate ?? ''} onChange={(endDate) => change({ endDate })} />
+              <DateInput isMonth value={entry.endDate ?? ''} onChange={(endDate) => change({ endDate })} />
             </Named>
           </div>
           <Bullets bullets={bulletsOf(entry)} onChange={(bullets) => change({ bullets })} />

@@ -35,20 +35,31 @@ export function TextInput({
  */
 export function DateInput({
   value,
+  isMonth = false,
   onChange,
   ...attributes
-}: InputProps & { value: string; onChange(value: string): void }) {
-  const type = value === '' || /^\d{4,6}-\d\d-\d\d$/.test(value) ? 'date' : 'text';
+}: InputProps & {
+  value: string;
+  /** The day does not matter, and few people know it. */
+  isMonth?: boolean;
+  onChange(value: string): void;
+}) {
+  const type = (value === '' && !isMonth) || /^\d{4,6}-\d\d-\d\d$/.test(value) ? 'date' : 'text';
   const [typeInUse, setTypeInUse] = useState<'date' | 'text' | null>(null);
   return (
     <input
       {...attributes}
       type={typeInUse ?? type}
-      placeholder="YYYY-MM-DD"
+      placeholder={isMonth ? 'YYYY-MM' : 'YYYY-MM-DD'}
       className={inputClass}
       value={value}
       onFocus={() => setTypeInUse(type)}
-      onBlur={() => setTypeInUse(null)}
+      onBlur={({ target }) => {
+        if (target.validity.badInput) target.value = ''; // half a date is not stored, so it must not seem to be
+        setTypeInUse(null);
+        const [, month, year] = /^(\d\d?)[/.-](\d{4})$/.exec(value.trim()) ?? [];
+        if (isMonth && month && year) onChange(`${year}-${month.padStart(2, '0')}`);
+      }}
       onChange={(event) => onChange(event.target.value)}
     />
   );
