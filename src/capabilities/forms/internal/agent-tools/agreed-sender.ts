@@ -38,9 +38,8 @@ export class AgreedSender {
     this.forget();
     if (!agreed) return findNavAction(fill);
     const { sender, name } = agreed;
-    const isThere =
-      !hasNode(sender) || (await fill.bridge.callOnRef(sender.backendId, isConnectedNode).catch(() => false));
-    if (isThere) return sender;
+    // Many pages go on to the next step with the same button under another name.
+    if (!hasNode(sender) || (await nameOf(fill.bridge, sender.backendId)) === name) return sender;
     const next = await findNamed(fill); // some pages make their buttons anew all the time
     if (next.name !== name) throw new Error('the page has another button now than the one that the user allowed');
     return next.sender;
@@ -49,7 +48,7 @@ export class AgreedSender {
 
 async function findNamed(fill: FillRun): Promise<Agreed> {
   const sender = await findNavAction(fill);
-  if (hasNode(sender)) return { sender, name: (await nameOf(fill.bridge, sender.backendId)) || 'without a name' };
+  if (hasNode(sender)) return { sender, name: await nameOf(fill.bridge, sender.backendId) };
   return { sender, name: sender === null || sender === 'unclear' ? undefined : `the key ${sender.key}` };
 }
 
@@ -57,9 +56,11 @@ function hasNode(sender: Sender): sender is Extract<Sender, { backendId: number 
   return sender !== null && typeof sender === 'object' && 'backendId' in sender;
 }
 
-async function nameOf(bridge: BrowserBridge, backendNodeId: number): Promise<string> {
+/** Undefined once it is gone. */
+async function nameOf(bridge: BrowserBridge, backendNodeId: number): Promise<string | undefined> {
+  if (!(await bridge.callOnRef(backendNodeId, isConnectedNode).catch(() => false))) return undefined;
   const { nodes } = await bridge.cdpSend('Accessibility.getPartialAXTree', { backendNodeId, fetchRelatives: false });
-  return String(nodes[0]?.name?.value ?? '').trim();
+  return String(nodes[0]?.name?.value ?? '').trim() || 'without a name';
 }
 
 /** It runs in the page. */

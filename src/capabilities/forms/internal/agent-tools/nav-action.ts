@@ -195,7 +195,10 @@ async function findPlace(bridge: BrowserBridge, backendId: number, label: string
 
 /** The last step may only show the answers, in a form without any field. */
 export function isBareOrder(label: string, { fields }: Place): boolean {
-  return fields.isOwn && fields.count === 0 && !reasonIn(label) && (saysBook(label) || endsForm(label));
+  if (reasonIn(label)) return false;
+  return fields.isOwn
+    ? fields.count === 0 && (saysBook(label) || endsForm(label))
+    : fields.count < 2 && saysBook(label);
 }
 
 /** Null where it seems to serve something else than sending. */
@@ -216,7 +219,7 @@ function reasonOf({ label, isButton }: Control, place: Place, isSummary: boolean
 function rank(actions: readonly NavAction[]): NavAction[] {
   // Its button stands in no form with fields.
   const isLastStep = actions.some(({ isNamed, reason, place: { fields } }) => {
-    return (isNamed || reason === 'next') && !(fields.isOwn && fields.count > 0);
+    return (isNamed || (reason === 'next' && fields.isWritten)) && !(fields.isOwn && fields.count > 0);
   });
   const isMinor = ({ reason, place: { fields } }: NavAction) =>
     ['default', 'last'].includes(reason) && fields.count <= MINOR_FORM_FIELDS && !fields.isWritten;

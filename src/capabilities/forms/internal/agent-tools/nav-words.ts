@@ -127,14 +127,14 @@ const CODE = anyWord('code|link', 'lien', 'código|enlace', 'codice', 'kod');
 const ACCOUNT = '(?:google|apple|facebook|microsoft|linkedin|github)(?! pay)';
 /** It goes on with an account elsewhere, or back to the shop. */
 const ELSEWHERE = anyWord(
-  `continue with ${ACCOUNT}|continue shopping`,
-  `weiter mit ${ACCOUNT}|mit ${ACCOUNT} fortfahren|weiter einkaufen|einkauf fortsetzen`,
-  `continuer avec ${ACCOUNT}|(?:continuer|poursuivre) (?:mes |vos |les )?achats`,
-  `continuar con ${ACCOUNT}|(?:continuar|seguir) comprando`,
-  `continuar com (?:o |a )?${ACCOUNT}|continuar a comprar`,
-  `continua con ${ACCOUNT}|continua (?:con )?(?:gli acquisti|lo shopping)`,
-  `(?:doorgaan|verder) met ${ACCOUNT}|verder (?:met )?winkelen`,
-  `kontynuuj (?:z|przez) ${ACCOUNT}|kontynuuj zakupy`,
+  `(?:continue|sign up|register|join|sign in|log in) with ${ACCOUNT}|continue shopping`,
+  `weiter mit ${ACCOUNT}|mit ${ACCOUNT} (?:fortfahren|registrieren|anmelden)|weiter einkaufen|einkauf fortsetzen`,
+  `(?:continuer|s['’]inscrire|se connecter) avec ${ACCOUNT}|(?:continuer|poursuivre) (?:mes |vos |les )?achats`,
+  `(?:continuar|registrarse|iniciar sesión) con ${ACCOUNT}|(?:continuar|seguir) comprando`,
+  `(?:continuar|registar|registrar|entrar) com (?:o |a )?${ACCOUNT}|continuar a comprar`,
+  `(?:continua|registrati|accedi) con ${ACCOUNT}|continua (?:con )?(?:gli acquisti|lo shopping)`,
+  `(?:doorgaan|verder|registreren|inloggen) met ${ACCOUNT}|verder (?:met )?winkelen`,
+  `(?:kontynuuj|zarejestruj się|zaloguj się) (?:z|przez) ${ACCOUNT}|kontynuuj zakupy`,
 );
 /** Of a field or a button. The word comes first or last: in between it can be that of a job, such as a filter technician. */
 export const SEARCH =
@@ -202,7 +202,7 @@ export function sendsLater(label: string): boolean {
 }
 
 export function endsForm(label: string): boolean {
-  return END.test(label);
+  return END.test(label) && !ELSEWHERE.test(label);
 }
 
 export function saysBook(label: string): boolean {

@@ -1,7 +1,7 @@
 import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillRun } from './fill-run.ts';
 import { isOfSearchNode } from './nav-action.page.js';
-import { findNavActions, findOrders, isBareOrder, type NavAction } from './nav-action.ts';
+import { findNavActions, findOrders, isBareOrder, isOfWritten, type NavAction } from './nav-action.ts';
 import { LETTER, ORDER, SEARCH, saysBook, saysOrder, sendsAnywhere } from './nav-words.ts';
 import {
   chooseKeyOfField,
@@ -36,6 +36,7 @@ export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
   const isGuarded = (it: NavAction) => {
     if (sendsAnywhere(it.label) || isBareOrder(it.label, it.place)) return true;
+    if (saysBook(it.label) && isOfWritten(it)) return true;
     // Such buttons can be those of two forms: the one that was written in, and the page's largest.
     const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
     const best = isDefault(it) ? others.find(isOfSameForm)! : others[0]!;

@@ -400,11 +400,14 @@ test('submit presses what the user was told, also where the page has made it ane
   const changes = [
     { change: '0', answer: { ok: true }, pressed: 'Send' },
     { change: `document.body.innerHTML += ''`, answer: { ok: true }, pressed: 'Send' },
-    {
-      change: `document.body.innerHTML = document.body.innerHTML.replaceAll('Send', 'Pay now')`,
+    ...[
+      `document.body.innerHTML = document.body.innerHTML.replaceAll('Send', 'Pay now')`,
+      `document.querySelector('button').textContent = 'Pay now'`,
+    ].map((change) => ({
+      change,
       answer: { ok: false, error: 'the page has another button now than the one that the user allowed' },
       pressed: '',
-    },
+    })),
   ];
   for (const { change, answer, pressed } of changes) {
     await show(FIELDS + button('Send'));
@@ -767,6 +770,25 @@ test('only submit sends the last step of a form that was scanned, also on a page
   }
   await show(review, 'localhost');
   assert.deepEqual(await answerOf(startRun(), 'click', { target }), { ok: true });
+});
+
+test('only submit sends a form beside buttons that lead elsewhere', async () => {
+  const choice = (name: string) => `<label>${name} <select><option>1</option><option>2</option></select></label>`;
+  const cases = [
+    { content: form(choice('Guests') + choice('Day') + button('Reserve')) + button('Next'), target: 'Reserve' },
+    { content: FIELDS + button('Next month') + button('Book a table'), target: 'Book a table' },
+    { content: form(FIELDS + button('Sign up') + button('Sign up with Google', 'type="button"')), target: 'Sign up' },
+  ];
+  for (const { content, target } of cases) {
+    await show(content);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    const first = target === 'Reserve' ? { label: 'Guests', value: '2' } : { label: 'Name', value: 'Ada' };
+    await answerOf(run, 'fill_field', first);
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
+    await answerOf(run, 'submit');
+    assert.equal((await notes()).replace(' sent', ''), target);
+  }
 });
 
 test('only submit books on a last step that has nothing but its button', async () => {

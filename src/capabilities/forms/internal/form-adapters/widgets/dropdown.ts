@@ -300,7 +300,8 @@ export function fold(text: string): string {
 function isShownFor(shown: string, option: string, others: readonly string[]): boolean {
   if (fold(shown) === fold(option)) return true;
   const isOther = others.some((it) => fold(it) === fold(shown));
-  return !isOther && hasWords(fold(option), fold(shown));
+  const words = fold(shown).match(/[\p{L}\p{N}+]+/gu) ?? [];
+  return !isOther && words.length > 0 && words.every((it) => hasWords(fold(option), it));
 }
 
 /** Some pages show several answers as one text. */
