@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import sharp from 'sharp';
 import { until } from '../testing/engine.ts';
 import { startTestPages, type TestPages } from '../testing/pages.ts';
@@ -45,6 +46,29 @@ test('the pictures of an unseen page go on when it goes to another site, and whe
   stopOther();
   await page.load(`${pages.site}/red`);
   assert.equal(await colorOf(last), '0 255 0');
+});
+
+test('pictures come also where the page opens at that very moment', async () => {
+  const view = pages.openView();
+  const { page } = view;
+  view.setBounds({ x: 0, y: 0, ...SIZE });
+  page.setThrottling(false);
+  await page.runScript('0');
+  const films: { stop: () => void; pictures: number }[] = [];
+  let isLoading = true;
+  const loading = page.load(`${pages.site}/red`).finally(() => {
+    isLoading = false;
+  });
+  while (isLoading) {
+    const film = { stop: () => {}, pictures: 0 };
+    film.stop = page.film(() => void film.pictures++, { ...SIZE, maxFrameRate: 30 });
+    films.push(film);
+    await sleep(1);
+  }
+  await loading;
+  await until(() => films.every(({ pictures }) => pictures > 0));
+  for (const { stop } of films) stop();
+  page.close();
 });
 
 async function colorOf(picture: string): Promise<string> {

@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { Undo } from '../../types.ts';
 import type { Protocol } from '../contract.ts';
 
@@ -7,6 +7,10 @@ export interface FilmOptions {
   height: number;
   maxFrameRate: number;
 }
+
+/** What the engine answers while a page takes the place of another. */
+const BETWEEN_PAGES = /not attached to an active page/i;
+const RETRY_MS = 50;
 
 /**
  * Has the page drawn over a session of its own: an outside client of the page switches domains off in the other one.
@@ -28,7 +32,16 @@ export function film(
     // Every frame: with every second one, a page at rest gives none at all. With a lower quality, what moves looks different
     // in every picture, and a video of a page that scrolls takes seven times as much.
     const format = { format: 'jpeg', quality: 85, everyNthFrame: 1 } as const;
-    const draw = () => protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
+    const draw = async () => {
+      while (!isOver) {
+        try {
+          return await protocol.send('Page.startScreencast', { ...format, maxWidth, maxHeight }, sessionId);
+        } catch (error) {
+          if (!BETWEEN_PAGES.test(String(error))) throw error;
+          await sleep(RETRY_MS);
+        }
+      }
+    };
     undo.push(
       protocol.listen(sessionId, async ({ method, params }) => {
         // Begun while the page was crashed, the pictures of one at rest may never come.
