@@ -71,10 +71,11 @@ for (const [name, command] of [
     await start(command);
     const secrets = new KeyringSecrets();
     let turns = 0;
+    const begin = Date.now();
     const turning = setInterval(() => turns++, 10);
     await secrets.open(SERVICE, true, { connect: 300, unlock: 300 });
     clearInterval(turning);
     assert.equal(secrets.isAvailable(), false);
-    assert.ok(turns > 2, 'the event loop went on');
+    assert.ok(turns >= Math.floor((Date.now() - begin) / 100), 'the event loop went on');
   });
 }

@@ -212,20 +212,20 @@ for (const { name, html = '', target, error } of [
 
 test("a click on a button under another site's frame is refused", async () => {
   const src = engine.site.replace('127.0.0.1', 'consent.localhost');
-  await add(`${icon('Buy')}<button aria-label="Card" onclick="log('card')">Pay</button>`);
+  await add(`${icon('Like')}<button aria-label="Card" onclick="log('card')">Share</button>`);
   await evaluate(`new Promise((resolve) => {
     const frame = Object.assign(document.createElement('iframe'), { src: '${src}', onload: resolve });
     frame.style = 'position: fixed; inset: 0; width: 100%; height: 100%';
     document.body.append(frame);
   })`);
   const click = (target: string) => answerOf(run, 'click', { target }) as Promise<{ ok: boolean }>;
-  await until(async () => !(await click('Buy')).ok); // before the frame is drawn, the button gets the click
-  for (const target of ['Buy', 'Pay']) {
+  await until(async () => !(await click('Like')).ok); // before the frame is drawn, the button gets the click
+  for (const target of ['Like', 'Share']) {
     assert.deepEqual(await click(target), { ok: false, error: "another site's frame lies over this control" });
   }
   await evaluate(`document.title = 'Apply'; document.querySelector('iframe').style.pointerEvents = 'none'`);
-  assert.deepEqual(await answerOf(run, 'click', { target: 'Buy' }), { ok: true });
-  assert.equal(await notes(), 'Buy');
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Like' }), { ok: true });
+  assert.equal(await notes(), 'Like');
 });
 
 test('a click by ref presses that one of several texts alike, and none that stands among others', async () => {
