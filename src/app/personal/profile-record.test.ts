@@ -52,7 +52,7 @@ const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; re
   {
     name: 'the first school and employer',
     answers: {
-      Education: [{ school: 'MIT', degree: 'B.S.', endDate: '2022-05' }, { school: 'Yale' }],
+      Education: [{ school: 'MIT', degree: 'B.S.', endDate: 'May 2022' }, { school: 'Yale' }],
       Experience: [{ company: 'Acme', title: 'Engineer', startDate: '2024-01', endDate: null }],
     },
     record: {

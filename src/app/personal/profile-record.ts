@@ -44,7 +44,7 @@ function textsOf({ label, fieldType, value }: ProfileField, suffix = ''): [name:
       return [
         [`${label} School`, partOf(first(value), 'school')],
         [`${label} Degree`, partOf(first(value), 'degree')],
-        [`${label} Graduation Year`, partOf(first(value), 'endDate').slice(0, 4)],
+        [`${label} Graduation Year`, /(?:19|20)\d\d/.exec(partOf(first(value), 'endDate'))?.[0] ?? ''],
       ];
     case 'experience':
       return [
