@@ -131,8 +131,9 @@ const cases: { name: string; html: string; fields: string[] }[] = [
   {
     name: 'a placeholder as a name, but not an example',
     html: `<div><h2>Contact us</h2><input placeholder="First name"><input placeholder="Last name"></div>
+      <div>Born in <input placeholder="MM"><input placeholder="YYYY"></div>
       <div>Employed from <input placeholder="MM/DD/YYYY"></div> <div>Employed until <input placeholder="MM/DD/YYYY"></div>`,
-    fields: ['text First name', 'text Last name', 'text Employed from', 'text Employed until'],
+    fields: ['text First name', 'text Last name', 'text MM', 'text YYYY', 'text Employed from', 'text Employed until'],
   },
   {
     name: 'an editor with tools of its own',

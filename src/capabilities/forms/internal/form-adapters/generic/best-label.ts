@@ -11,7 +11,8 @@ const EMPTY_VALUE =
 const HINT_SOURCE = /^(?:placeholder|aria-placeholder|title)$/;
 
 /** What an answer looks like, such as "you@example.com" or "MM/YYYY". It does not name the field. */
-const EXAMPLE = /[\d@]|:\/\/|\be\.?g\b|\b(?:mm|yyyy)\b/i;
+const EXAMPLE =
+  /\S@\S|:\/\/|\be\.?g\b|^[^\p{L}]*\d[^\p{L}]*$|^(?:[dtjg]{2}|mm|[yja]{4})(?:\W+(?:[dtjg]{2}|mm|[yja]{2,4}))+$/iu;
 
 /** What people read beside a control. It identifies nothing. */
 export function bestLabel({ signals, options }: Control): string {

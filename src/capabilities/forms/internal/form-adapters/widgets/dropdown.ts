@@ -301,7 +301,7 @@ function isShownFor(shown: string, option: string, others: readonly string[]): b
   if (fold(shown) === fold(option)) return true;
   const isOther = others.some((it) => fold(it) === fold(shown));
   const words = fold(shown).match(/[\p{L}\p{N}+]+/gu) ?? [];
-  return !isOther && words.length > 0 && words.every((it) => hasWords(fold(option), it));
+  return !isOther && (words.length > 0 ? words : [fold(shown)]).every((it) => hasWords(fold(option), it)); // "€" has no word
 }
 
 /** Some pages show several answers as one text. */
