@@ -15,8 +15,19 @@ interface Agreed {
 /** What the user is told that `submit` presses, which then presses nothing else. */
 export class AgreedSender {
   #agreed: Promise<Agreed> | null = null;
+  #refused: string | undefined;
 
+  /** The name of what the user did not let `submit` press, so that no click does it instead. */
+  get refused(): string | undefined {
+    return this.#refused;
+  }
+
+  /** At the next call: what was not taken by then was not allowed. */
   forget(): void {
+    const keepName = ({ name }: Agreed) => {
+      this.#refused = name;
+    };
+    this.#agreed?.then(keepName, () => {}); // nothing was found
     this.#agreed = null;
   }
 
@@ -35,7 +46,8 @@ export class AgreedSender {
   /** Finds one where the user was not asked. */
   async take(fill: FillRun): Promise<Sender> {
     const agreed = await this.#agreed;
-    this.forget();
+    this.#agreed = null;
+    this.#refused = undefined;
     if (!agreed) return findNavAction(fill);
     const { sender, name } = agreed;
     // Many pages go on to the next step with the same button under another name.

@@ -84,13 +84,15 @@ export function placeInFormNode({ wayOut, search }) {
 export function fieldsOfButtonNode() {
   const FIELDS = 'input:not([type=hidden], [type=submit], [type=button], [type=reset], [type=image]), select, textarea';
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
+  const isGone = written?.isConnected === false;
   const form = this.form ?? this.closest('form');
-  if (form) return { isOwn: true, isWritten: form.contains(written), count: form.querySelectorAll(FIELDS).length };
+  if (form)
+    return { isOwn: true, isGone, isWritten: form.contains(written), count: form.querySelectorAll(FIELDS).length };
   const isBefore = (it) => it.compareDocumentPosition(this) & Node.DOCUMENT_POSITION_FOLLOWING;
   const before = [...this.getRootNode().querySelectorAll(FIELDS)].filter(isBefore);
   const groups = [...Map.groupBy(before, (it) => it.form).values()].toSorted((a, b) => b.length - a.length);
   const own = groups.find((it) => it.includes(written) && written.checkVisibility()); // not that of an earlier step
-  return { isOwn: false, isWritten: own !== undefined, count: (own ?? groups[0] ?? []).length };
+  return { isOwn: false, isGone, isWritten: own !== undefined, count: (own ?? groups[0] ?? []).length };
 }
 
 /**

@@ -57,7 +57,8 @@ interface Place {
   /** `placeInFormNode` tells what they are. */
   inForm: 'default' | 'helper' | 'last' | 'popup' | null;
   /** Those of its own form, or else of one before it. */
-  fields: { count: number; isOwn: boolean; isWritten: boolean };
+  /** `isGone`: what was written last is no longer on the page. */
+  fields: { count: number; isOwn: boolean; isWritten: boolean; isGone: boolean };
   /** 0 where it sends no letter that was written. */
   nearnessToLetter: number;
 }
@@ -193,12 +194,12 @@ async function findPlace(bridge: BrowserBridge, backendId: number, label: string
   };
 }
 
-/** The last step may only show the answers, in a form without any field. */
+/** The last step may only show the answers, in a form without any field or where a script has taken the fields away. */
 export function isBareOrder(label: string, { fields }: Place): boolean {
   if (reasonIn(label)) return false;
   return fields.isOwn
     ? fields.count === 0 && (saysBook(label) || endsForm(label))
-    : fields.count < 2 && saysBook(label);
+    : fields.count < 2 && (saysBook(label) || (fields.isGone && endsForm(label)));
 }
 
 /** Null where it seems to serve something else than sending. */

@@ -78,7 +78,7 @@ const END = anyWord(
  * words can be that of a payment method.
  */
 export const ORDER = anyWord(
-  '(?:place|submit|complete|confirm) (?:my |your |the )?(?:order|purchase|booking|payment|reservation)',
+  '(?:place|submit|complete|confirm) (?:my |your |the )?(?:order|purchase|booking|payment|reservation|appointment)',
   '(?:pay|buy(?: it)?) now|(?:confirm|order|book) (?:and|&) pay|pay (?:[a-z]{0,3}[$€£]? ?)?\\d[\\d.,]*(?: ?[€£$])?',
   '(?:zahlungspflichtig|kostenpflichtig) (?:bestellen|buchen|kaufen)|jetzt (?:bezahlen|kaufen)',
   '(?:bestellung|buchung|zahlung|kauf) (?:bestätigen|abschließen|abschicken|absenden|aufgeben)',

@@ -36,7 +36,7 @@ export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
   const isGuarded = (it: NavAction) => {
     if (sendsAnywhere(it.label) || isBareOrder(it.label, it.place)) return true;
-    if (saysBook(it.label) && isOfWritten(it)) return true;
+    if ((saysBook(it.label) && isOfWritten(it)) || it.label === fill.agreed?.refused) return true;
     // Such buttons can be those of two forms: the one that was written in, and the page's largest.
     const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
     const best = isDefault(it) ? others.find(isOfSameForm)! : others[0]!;

@@ -791,6 +791,32 @@ test('only submit sends a form beside buttons that lead elsewhere', async () => 
   }
 });
 
+test('only submit confirms a booking whose fields a script has taken away', async () => {
+  const review = `document.body.innerHTML = document.querySelector('template').innerHTML`;
+  await show(`<main>${FIELDS}<button onclick="${review}">Continue</button></main>
+    <template><p>Ada, Monday</p>${button('Back')}${button('Confirm')}</template>`);
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Continue' }), { ok: true });
+  await answerOf(run, 'scan_form');
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Confirm' }), refused);
+  await answerOf(run, 'submit');
+  assert.equal(await notes(), 'Confirm');
+});
+
+test('no click presses what the user did not let submit press', async () => {
+  await show(form(FIELDS + button('Continue')));
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+  assert.deepEqual(await run.fill.agreed!.describe(run.fill), { button: 'Continue' });
+  run.fill.agreed!.forget();
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Continue' }), refused);
+  assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Continue' }), { ok: true });
+});
+
 test('only submit books on a last step that has nothing but its button', async () => {
   for (const name of ['Confirm and book', 'Purchase', 'Pay CHF 20', 'Complete']) {
     await show(form(FIELDS + button('Continue')));
