@@ -56,8 +56,7 @@ export interface NavAction {
 interface Place {
   /** `placeInFormNode` tells what they are. */
   inForm: 'default' | 'helper' | 'last' | 'popup' | null;
-  /** Those of its own form, or else of one before it. */
-  /** `isGone`: what was written last is no longer on the page. */
+  /** Those of its own form, or else of one before it. `isGone`: what was written last has left the page. */
   fields: { count: number; isOwn: boolean; isWritten: boolean; isGone: boolean };
   /** 0 where it sends no letter that was written. */
   nearnessToLetter: number;
