@@ -38,7 +38,7 @@ process.exitCode = names.length > 0 ? 1 : 0;
 
 /** Gives the exit code. */
 async function runTests(reporter: string, args: string[]): Promise<number> {
-  const options = ['--test-concurrency=4', '--test-timeout=120000', `--test-reporter=./scripts/${reporter}`];
+  const options = ['--test-concurrency=5', '--test-timeout=120000', `--test-reporter=./scripts/${reporter}`];
   const { code } = await run(packagedNode, ['--import', './scripts/test-end.ts', '--test', ...options, ...args]);
   return code ?? 1;
 }
