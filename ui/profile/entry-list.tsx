@@ -25,13 +25,12 @@ export function EntryList<Entry extends { id: string }>({
   const list = useRef<HTMLDivElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
   const headingId = useId();
+  const [doomed, setDoomed] = useState<Entry | null>(null);
 
   function add() {
     onChange([...entries, newEntry()]);
     focusNextFrame(() => list.current?.lastElementChild?.querySelector('input'));
   }
-
-  const [doomed, setDoomed] = useState<Entry | null>(null);
 
   function remove(index: number) {
     setDoomed(null);

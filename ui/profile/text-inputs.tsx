@@ -57,7 +57,7 @@ export function DateInput({
       onBlur={({ target }) => {
         if (target.validity.badInput) target.value = ''; // half a date is not stored, so it must not seem to be
         setTypeInUse(null);
-        const [, month, year] = /^(\d\d?)[/.-](\d{4})$/.exec(value.trim()) ?? [];
+        const [, month, year] = /^(0?[1-9]|1[0-2])[/.-](\d{4})$/.exec(value.trim()) ?? [];
         if (isMonth && month && year) onChange(`${year}-${month.padStart(2, '0')}`);
       }}
       onChange={(event) => onChange(event.target.value)}

@@ -47,9 +47,17 @@ export class NativeUi {
     return answer === 1;
   }
 
-  /** True to close the window although its page holds something unsaved. */
+  /** True to close the window although a page holds something unsaved. */
   async confirmLeave(window: AppWindow): Promise<boolean> {
-    return (await this.#boxes.ask(window, { kind: 'warning', ...LEAVE_QUESTION, defaultId: 1, cancelId: 0 })) === 1;
+    return (
+      (await this.#boxes.ask(window, {
+        kind: 'warning',
+        ...LEAVE_QUESTION,
+        title: 'Close the window?',
+        defaultId: 1,
+        cancelId: 0,
+      })) === 1
+    );
   }
 
   /** The index of the chosen label, or -1. No page is served until the answer. */

@@ -153,6 +153,11 @@ export function readTextNode() {
 }
 
 /** Of the page itself. It has no receiver. */
+export function readOrigin() {
+  return location.origin;
+}
+
+/** Of the page itself. It has no receiver. */
 export function readContentType() {
   return document.contentType;
 }

@@ -81,12 +81,13 @@ const WHOLE_NUMBER = /\d(?:\D*\d){6}/;
 /**
  * What `submit` presses: what a tool was just kept from pressing, such as "Decline" beside "Accept" or the Enter of a chat, or
  * else the best control of the page. It is "unclear" where the user may have agreed to something else than the order that the
- * page can place.
+ * page can place. `isKept`: the former can be found once more.
  */
 export async function findNavAction(
   fill: FillRun,
+  { isKept } = { isKept: false },
 ): Promise<{ type: 'submit' | 'next'; backendId: number } | { key: string } | 'unclear' | null> {
-  const chosen = await fill.bridge.evaluate(takeChosenSender);
+  const chosen = await fill.bridge.evaluate(takeChosenSender, isKept);
   if (typeof chosen === 'number') return { type: 'submit', backendId: chosen };
   if (typeof chosen === 'string') return { key: chosen };
   const actions = await findNavActions(fill);

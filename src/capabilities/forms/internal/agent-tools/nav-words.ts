@@ -79,7 +79,7 @@ const END = anyWord(
  */
 export const ORDER = anyWord(
   '(?:place|submit|complete|confirm) (?:my |your |the )?(?:order|purchase|booking|payment|reservation|appointment)',
-  '(?:pay|buy(?: it)?) now|(?:confirm|order|book) (?:and|&) pay|pay (?:[a-z]{0,3}[$€£]? ?)?\\d[\\d.,]*(?: ?[€£$])?',
+  '(?:pay|buy(?: it)?) now|(?:confirm|order|book) (?:and|&) pay|pay (?:(?!(?:in|for|by|on|at|the) )[a-z]{0,3}[$€£]? ?)?\\d[\\d.,]*(?: ?[€£$])?',
   '(?:zahlungspflichtig|kostenpflichtig) (?:bestellen|buchen|kaufen)|jetzt (?:bezahlen|kaufen)',
   '(?:bestellung|buchung|zahlung|kauf) (?:bestätigen|abschließen|abschicken|absenden|aufgeben)',
   'passer (?:la |ma )?commande|(?:confirmer|valider) (?:la |ma |le )?(?:commande|réservation|paiement)',

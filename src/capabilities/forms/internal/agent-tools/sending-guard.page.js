@@ -110,12 +110,12 @@ export function chooseSendingKey({ key, letter }) {
 
 /**
  * What `submit` was left to press: the number of a control, or a key, for which this puts the focus back into the letter. It is
- * forgotten at once, as only the newest wish counts, and only once. It has no receiver.
+ * forgotten at once, as only the newest wish counts, and only once, unless it `isKept`. It has no receiver.
  */
-export function takeChosenSender() {
+export function takeChosenSender(isKept) {
   const CHOSEN = Symbol.for('zivra chosen sender');
   const chosen = document[CHOSEN] ?? null;
-  delete document[CHOSEN];
+  if (!isKept) delete document[CHOSEN];
   if (typeof chosen !== 'string') return chosen;
   const written = document[Symbol.for('zivra filled field')];
   if (!written.isConnected || !(written.value ?? written.textContent).trim()) return null; // the user has sent it

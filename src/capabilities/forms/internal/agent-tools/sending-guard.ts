@@ -34,9 +34,10 @@ export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const actions = await findNavActions(fill);
   const others = actions.filter(({ label }) => !saysOrder(label)); // an order is no reason to let a review go out
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
+  const refused = await fill.agreed?.refusedOn(fill);
   const isGuarded = (it: NavAction) => {
     if (sendsAnywhere(it.label) || isBareOrder(it.label, it.place)) return true;
-    if ((saysBook(it.label) && isOfWritten(it)) || it.label === fill.agreed?.refused) return true;
+    if ((saysBook(it.label) && isOfWritten(it)) || it.label === refused) return true;
     // Such buttons can be those of two forms: the one that was written in, and the page's largest.
     const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
     const best = isDefault(it) ? others.find(isOfSameForm)! : others[0]!;
@@ -57,7 +58,9 @@ export async function leaveToSubmit(
   const [sender, ...others] = guarded.filter((_, index) => answers[index]);
   if (sender === undefined) return;
   if (clicked === undefined && others.length > 0) {
-    throw new Error(`${others.length + 1} controls that send something say so. Take a snapshot and pass a ref.`);
+    throw new Error(
+      `${others.length + 1} controls with this text would send something. Take a snapshot and pass a ref.`,
+    );
   }
   const chosen = clicked ?? sender;
   await bridge.callOnRef(chosen, chooseSenderNode, chosen);

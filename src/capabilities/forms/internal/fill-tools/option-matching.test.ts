@@ -14,6 +14,12 @@ const cases: { name: string; field?: string; value: string; options: string[]; p
   { name: 'an evening among 24 hours', value: '10:00 PM', options: HOURS, picked: '22:00' },
   { name: 'no other time of the day', value: '10:00 PM', options: HOURS.slice(0, 3), picked: null },
   { name: 'an evening among the hours of both halves', value: '20:00', options: ['8 AM', '8 PM'], picked: '8 PM' },
+  {
+    name: 'a time with a note',
+    value: '6:30 PM',
+    options: ['6:30 PM (2 left)', '7:00 PM'],
+    picked: '6:30 PM (2 left)',
+  },
   { name: 'neither of two halves', value: '7:00', options: ['7:00 AM', '7:00 PM'], picked: null },
   { name: 'an hour beside a list of both halves', value: '10:00 PM', options: HOURS.slice(0, 2), picked: '10:00' },
   { name: 'the option itself, as the page writes it', value: 'male', options: [...GENDERS, ' Male '], picked: 'Male' },

@@ -64,9 +64,8 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   const hasHalves = options.some(saysHalf);
   const isWholeDay = hasHalves || times.some((it) => it && it >= '13'); // or a field beside it has the halves
   const mayBeEvening = hasHalves && !saysHalf(needle) && time && time >= '01' && time < '13';
-  if (time && isWholeDay && !mayBeEvening) {
-    return found(options[times.indexOf(time)], 'time');
-  }
+  const isNoted = options.some((text) => fold(text).startsWith(wanted)); // such as "6:30 PM (2 left)"
+  if (time && isWholeDay && !mayBeEvening && !isNoted) return found(options[times.indexOf(time)], 'time');
 
   const isYes = yesOrNo(wanted);
   if (isYes !== undefined || wanted.length < MIN_NEEDLE_LENGTH) {

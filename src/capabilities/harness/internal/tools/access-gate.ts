@@ -6,7 +6,7 @@ import type { ModelTool, ToolContext } from '../../../../platform/tool-base/inde
 import { isPlainObject } from '../../../../shared/plain-object.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
-import { SENDING } from './sent-values.ts';
+import { sendingSummary } from './sent-values.ts';
 
 interface GateAccess extends Pick<AccessService, 'actionForTool' | 'appName' | 'check' | 'connections'> {
   /** The name of a connection as the model knows it. */
@@ -103,7 +103,7 @@ export function accessHook(
         connectionId: connection.id,
         actionLabel: gated.action.label,
         connectionName: connection.name,
-        summary: sends ? SENDING : (gated.action.summary ?? ''),
+        summary: sends ? sendingSummary(toolName) : (gated.action.summary ?? ''),
       },
       abortSignal,
     );

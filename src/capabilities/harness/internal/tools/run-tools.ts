@@ -7,7 +7,7 @@ import { charactersPerToken } from '../toolkit/text-density.ts';
 import type { WorkloadProfile } from '../workload-profile.ts';
 import { copyTool } from './copy-tool.ts';
 import { KnownValues } from './known-values.ts';
-import { SENDING, sendsPrivateValues, withWrittenAddress } from './sent-values.ts';
+import { sendingSummary, sendsPrivateValues, withWrittenAddress } from './sent-values.ts';
 import { ShownLinks } from './shown-links.ts';
 
 /** The beginning of an answer tells whether the tool has done its work. */
@@ -91,7 +91,7 @@ function askingContext(toolContext: ToolContext, name: string, args: unknown): T
   const { interactions } = toolContext;
   if (!interactions) return { ...toolContext, asksFirst: true };
   const approve: typeof interactions.approve = (request, signal) =>
-    interactions.approve({ ...request, name, args, summary: SENDING }, signal);
+    interactions.approve({ ...request, name, args, summary: sendingSummary(name) }, signal);
   return { ...toolContext, asksFirst: true, interactions: { ...interactions, approve } };
 }
 

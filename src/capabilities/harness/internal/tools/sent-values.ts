@@ -12,7 +12,11 @@ interface Sent {
 }
 
 /** What a request says that is made for this reason alone. */
-export const SENDING = 'Send the private details hidden below to the internet.';
+export function sendingSummary(toolName: string): string {
+  return /^(?:scripts|schedules)_/.test(toolName)
+    ? 'Give the private details hidden below to a script, which may send them on.'
+    : 'Send the private details hidden below to the internet.';
+}
 
 /** By the names of the tools. Their arguments have passed their schemas. */
 // biome-ignore lint/suspicious/noExplicitAny: each tool has arguments of its own

@@ -405,7 +405,10 @@ test('submit presses what the user was told, also where the page has made it ane
       `document.querySelector('button').textContent = 'Pay now'`,
     ].map((change) => ({
       change,
-      answer: { ok: false, error: 'the page has another button now than the one that the user allowed' },
+      answer: {
+        ok: false,
+        error: 'the button that the user allowed is gone or has another name: read the page, then call submit',
+      },
       pressed: '',
     })),
   ];
@@ -803,6 +806,18 @@ test('only submit confirms a booking whose fields a script has taken away', asyn
   assert.deepEqual(await answerOf(run, 'click', { target: 'Confirm' }), refused);
   await answerOf(run, 'submit');
   assert.equal(await notes(), 'Confirm');
+});
+
+test('the key that the user allowed goes to the message, wherever they have clicked meanwhile', async () => {
+  await show(writer('Type a message') + button('Delete chat') + byKey);
+  const run = startRun();
+  await answerOf(run, 'scan_form');
+  await answerOf(run, 'fill_field', { label: 'Type a message', value: 'I agree.' });
+  assert.deepEqual(await answerOf(run, 'press_key', { key: 'Enter' }), refused);
+  assert.deepEqual(await run.fill.agreed!.describe(run.fill), { button: 'Enter key' });
+  await tab.bridge.evaluate(`document.querySelector('button').focus()`);
+  assert.deepEqual(await answerOf(run, 'submit'), KEY_PRESSED);
+  assert.equal(await notes(), 'entered');
 });
 
 test('no click presses what the user did not let submit press', async () => {
