@@ -68,8 +68,11 @@ export class AgreedSender {
 async function findNamed(fill: FillRun, options = { isKept: false }): Promise<Agreed> {
   const [sender, origin] = await Promise.all([findNavAction(fill, options), originOf(fill)]);
   if (sender === null || sender === 'unclear') return { sender, origin, name: undefined };
-  const name = 'key' in sender ? `${sender.key} key` : await nameOf(fill.bridge, sender.backendId);
-  return { sender, origin, name };
+  if ('key' in sender) return { sender, origin, name: `${sender.key} key` };
+  const name = await nameOf(fill.bridge, sender.backendId);
+  if (name !== undefined || !options.isKept) return { sender, origin, name };
+  await fill.bridge.evaluate(takeChosenSender); // it has left the page
+  return findNamed(fill);
 }
 
 function originOf({ bridge }: FillRun): Promise<unknown> {

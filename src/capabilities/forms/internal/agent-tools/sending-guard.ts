@@ -27,14 +27,14 @@ const SENDING_KEY = /^(?:(?:Control|Meta)\+)?Enter$|^Alt\+s$/i;
 export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const forms = await fill.index();
   const isScanned = await forms.isScanned();
-  if (!isScanned && !(await forms.isSiteScanned())) {
+  const refused = await fill.agreed?.refusedOn(fill);
+  if (refused === undefined && !isScanned && !(await forms.isSiteScanned())) {
     // Most pages sell nothing, and reading all of their controls would slow every click.
     return (await fill.bridge.evaluate(hasControlSaying, ORDER.source)) ? findOrders(fill) : [];
   }
   const actions = await findNavActions(fill);
   const others = actions.filter(({ label }) => !saysOrder(label)); // an order is no reason to let a review go out
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
-  const refused = await fill.agreed?.refusedOn(fill);
   const isGuarded = (it: NavAction) => {
     if (sendsAnywhere(it.label) || isBareOrder(it.label, it.place)) return true;
     if ((saysBook(it.label) && isOfWritten(it)) || it.label === refused) return true;

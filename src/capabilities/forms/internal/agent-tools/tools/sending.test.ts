@@ -830,6 +830,16 @@ test('no click presses what the user did not let submit press', async () => {
   assert.deepEqual(await answerOf(run, 'click', { target: 'Continue' }), refused);
   assert.deepEqual(await answerOf(run, 'submit'), { ok: true });
   assert.deepEqual(await answerOf(run, 'click', { target: 'Continue' }), { ok: true });
+
+  scannedForms.clear();
+  await show(form(FIELDS + button('Continue')), 'localhost');
+  const other = startRun();
+  await other.fill.agreed!.describe(other.fill);
+  other.fill.agreed!.forget();
+  assert.deepEqual(await answerOf(other, 'click', { target: 'Continue' }), refused);
+  await show(form(FIELDS + button('Next'))); // what was left to submit is gone
+  await answerOf(other, 'scan_form');
+  assert.deepEqual(await other.fill.agreed!.describe(other.fill), { button: 'Next' });
 });
 
 test('only submit books on a last step that has nothing but its button', async () => {
