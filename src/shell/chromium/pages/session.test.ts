@@ -170,7 +170,8 @@ for (const partition of ['renewed', 'persist:renewed']) {
     ])()`;
     await evaluate(
       before,
-      `document.cookie = 'a=1'; localStorage.setItem('a', 1); caches.open('a'); indexedDB.open('a')`,
+      `document.cookie = 'a=1'; localStorage.setItem('a', 1);
+        caches.open('a').then(() => new Promise((resolve) => (indexedDB.open('a').onsuccess = () => resolve(0))))`,
     );
     assert.equal(await evaluate(before, REGISTER), 'registered');
     const [kept, ...held] = (await evaluate(before, look)) as unknown[];
