@@ -71,6 +71,28 @@ test('pictures come also where the page opens at that very moment', async () => 
   page.close();
 });
 
+test('the last change of a page is seen, though it came while two pictures were still on their way', async () => {
+  const view = pages.openView();
+  const { page } = view;
+  view.setBounds({ x: 0, y: 0, ...SIZE });
+  page.setThrottling(false);
+  await page.load(`${pages.site}/red`);
+  let last = '';
+  const take = async (picture: string) => {
+    await sleep(300);
+    last = picture;
+  };
+  const stop = page.film(take, { ...SIZE, maxFrameRate: 30 });
+  await until(async () => (await colorOf(last)) === '255 0 0');
+  for (const color of ['blue', 'black', 'white', 'lime']) {
+    await page.runScript(`document.body.style.background = '${color}'`);
+    await sleep(50);
+  }
+  await until(async () => (await colorOf(last)) === '0 255 0');
+  stop();
+  page.close();
+});
+
 async function colorOf(picture: string): Promise<string> {
   if (!picture) return '';
   const { channels } = await sharp(Buffer.from(picture, 'base64')).stats();

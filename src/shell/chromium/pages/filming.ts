@@ -11,10 +11,13 @@ export interface FilmOptions {
 /** What the engine answers while a page takes the place of another. */
 const BETWEEN_PAGES = /not attached to an active page/i;
 const RETRY_MS = 50;
+/** So long after its last picture a page is at rest. */
+const REST_MS = 150;
 
 /**
  * Has the page drawn over a session of its own: an outside client of the page switches domains off in the other one.
- * The engine draws ahead by one picture, and the next once one is answered, which so sets the pace.
+ * The engine draws ahead by one picture, and the next once one is answered, which so sets the pace. What changes meanwhile it
+ * leaves out, so a page that then rests is drawn once more.
  */
 export function film(
   protocol: Protocol,
@@ -25,6 +28,10 @@ export function film(
   const undo: Undo[] = [];
   let isOver = false;
   let next = 0;
+  let last = '';
+  let unanswered = 0;
+  let isMissing = false;
+  let resting: NodeJS.Timeout | undefined;
   const start = async () => {
     const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
     undo.push(() => void protocol.send('Target.detachFromTarget', { sessionId }).catch(() => {})); // the page is gone
@@ -42,21 +49,32 @@ export function film(
         }
       }
     };
+    const drawAnew = async () => {
+      await protocol.send('Page.stopScreencast', undefined, sessionId).catch(() => {});
+      await draw().catch(() => {}); // the page is gone
+    };
+    undo.push(() => clearTimeout(resting));
     undo.push(
       protocol.listen(sessionId, async ({ method, params }) => {
         // Begun while the page was crashed, the pictures of one at rest may never come.
-        if (method === 'Inspector.targetReloadedAfterCrash') {
-          await protocol.send('Page.stopScreencast', undefined, sessionId).catch(() => {});
-          await draw().catch(() => {});
-        }
+        if (method === 'Inspector.targetReloadedAfterCrash') await drawAnew();
         if (method !== 'Page.screencastFrame') return;
         const { data, sessionId: frame } = params;
+        clearTimeout(resting);
+        isMissing ||= ++unanswered > 1 && data !== last;
+        last = data;
         next = Math.max(performance.now(), next + 1000 / maxFrameRate);
         await nextTurn(); // to read it has held main for as long as to hand it on will
         if (isOver) return;
         await Promise.resolve(take(data)).catch(() => {});
         const answer = () => {
-          if (!isOver) protocol.send('Page.screencastFrameAck', { sessionId: frame }, sessionId).catch(() => {});
+          if (isOver) return;
+          protocol.send('Page.screencastFrameAck', { sessionId: frame }, sessionId).catch(() => {});
+          if (--unanswered > 0 || !isMissing) return;
+          resting = setTimeout(() => {
+            isMissing = false;
+            void drawAnew();
+          }, REST_MS);
         };
         setTimeout(answer, Math.max(0, next - performance.now()));
       }),
