@@ -63,7 +63,7 @@ export class DrivenPage {
       if (outcome && !(outcome instanceof Error)) return outcome;
       if (Date.now() > deadline) {
         const text = await Promise.race([
-          this.evaluate('location.href + "\\n" + document.body?.innerText'),
+          this.evaluate('[location.href, document.activeElement?.value, document.body?.innerText].join("\\n")'),
           late,
         ]).catch(String);
         throw new Error(`not true within ${limitMs} ms: ${expression}\n${outcome || ''}\nThe page shows: ${text}`);
