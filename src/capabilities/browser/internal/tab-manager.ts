@@ -302,7 +302,7 @@ export class TabManager {
 
   /** Whether the page of any tab does. */
   async holdsUnsaved(): Promise<boolean> {
-    const answers = await Promise.all(this.getAllTabs().map(({ id }) => this.getTabPage(id)?.holdsUnsaved()));
+    const answers = await Promise.all(Array.from(this.#tabs.values(), ({ view }) => view.page.holdsUnsaved()));
     return answers.includes(true);
   }
 

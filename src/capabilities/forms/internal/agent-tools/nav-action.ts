@@ -96,7 +96,7 @@ export async function findNavAction(
   const isOther = best.reason === 'default' && !isOfWritten(best);
   if (isOther && (await fill.bridge.evaluate(showsLooseAnswer))) return null; // such as a newsletter below it
   const isOfOtherForm = (it: NavAction) => it !== best && it.place.fields.isOwn && it.place.fields.count > 0;
-  const isGuess = best.reason === 'default' && !isOfWritten(best) && actions.some(isOfOtherForm);
+  const isGuess = isOther && actions.some(isOfOtherForm);
   const mayOrder = (best.reason === 'last' || isGuess) && saysBook(best.label);
   const orders = mayOrder ? [best] : actions.filter(({ label }) => saysOrder(label));
   const [order] = orders;
