@@ -16,9 +16,11 @@ const skip = process.platform !== 'linux';
 test('a web page has the keyboard once the user has asked for it, and takes it from nothing else', {
   skip,
 }, async () => {
+  let typed: Promise<unknown> | undefined;
   const site = createServer(async ({ url }, response) => {
     response.setHeader('content-type', 'text/html');
-    await sleep(300); // for keys that come before the page
+    await typed; // however slowly a busy machine types what is to come before the page
+    await sleep(300);
     response.end(`<!doctype html><title>${url}</title><input autofocus><p style="height: 9000px">`);
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');
@@ -45,7 +47,7 @@ test('a web page has the keyboard once the user has asked for it, and takes it f
     for (const host of ['127.0.0.1', 'localhost']) {
       const address = `http://${host}:${port}/login`;
       await type(address);
-      await display.input('key', 'Return', 'type', '--delay', 20, 'early');
+      typed = display.input('key', 'Return', 'type', '--delay', 20, 'early');
       page = await shown(address);
       await type('ada');
       await page.waitFor('document.querySelector("input").value === "ada"');
