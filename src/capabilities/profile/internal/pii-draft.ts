@@ -1,7 +1,7 @@
 import { PII_TOKENS } from '../../../shared/pii-token.ts';
 import { digitsOf, MIN_NUMBER_DIGITS } from '../../../shared/private-values.ts';
 import type { PiiEntry } from './pii-entries.ts';
-import type { PhoneSearch, Stretch } from './pii-phone-search.ts';
+import { isDialling, type PhoneSearch, type Stretch } from './pii-phone-search.ts';
 
 /** Scripts without capitals, such as Japanese, put no space between words, so their letters may stand before a value. */
 const BEFORE_IN_WORD = /[\p{Lu}\p{Ll}\d]/u;
@@ -65,7 +65,9 @@ export class PiiDraft {
         const stretch = stretches[next]!;
         const run = this.#phoneRun(Math.max(stretch.start, piece.start), Math.min(stretch.end, piece.end));
         const digits = digitsOf(this.#text.slice(run.start, run.end));
-        const isSame = digits === wanted || (!isWithoutCode && (digits.endsWith(wanted) || wanted.endsWith(digits)));
+        const isDialled =
+          digits.endsWith(wanted) && isDialling(digits.slice(0, -wanted.length), this.#text[run.start] === '+');
+        const isSame = digits === wanted || (!isWithoutCode && (isDialled || wanted.endsWith(digits)));
         const isPhone = digits.length >= MIN_NUMBER_DIGITS && isSame;
         const wholeStart = whole.get(run.end) ?? run.start;
         const isEnd = wholeStart >= piece.start && wholeStart < run.start;

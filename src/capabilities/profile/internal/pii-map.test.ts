@@ -114,6 +114,11 @@ const cases = [
   },
   { name: 'a phone without its area code', text: 'Call 555-0142', redacted: 'Call __PII_PHONE__' },
   { name: 'a phone in brackets', text: '((212) 555-0142)', redacted: '(__PII_PHONE__)' },
+  {
+    name: 'a phone below a postal code or another phone that ends like its code',
+    text: 'TX 78701\n(212) 555-0142, (737) 555-0141\n212 555 0142',
+    redacted: 'TX 78701\n__PII_PHONE__, (737) 555-0141\n__PII_PHONE_NUMBER__',
+  },
   { name: 'a phone and a year', text: '212 555 0142 2024', redacted: '__PII_PHONE_NUMBER__ 2024' },
   { name: 'digits at an underscore', text: 'id_2125550142', redacted: 'id_2125550142' },
   { name: 'a whole value is that value', text: '212 555 0142\n', redacted: '__PII_PHONE_NUMBER__\n' },
@@ -430,7 +435,7 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
       const isEnd = (it: PiiEntry) => it.original.length > run.length && before.endsWith(it.original.toLowerCase());
       if (shorter.some(isEnd)) return run;
       const digits = run.replace(/\D/g, '');
-      const isPhone = digits.length >= 7 && (digits.endsWith(wanted) || wanted.endsWith(digits));
+      const isPhone = digits.length >= 7 && (isDialled(run, digits, wanted) || wanted.endsWith(digits));
       return isPhone ? mark(replacement) : run;
     });
   }
@@ -447,6 +452,12 @@ function redactPlainly(text: string, entries: PiiEntry[]): string {
   return result.replace(/[\ue000-\uf8ff]/g, (it) => tokens[it.charCodeAt(0) - 0xe000]!);
 }
 
+function isDialled(run: string, digits: string, wanted: string): boolean {
+  return (
+    digits.endsWith(wanted) && (run[0] === '+' ? /^\d{0,4}$/ : /^0*$|^00\d{1,3}$/).test(digits.slice(0, -wanted.length))
+  );
+}
+
 /** Of each end of a group of digits, the longest phone up to there. */
 function replaceAmongNumbers(
   run: string,
@@ -461,7 +472,8 @@ function replaceAmongNumbers(
       const [digits, more] = [run.slice(start, end), run.slice(next, end)].map((it) => it.replace(/\D/g, ''));
       const phone = phones.find((it) => {
         const wanted = it.original.replace(/\D/g, '').replace(/^0+(?=\d{7})/, '');
-        return more!.length < wanted.length && (wanted.endsWith(digits!) || digits!.endsWith(wanted));
+        const isSame = more ? isDialled(run.slice(Math.max(0, start - 1)), digits!, wanted) : digits!.endsWith(wanted);
+        return more!.length < wanted.length && (wanted.endsWith(digits!) || isSame);
       });
       if (digits!.length < 7 || !phone) continue;
       const hasCountry = run.startsWith('+') && run.slice(0, start).replace(/\D/g, '').length <= 4;

@@ -105,7 +105,7 @@ export class PhoneSearch {
         const known = digits.length;
         digits = groups[first]!.digits + digits;
         if (digits.length < MIN_NUMBER_DIGITS) continue;
-        const entry = this.#match(digits, known);
+        const entry = this.#match(digits, known, stretch[groups[first]!.start - 1] === '+');
         if (!entry) break;
         phone = { start: groups[first]!.start, entry };
       }
@@ -123,13 +123,20 @@ export class PhoneSearch {
   }
 
   /** The phone that ends with these digits, or with which they end. The first group must still belong to it. */
-  #match(digits: string, known: number): PiiEntry | undefined {
+  #match(digits: string, known: number, hasPlus: boolean): PiiEntry | undefined {
     // A zero that begins a longer group may stand in place of the country's code.
     const national = digits.length > known + 1 && digits.startsWith('0') ? digits.slice(1) : digits;
     return this.#phones.get(endingOf(digits))?.find((phone) => {
-      return known < phone.digits.length && (digits.endsWith(phone.digits) || phone.digits.endsWith(national));
+      if (known >= phone.digits.length) return false;
+      const isDialled = known === 0 || isDialling(digits.slice(0, -phone.digits.length), hasPlus);
+      return (digits.endsWith(phone.digits) && isDialled) || phone.digits.endsWith(national);
     })?.entry;
   }
+}
+
+/** Whether the digits before a phone only dial it. Others, such as those of a postal code, are a number of their own. */
+export function isDialling(digits: string, hasPlus: boolean): boolean {
+  return hasPlus ? digits.length <= 4 : /^0*$|^00\d{1,3}$/.test(digits);
 }
 
 export function endingOf(digits: string): number {

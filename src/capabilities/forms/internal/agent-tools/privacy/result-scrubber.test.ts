@@ -82,6 +82,11 @@ const texts: { name: string; text: string; scrubbed: string }[] = [
     scrubbed: 'born __PII_BIRTHDAY__, __PII_BIRTHDAY__ or __PII_BIRTHDAY__, not 3 May 1990',
   },
   { name: 'a number in another spelling', text: 'Call 415.555.0137 today', scrubbed: 'Call __PII_PHONE__ today' },
+  {
+    name: 'a number beside others, which stay',
+    text: '2027-02-03 (415) 555-0137 2',
+    scrubbed: '2027-02-03 __PII_PHONE__ 2',
+  },
   { name: 'a number without its country code', text: '(415) 555-0137', scrubbed: '__PII_PHONE__' },
   { name: 'other numbers', text: '2019-2024, 12/05/2024, 555 0137', scrubbed: '2019-2024, 12/05/2024, 555 0137' },
 ];

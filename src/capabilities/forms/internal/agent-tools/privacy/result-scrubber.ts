@@ -63,7 +63,7 @@ export class ResultScrubber {
   readonly #tokenByCharacters = new Map<string, string>();
   /** By their values, of those that do not count in every spelling. */
   readonly #spellings = new Map<string, string[]>();
-  readonly #digitNeedles: { variants: string[]; token: string }[] = [];
+  readonly #digitNeedles: { variants: string[]; pattern: RegExp; token: string }[] = [];
   readonly #hidden: RegExp | null;
 
   constructor(entries: readonly (HiddenEntry | HiddenAnswer)[]) {
@@ -84,7 +84,7 @@ export class ResultScrubber {
       this.#tokenByValue.set(key, token);
       this.#tokenByCharacters.set(charactersOf(key), token);
       const variants = digitVariantsOf(key);
-      if (variants.length > 0) this.#digitNeedles.push({ variants, token });
+      if (variants.length > 0) this.#digitNeedles.push({ variants, pattern: spelledNumber(variants), token });
     }
     this.#hidden = forms.size > 0 ? patternOf([...forms]) : null;
   }
@@ -128,11 +128,12 @@ export class ResultScrubber {
     return scrubbed.replaceAll(GAP, () => gaps[index++]!);
   }
 
+  /** Other numbers beside it stay, such as the date of an appointment. */
   #scrubNumber(run: string): string {
     const digits = digitsOf(run);
     if (digits.length < MIN_NUMBER_DIGITS) return run;
-    const found = this.#digitNeedles.find(({ variants }) => variants.some((variant) => digits.includes(variant)));
-    return found ? found.token + gapsIn(run) : run;
+    const found = this.#digitNeedles.filter(({ variants }) => variants.some((variant) => digits.includes(variant)));
+    return found.reduce((text, { pattern, token }) => text.replace(pattern, (it) => token + gapsIn(it)), run);
   }
 }
 
@@ -158,6 +159,10 @@ function digitVariantsOf(value: string): string[] {
   if (digits.length < MIN_NUMBER_DIGITS) return [];
   const codeLengths = digits.length < COUNTRY_CODE_DIGITS ? [0] : [0, 1, 2, 3];
   return codeLengths.map((length) => digits.slice(length));
+}
+
+function spelledNumber(variants: string[]): RegExp {
+  return new RegExp(variants.map((digits) => `[+(]?${[...digits].join('\\D*')}`).join('|'), 'g');
 }
 
 /** Pages show a line break or several spaces as one space. */
