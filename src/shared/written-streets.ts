@@ -8,6 +8,12 @@ const WORDS = Object.entries({
 const STREET = new RegExp(`^(.*(?:\\s|(?=str)))(${WORDS.flat().join('|')})(?![\\p{L}\\d])\\.?(.*)$`, 'isu');
 const HAS_HOUSE_NUMBER = /^\d+\p{L}?\s|\s\d+\s?\p{L}?$/u;
 
+/** Of an address such as "12 Main Street, Apt 4", which many texts write over several lines, "12 Main Street". */
+export function streetAlone(address: string): string | undefined {
+  const [street = ''] = address.split(',');
+  return street !== address && HAS_HOUSE_NUMBER.test(street) ? street : undefined;
+}
+
 /** How texts write an address with a house number, such as "12 Main Street, Apt 4": "12 Main St. Apt 4". */
 export function writtenStreets(value: string): string[] {
   const [street = ''] = value.split(',');

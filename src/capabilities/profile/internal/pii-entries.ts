@@ -1,5 +1,6 @@
 import { distinctTokens, piiToken } from '../../../shared/pii-token.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
+import { streetAlone } from '../../../shared/written-streets.ts';
 import { addressSuffixes } from './address-suffixes.ts';
 import { dialled, phoneParts } from './dialled.ts';
 
@@ -49,6 +50,7 @@ export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[
     if (!piiType) continue;
     const parts = partsOf(field, suffixes.get(field));
     if (piiType === 'URL') parts.push(...parts.flatMap(otherLinks));
+    if (piiType === 'ADDRESS') parts.push(...parts.flatMap(streets));
     for (const part of parts) {
       if (part.original === '') continue;
       const entry = { ...part, piiType };
@@ -112,6 +114,12 @@ function otherLinks({ label, original }: Part): Part[] {
     original: it,
     replacement: piiToken(`${label} As Written`),
   }));
+}
+
+/** With a placeholder of its own: the rest of the address, which may stand below it, would come back twice. */
+function streets({ label, original }: Part): Part[] {
+  const street = streetAlone(original);
+  return street ? [{ label: `${label} / Street`, original: street, replacement: piiToken(`${label} Street`) }] : [];
 }
 
 function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[] {

@@ -35,7 +35,7 @@ const cases: { piiType: ProfileField['piiType']; values: { value: string; hidden
       {
         value: '1200 Valencia Street, Apt 4',
         hidden: ['1200 Valencia St, Apt 4', '1200 VALENCIA ST APT 4', '1200 Valencia St. Apt 4'],
-        shown: ['Valencia Street', '1200 Valencia Street', '200 Valencia St, Apt 4'],
+        shown: ['Valencia Street', '200 Valencia St, Apt 4'],
       },
       { value: '12 St James Pl', hidden: ['12 St James Place'], shown: ['12 St'] },
       { value: 'Hauptstr. 12', hidden: ['Hauptstraße 12', 'Hauptstrasse 12', 'Hauptstr 12'], shown: ['Hauptstr. 1'] },
@@ -78,6 +78,17 @@ const cases: { piiType: ProfileField['piiType']; values: { value: string; hidden
     ],
   },
 ];
+
+test('a street with its number is hidden also without the rest of the address, and comes back alone', () => {
+  const map = new PiiMap();
+  const value = '12 Main Street, Apt 4';
+  map.buildFromFields([
+    { id: '1', profileId: '1', label: 'Home', fieldType: 'text', piiType: 'location', value, sortOrder: 0 },
+  ]);
+  const text = 'Ship to 12 Main Street\nApt 4';
+  assert.equal(map.redact(text), 'Ship to __PII_HOME_STREET__\nApt 4');
+  assert.equal(map.restore(map.redact(text)), text);
+});
 
 test('a name that is also a month stays in dates, and is hidden elsewhere', () => {
   const map = new PiiMap();

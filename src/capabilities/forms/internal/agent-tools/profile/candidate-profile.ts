@@ -1,3 +1,4 @@
+import { streetAlone } from '../../../../../shared/written-streets.ts';
 import { synthesizeFullName } from './full-name.ts';
 import { synthesizeWorkAuthorization } from './work-authorization.ts';
 
@@ -104,7 +105,9 @@ function displayText(value: unknown): string {
 /** Pages show the elements of a list one by one. */
 function entriesOf(attribute: string, value: unknown): HiddenEntry[] {
   const texts = (Array.isArray(value) ? value : [value]).map((it) => textOf(it).trim());
-  return texts.filter(Boolean).map((text) => ({ attribute, value: text }));
+  const street = /address|street/i.test(attribute) && streetAlone(texts[0] ?? '');
+  const entries = texts.filter(Boolean).map((text) => ({ attribute, value: text }));
+  return street ? [...entries, { attribute: `${attribute} Street`, value: street }] : entries;
 }
 
 /** Empty for a record, whose text form must not land in a form. */
