@@ -36,7 +36,7 @@ const NEXT = anyWord(
   'dalej|następn[ya]|kontynuuj',
 );
 /** It sends a message, or the application that it names. */
-const SEND = anyWord(
+export const SEND = anyWord(
   'send',
   'senden|versenden|einsenden|übermitteln',
   'envoyer|envoie|transmettre',
@@ -146,6 +146,9 @@ const LATER = anyWord('later', 'später', 'plus tard', 'más tarde', 'mais tarde
 /** "Book now, pay later" sends its form at once. */
 const PAY = anyWord('pay', 'zahlen|bezahlen', 'payer', 'pagar', 'paga|pagare', 'betalen', 'zapłać');
 
+/** Beside "Send", where an event with guests is saved. */
+const NOT = /^\s*(?:don['’]?t|do not|nicht|ne pas|no|não|non|niet|nie)\s/iu;
+
 /** It sends nothing, though the browser would send its form. Such a word mostly comes first. */
 export const WAY_OUT = new RegExp(
   `^\\s*${
@@ -213,8 +216,8 @@ export function saysPost(label: string): boolean {
   return POST.test(label);
 }
 
-/** Whether it only puts the form aside, or signs the user out. */
+/** Whether it only puts the form aside, sends nothing, or signs the user out. */
 export function leavesForm(label: string): boolean {
   const isPause = LATER.test(label) && !PAY.test(label) && !sendsLater(label);
-  return isPause || SIGN_OUT.test(label);
+  return isPause || (NOT.test(label) && isMessage(label)) || SIGN_OUT.test(label);
 }

@@ -122,3 +122,10 @@ export function takeChosenSender(isKept) {
   written.focus();
   return chosen;
 }
+
+/** Whether the page shows a text that can be sent, such as a draft or one that its address has brought. It has no receiver. */
+export function showsLetter() {
+  const editors = document.querySelectorAll('textarea, [contenteditable]:not([contenteditable=false])');
+  const isSearch = (it) => it.closest('search, [role=search], [role=combobox]');
+  return [...editors].some((it) => (it.value ?? it.textContent).trim() !== '' && it.checkVisibility() && !isSearch(it));
+}

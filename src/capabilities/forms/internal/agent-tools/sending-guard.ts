@@ -2,7 +2,7 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillRun } from './fill-run.ts';
 import { isOfSearchNode } from './nav-action.page.js';
 import { findNavActions, findOrders, isBareOrder, isOfWritten, type NavAction } from './nav-action.ts';
-import { LETTER, ORDER, SEARCH, saysBook, saysOrder, sendsAnywhere } from './nav-words.ts';
+import { LETTER, ORDER, SEARCH, SEND, saysBook, saysOrder, sendsAnywhere } from './nav-words.ts';
 import {
   chooseKeyOfField,
   chooseSenderNode,
@@ -10,6 +10,7 @@ import {
   hasControlSaying,
   pressedFromNode,
   sendsEarly,
+  showsLetter,
 } from './sending-guard.page.js';
 
 /** The user is asked before a form is sent. */
@@ -21,12 +22,12 @@ const PRESSING_KEY = /(?:Enter|Space| )$|^Alt\+s$/i;
 const SENDING_KEY = /^(?:(?:Control|Meta)\+)?Enter$|^Alt\+s$/i;
 
 /**
- * The controls that only `submit` may press: what buys or books, and once a form was scanned, what sends it. Its last step may
- * be another page, where a button of any other name can be that of a search.
+ * The controls that only `submit` may press: what buys or books, and once a form was scanned or a text is there, what sends
+ * it. Its last step may be another page, where a button of any other name can be that of a search.
  */
 export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const forms = await fill.index();
-  const isScanned = await forms.isScanned();
+  const isScanned = (await forms.isScanned()) || (await showsDraft(fill.bridge));
   const refused = await fill.agreed?.refusedOn(fill);
   if (refused === undefined && !isScanned && !(await forms.isSiteScanned())) {
     // Most pages sell nothing, and reading all of their controls would slow every click.
@@ -70,7 +71,7 @@ export async function leaveToSubmit(
 /** Throws when the key would press such a control from where the focus is. */
 export async function leaveKeyToSubmit(fill: FillRun, key: string): Promise<void> {
   const { bridge } = fill;
-  const isScanned = await (await fill.index()).isScanned();
+  const isScanned = (await (await fill.index()).isScanned()) || (await showsDraft(bridge));
   if (PRESSING_KEY.test(key) && !(await bridge.evaluate(isOfSearchNode, SEARCH.source))) {
     await leavePressToSubmit(fill, key, isScanned);
     const maySend = isScanned && SENDING_KEY.test(key);
@@ -94,4 +95,9 @@ async function leavePressToSubmit(fill: FillRun, key: string, isScanned: boolean
   if (sender) await bridge.callOnRef(sender.backendId, chooseSenderNode, sender.backendId);
   else await bridge.evaluate(chooseKeyOfField, key);
   throw new Error(SENDS_FORM);
+}
+
+/** A mail can have its text before anything was scanned, and go out by a mere click. */
+async function showsDraft(bridge: BrowserBridge): Promise<boolean> {
+  return Boolean((await bridge.evaluate(showsLetter)) && (await bridge.evaluate(hasControlSaying, SEND.source)));
 }

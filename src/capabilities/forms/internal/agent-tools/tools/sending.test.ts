@@ -213,6 +213,34 @@ for (const { name, content } of [
   });
 }
 
+test('only submit sends a draft that nothing was scanned for', async () => {
+  const onkeydown = `if (event.ctrlKey && event.key === 'Enter') note('Send')`;
+  await show(`<input aria-label="To" value="anna@example.com">
+    <div contenteditable role="textbox" aria-label="Message" onkeydown="${onkeydown}">I am late.</div>${button('Send')}`);
+  const run = startRun();
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Send' }), refused);
+  await answerOf(run, 'click', { target: 'Message' });
+  assert.deepEqual([await answerOf(run, 'press_key', { key: 'Control+Enter' }), await notes()], [refused, '']);
+  assert.equal(((await answerOf(run, 'submit')) as { ok: boolean }).ok, true);
+  assert.equal(await notes(), 'Send');
+});
+
+test('only submit invites the guests of an event, also beside "Don\'t send"', async () => {
+  for (const [no, yes] of [
+    ["Don't send", 'Send'],
+    ['Nicht senden', 'Senden'],
+  ] as const) {
+    await show(`<input aria-label="Guests"><button onclick="document.querySelector('dialog').show()">Save</button>
+      <dialog>Invite the guests? <button onclick="note('no')">${no}</button> ${button(yes)}</dialog>`);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Guests', value: 'bob@example.com' });
+    await answerOf(run, 'click', { target: 'Save' });
+    assert.deepEqual([await answerOf(run, 'click', { target: yes }), await notes()], [refused, '']);
+    assert.deepEqual([await answerOf(run, 'submit'), await notes()], [{ ok: true }, yes]);
+  }
+});
+
 test('only submit sends what is written in a form, though Enter can, too', async () => {
   for (const [field, key] of [
     ['<div contenteditable role="textbox" aria-label="Message"><br></div>', 'Enter'],
