@@ -196,7 +196,8 @@ async function findPlace(bridge: BrowserBridge, backendId: number, label: string
 
 /** The last step may only show the answers, in a form without any field or where a script has taken the fields away. */
 export function isBareOrder(label: string, { fields }: Place): boolean {
-  if (reasonIn(label)) return false;
+  const reason = reasonIn(label);
+  if (reason && !(reason === 'send' && saysBook(label))) return false; // "Send money"
   return fields.isOwn
     ? fields.count === 0 && (saysBook(label) || endsForm(label))
     : fields.count < 2 && (saysBook(label) || (fields.isGone && endsForm(label)));

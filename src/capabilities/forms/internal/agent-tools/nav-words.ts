@@ -61,6 +61,8 @@ const BOOK = anyWord(
   'book|reserve|buy|(?:request|schedule|make) (?:an? )?(?:appointment|reservation|payment)|^(?:pay|order|purchase)$',
   'buchen|reservieren|kaufen|^bezahlen$',
   'réserver|acheter|reservar|comprar|prenota|acquista|boeken|reserveren|kopen|rezerwuj|zarezerwuj|kup',
+  '(?:send|transfer) (?:money|(?:the )?payment)|^transfer$|donate|start (?:my |your )?(?:membership|subscription|free trial)',
+  '^überweisen$|geld senden|spenden|virer|faire un don|transferir|donar|doar|trasferisci|dona|overmaken|doneren|przelej',
 );
 /** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
@@ -88,6 +90,9 @@ export const ORDER = anyWord(
   "effettua (?:l['’])?ordine|acquista ora|conferma (?:l['’]|la |il )?(?:ordine|acquisto|prenotazione|pagamento)",
   'bestelling (?:plaatsen|bevestigen)|boeking bevestigen|nu (?:betalen|kopen)',
   'zamawiam|kup teraz|złóż zamówienie|potwierdź (?:zamówienie|rezerwację)',
+  '(?:send|transfer) [$€£] ?\\d[\\d.,]*|(?:confirm|place|submit) (?:my |your |the )?(?:transfer|bid|donation)',
+  'überweisung (?:bestätigen|ausführen|absenden|senden)|(?:confirmer|valider) (?:le |mon )?(?:virement|don)',
+  'confirmar (?:la |a )?(?:transferencia|transferência)|conferma (?:il )?bonifico|overboeking bevestigen|potwierdź przelew',
   '^(?:payer|pagar|paga|betalen|zapłać)(?: maintenant| ahora| agora| ora| teraz)?(?: [$€£]?\\d.*)?$',
 );
 /** Beside an editor that was written in, it sends that. Elsewhere it often only opens one. */

@@ -4,6 +4,9 @@ const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', '
 /** What a telephone number or an amount may hold beside its digits. */
 const NUMBER_MARKS = /[\s()+\-/,$€£]|\.00$/g;
 const AMOUNT = /[$€£] ?\d|\d ?[,$€£]|^\d{2,}00$/;
+/** Of countries whose numbers begin with a 0 where the code is left out. */
+const CODES_FOR_ZERO =
+  /^\+(?:2[07]|3[123]|4[013469]|6[012346]|8[124]|9[02458]|21[23]|23[34]|25[4-6]|35[389]|38[015-79]|9(?:66|7[12])) /;
 /** Of a day or a month. */
 const ISO_DATE = /^\d{4}-\d\d(?:-\d\d)?$/;
 const WRITTEN_DATE = /^\d\d ?[/.-] ?\d\d ?[/.-] ?\d{4}$/;
@@ -104,11 +107,12 @@ function isRange(text: string): boolean {
   return parts.length === 2 && parts.every((it) => AMOUNT.test(it));
 }
 
-/** A telephone number as fields take it that know the country, or have no room for more. */
+/** A telephone number as fields take it that know the country, or have no room for more. The first one is complete. */
 export function shorterNumbers(text: string): string[] {
-  const national = text.replace(/^\+\d+ /, '');
-  if (!/^[\d\s().-]{7,}$/.test(national) || DATE_OR_AMOUNT.test(text.trim()) || isRange(text)) return [];
-  return [national, national.replace(/\D/g, '')].filter((it) => it !== text);
+  const rest = text.replace(/^\+\d+ /, '');
+  if (!/^[\d\s().-]{7,}$/.test(rest) || DATE_OR_AMOUNT.test(text.trim()) || isRange(text)) return [];
+  const numbers = CODES_FOR_ZERO.test(text) && !rest.startsWith('0') ? [`0${rest}`, rest] : [rest];
+  return numbers.flatMap((it) => [it, it.replace(/\D/g, '')]).filter((it) => it !== text);
 }
 
 /** Editors have their own way with empty lines, and other fields with the spaces at both ends. */

@@ -204,3 +204,19 @@ test('a search goes into no field that the user has turned to meanwhile', async 
   await select(id, 'Town 250').catch(() => {}); // it may be found all the same
   assert.equal(await evaluate(page, 'note.value'), 'mine');
 });
+
+test('a list that closes only by its own button is closed, too: its options would be taken for those of the next', async () => {
+  await bridge.navigate(shell.site);
+  await evaluate(
+    page,
+    `document.body.innerHTML = '<button aria-haspopup="listbox" aria-expanded="false" aria-label="Veteran">Select</button>' +
+      '<ul role="listbox" hidden><li role="option">No</ul>';
+    document.querySelector('button').onclick = ({ target }) => {
+      target.nextSibling.hidden = !target.nextSibling.hidden;
+      target.ariaExpanded = String(!target.nextSibling.hidden);
+    }`,
+  );
+  const button = (await bridge.getAXTree()).find(({ name }) => name?.value === 'Veteran');
+  assert.deepEqual(await readOptions(bridge, button!.backendDOMNodeId!), ['No']);
+  assert.equal(await evaluate(page, `document.querySelector('ul').hidden`), true);
+});

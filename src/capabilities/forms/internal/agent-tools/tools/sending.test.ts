@@ -883,6 +883,24 @@ test('only submit books on a last step that has nothing but its button', async (
   }
 });
 
+test('only submit sends money, on a last step without fields or beside a card outside of any form', async () => {
+  const run = startRun();
+  await show(form(FIELDS + button('Continue')));
+  await answerOf(run, 'scan_form');
+  for (const target of ['Send money', 'Send $50', 'Transfer', 'Confirm transfer', 'Überweisen']) {
+    await show(`<p>$50 to Bob</p>${button('Cancel')} ${button(target)}`);
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
+    await answerOf(run, 'scan_form');
+    assert.deepEqual([await answerOf(run, 'submit'), await notes()], [{ ok: true }, target]);
+  }
+  for (const target of ['Donate $50', 'Start membership', 'Place bid']) {
+    await show(`<label>Card number <input></label> <label>Name <input></label> ${button(target)}`);
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
+  }
+});
+
 test('only submit presses what confirms an application on a last step without fields, in several languages', async () => {
   await show(form(FIELDS + button('Next')));
   const run = startRun();

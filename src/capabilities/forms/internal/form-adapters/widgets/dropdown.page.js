@@ -211,3 +211,8 @@ export function escapeListNode() {
   const key = { key: 'Escape', code: 'Escape', keyCode: 27, which: 27, bubbles: true, cancelable: true };
   for (const type of ['keydown', 'keyup']) document.activeElement.dispatchEvent(new KeyboardEvent(type, key));
 }
+
+/** For lists that close only by a second click on their button. */
+export function pressDropdownNode() {
+  if (this.localName === 'button') this.click();
+}

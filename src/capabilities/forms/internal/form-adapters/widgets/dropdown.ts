@@ -5,6 +5,7 @@ import {
   leaveDropdownNode,
   listedOptionsNode,
   pressControlNode,
+  pressDropdownNode,
   readDropdownNode,
   selectFilterNode,
 } from './dropdown.page.js';
@@ -201,8 +202,10 @@ export class Dropdown {
 
   /** Closes the list and takes away what a search has left, but never the answer. */
   async leave(): Promise<void> {
-    await this.#bridge.callOnRef(this.#id, leaveDropdownNode);
-    if ((await this.#read()).isOpen) await this.#bridge.callOnRef(this.#id, escapeListNode);
+    for (const close of [leaveDropdownNode, escapeListNode, pressDropdownNode]) {
+      await this.#bridge.callOnRef(this.#id, close);
+      if (!(await this.#read()).isOpen) return;
+    }
   }
 
   /** Takes away a text that was typed and not chosen, where the page would take it for an answer. */

@@ -9,7 +9,7 @@ import { describeFileInputNode, readFileNameNode } from './file-inputs.page.js';
 export const RESUME = /r[eé]sum[eé]|\bcv\b|curr[ií]cul[ou]|lebenslauf|hoja de vida|życiorys/i;
 export const COVER_LETTER = new RegExp(
   [
-    'cover[\\s_-]*letter|motivation(?:al)? letter',
+    'cover(?:ing)?[\\s_-]*letter|motivation(?:al)? letter',
     '(?:an|bewerbungs|motivations)schreiben',
     'lettre de motivation',
     'carta de (?:a?presenta|motiva)',
