@@ -43,7 +43,8 @@ export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
     const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
     const best = isDefault(it) ? others.find(isOfSameForm)! : others[0]!;
     const isSender = it === best || (isDefault(it) && isDefault(best)); // such as "Decline" beside "Accept"
-    return isSender && best.reason !== 'next' && (isScanned || best.isNamed);
+    const isLastStep = best.reason === 'send' && best.place.fields.count === 0;
+    return isSender && best.reason !== 'next' && (isScanned || best.isNamed || isLastStep);
   };
   return actions.filter(isGuarded);
 }

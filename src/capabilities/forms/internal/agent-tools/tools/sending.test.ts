@@ -887,7 +887,7 @@ test('only submit sends money, on a last step without fields or beside a card ou
   const run = startRun();
   await show(form(FIELDS + button('Continue')));
   await answerOf(run, 'scan_form');
-  for (const target of ['Send money', 'Send $50', 'Transfer', 'Confirm transfer', 'Überweisen']) {
+  for (const target of ['Send', 'Send money', 'Send $50', 'Transfer', 'Confirm transfer', 'Überweisen']) {
     await show(`<p>$50 to Bob</p>${button('Cancel')} ${button(target)}`);
     assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
     await answerOf(run, 'scan_form');
