@@ -46,6 +46,11 @@ const PAGES: Record<string, () => string> = {
     <input aria-label="Card"><input aria-label="Month"><select aria-label="Country"><option>Peru</select>
     <input type="hidden"><input type="submit"><input aria-label="Unseen" style="display: none">`,
   '/asking': () => `<input aria-label="Name"><script>onload = () => setInterval(() => confirm('Stay?'))</script>`,
+  '/long': () => {
+    const part =
+      '<section style="content-visibility: auto; contain-intrinsic-size: 900px"><button>Buy</button></section>';
+    return part.repeat(30);
+  },
   '/restless': () => `
     <script>
       let turn = 0;
@@ -197,6 +202,12 @@ test('what was read of a page means nothing on the next one, whose process gives
   await until(async () => (await bridge.evaluate('location.pathname').catch(() => null)) === '/other');
   await assert.rejects(bridge.resolveSnapshotRef(1), /unknown snapshot ref e1/);
   await assert.rejects(bridge.resolveByName('Name', ['textbox']), /Available: \["Other"\]/);
+  await bridge.close();
+});
+
+test('a long page is read to its end, also what the engine has not drawn', async () => {
+  const bridge = await openBridge('/long');
+  assert.equal((await controls(bridge)).length, 30);
   await bridge.close();
 });
 

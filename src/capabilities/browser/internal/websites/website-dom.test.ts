@@ -48,6 +48,11 @@ const extracts: { name: string; html: string; change?: Partial<WebsiteRecipe>; l
     html: `<ul><li><b> Red <s hidden>old</s> lamp</b><i hidden> 5 € </i><a href="1"></a></li><li hidden><b>x</b></li></ul>`,
     answer: { rows: [{ name: 'Red lamp', price: '5 €', link: 'SITE/shop/1' }], next: null, truncated: false },
   },
+  {
+    name: 'what the engine has not drawn, far below',
+    html: `<ul style="padding-top: 9000px"><li style="content-visibility: auto"><b>Lamp</b></li></ul>`,
+    answer: { rows: [LAMP] },
+  },
   { name: 'a page that is not ready', html: '<p>…', answer: { state: 'ok', ready: false, rows: [] } },
   {
     name: 'a sign-in, though the page is ready',

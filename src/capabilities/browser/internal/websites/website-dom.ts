@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import type { CapEntries, ExtractionResult, WebsiteRecipe } from '../../../../shared/sdk/index.ts';
 import type { Page } from '../../../../shell/types.ts';
+import { drawWhole } from '../draw-whole.page.js';
 
 interface StepAnswer {
   /** `pending`: the element is not there yet. */
@@ -39,6 +40,8 @@ export async function readWebsiteDom<Mode extends keyof WebsiteReads>(
   mode: Mode,
   request: WebsiteReads[Mode]['request'],
 ): Promise<WebsiteReads[Mode]['answer']> {
-  const answer = await page.runScript(`(() => { ${SCRIPT}\nreturn ${mode}(${JSON.stringify(request)}); })()`);
+  const answer = await page.runScript(
+    `(() => { (${drawWhole})(); ${SCRIPT}\nreturn ${mode}(${JSON.stringify(request)}); })()`,
+  );
   return answer as WebsiteReads[Mode]['answer'];
 }

@@ -1,5 +1,6 @@
 import { createLogger } from '../../../../../platform/logging/index.ts';
 import type { AXNode } from '../../../../../shared/web/ax-tree.ts';
+import { drawWhole } from '../../draw-whole.page.js';
 import type { ActivePage } from '../active-page.ts';
 import { framesOf } from '../sessions.ts';
 
@@ -23,6 +24,7 @@ export async function fetchAXTrees(page: ActivePage): Promise<AXTrees> {
     const { text } = await page.transport.relay('Accessibility.getFullAXTree', command, page.sessions.active, true);
     return text;
   };
+  await page.active('Runtime.evaluate', { expression: `(${drawWhole})()` }).catch(() => {}); // the page has gone elsewhere
   const main = await fetch();
   const tree = await page.active('Page.getFrameTree').catch(() => null);
   if (!tree) {
