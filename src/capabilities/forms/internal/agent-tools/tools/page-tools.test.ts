@@ -335,3 +335,11 @@ test('a picture is a masked one, and none when the user goes to another tab mean
   current = 1;
   await assert.rejects(late, { message: 'The current page changed during the screenshot. Take it again.' });
 });
+
+test('a key scrolls the list of a page that stands still', async () => {
+  const { bridge } = tabs[0]!;
+  const list = '<div style="height: 200px; overflow: auto"><p style="height: 5000px">Jobs</div>';
+  await bridge.evaluate(`document.body.innerHTML = ${JSON.stringify(list)}`);
+  await answerOf(run, 'press_key', { key: 'End' });
+  await until(async () => Number(await bridge.evaluate('document.querySelector("div").scrollTop')) > 1_000);
+});

@@ -14,6 +14,7 @@ import { saysBook, saysOrder } from '../nav-words.ts';
 import { endsLetterNode, showsTextNode } from '../sending-guard.page.js';
 import { findGuarded, leaveKeyToSubmit, leaveToSubmit } from '../sending-guard.ts';
 import { NoParams, PAGE_PICTURE, PageTool, refusePdf, withDialogs } from './page-tool.ts';
+import { focusScrolledPart } from './scrolling.page.js';
 
 const CLICK_ROLES = ['button', 'link', 'menuitem'];
 const SCROLL_ROLES = ['textbox', 'searchbox', 'combobox', 'listbox', 'checkbox', 'radio', 'spinbutton'];
@@ -275,6 +276,8 @@ function stateAfterClick(this: { localName: string; type: string; checked: boole
   return this.type === 'radio' || !this.checked;
 }
 
+const SCROLLING_KEY = /^(?:End|Home|PageDown|PageUp)$/;
+
 const PressKeyParams = Type.Object({ key: Type.String({ description: 'Such as Tab, Enter, Escape or ArrowDown.' }) });
 
 export class PressKeyTool extends PageTool<typeof PressKeyParams> {
@@ -286,6 +289,7 @@ export class PressKeyTool extends PageTool<typeof PressKeyParams> {
   protected act({ key }: Static<typeof PressKeyParams>, fill: FillRun) {
     return attempt(`press_key: ${key}`, async () => {
       await fill.bridge.evaluate(returnToFilledField);
+      if (SCROLLING_KEY.test(key)) await fill.bridge.evaluate(focusScrolledPart);
       await leaveKeyToSubmit(fill, key);
       return withDialogs(fill.bridge, () => fill.bridge.keyboardPress(key));
     });
