@@ -33,12 +33,15 @@ export interface RequestListener {
  *
  * The prompt and the whole history are redacted again for each request, since the user's profile may have gained
  * values.
+ *
+ * `leftOutSummary`: what the toolkit does not take over into the summary that it asks for.
  */
 export function guardedModels(
   models: Models,
   redactor: ContentRedactor,
   refuseWithoutAccess: () => void,
   { onRequest, onFailure }: RequestListener,
+  leftOutSummary: () => string | undefined = () => undefined,
 ): Models {
   const callIds = new Set<string>(); // of the whole run, since a summary takes the place of the first calls
   const summaries = new ReasoningSummaries();
@@ -73,9 +76,13 @@ export function guardedModels(
   const guarded: Partial<Models> = {
     streamSimple: (...request) => send(withFittingResults, ...request),
     // The toolkit completes only summaries, and leaves so little for them that one could be without a word.
-    completeSimple: (model, context, options) => {
+    async completeSimple(model, context, options) {
       const maxTokens = Math.min(model.maxTokens, SUMMARY_TOKENS);
-      return send(fittingSummaryRequest, model, context, { ...options, maxTokens }).result();
+      const summary = await send(fittingSummaryRequest, model, context, { ...options, maxTokens }).result();
+      const earlier = leftOutSummary();
+      if (!earlier) return summary;
+      const text = `Before this turn:\n\n${earlier}\n\n`;
+      return { ...summary, content: [{ type: 'text', text }, ...summary.content] };
     },
   };
   return new Proxy(models, {

@@ -90,6 +90,7 @@ export class PiSessionRuntimeFactory {
     const contextWindow = Math.min(model.model.contextWindow, SURE_WINDOW);
     let failure: ModelFailureKind | undefined;
     const room = { tokens: 0 }; // for all that tools answer until the next request
+    let leftOutSummary: string | undefined;
     let perToken = 4; // characters, in the language of the history
     const listener: RequestListener = {
       onRequest() {
@@ -110,7 +111,7 @@ export class PiSessionRuntimeFactory {
     const { harness, open } = await AgentHarness.create<ToolContext>(
       {
         session,
-        models: guardedModels(model.models, redactor, refuseWithoutAccess, listener),
+        models: guardedModels(model.models, redactor, refuseWithoutAccess, listener, () => leftOutSummary),
         model: model.model,
         systemPrompt,
         tools: toolkitTools(limitResults(boundTools, room)),
@@ -129,6 +130,11 @@ export class PiSessionRuntimeFactory {
         sendsPrivateValues(name, withWrittenAddress(args, toolContext), redactor, toolContext),
       ),
     );
+    // The toolkit forgets the last summary where the history begins with the very message whose turn it shortens.
+    harness.hooks.on('before_compaction', ({ preparation: { isSplitTurn, messagesToSummarize, previousSummary } }) => {
+      leftOutSummary = isSplitTurn && messagesToSummarize.length === 0 ? previousSummary : undefined;
+      return undefined;
+    });
     const summaryMode = reasoningSummaryMode();
     harness.hooks.on('before_payload', ({ payload, model: { api } }) => {
       const replacement = withReasoningSummary(payload, api, summaryMode);

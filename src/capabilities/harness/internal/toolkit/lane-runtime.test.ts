@@ -364,6 +364,40 @@ test('a chat so long that only thoughts had room is shortened', async () => {
   }
 });
 
+test('what the first summary keeps is known after the second, also where one long task fills the history', async () => {
+  const wish = 'Never apply to Acme.';
+  const execute = async () => ({ content: [{ type: 'text' as const, text: 'a page '.repeat(1_150) }] });
+  const profile = { tools: [{ ...greet, execute }] };
+  let steps = 0;
+  let summaries = 0;
+  const reply = (context: object) => {
+    const request = JSON.stringify(context);
+    const isKnown = request.includes(wish);
+    if (request.includes('context summarization')) {
+      summaries++;
+      return answer(isKnown ? wish : 'Pages were read.');
+    }
+    assert.ok(isKnown, `forgotten after ${summaries} summaries`);
+    return steps-- > 0 ? answer(toolCall('greet', { name: 'you' })) : answer('Done');
+  };
+  model = scriptedModel({ models: [{ id: 'm', contextWindow: 200_000, maxTokens: 32_000 }] });
+  const send = model.models.streamSimple.bind(model.models);
+  model.models.streamSimple = (it, context, rest) => send(it, context, { ...rest, sessionId: undefined });
+  model.answers(...Array(300).fill(reply));
+  await (await runtimes.create(options(profile))).close();
+  // The first summary ends just before the long message, and the second one within its task.
+  for (const [text, count] of [
+    [wish, 55],
+    ['We look for somebody who '.repeat(640), 160],
+  ] as const) {
+    steps = count;
+    const runtime = await runtimes.open(options(profile));
+    assert.equal(status(await runtime.resumeWith(text)), 'completed');
+    await runtime.close();
+  }
+  assert.ok(summaries > 1);
+});
+
 for (const { language, question, sentence, charactersPerToken } of [
   { language: 'English', sentence: 'a page ', charactersPerToken: 4 },
   { language: 'Arabic about English', question: 'قارن بين هذه الصفحات', sentence: 'a page ', charactersPerToken: 4 },
