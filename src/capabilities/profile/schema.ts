@@ -31,6 +31,13 @@ CREATE TABLE IF NOT EXISTS pii_entries (
   UNIQUE (profile_id, label)
 );
 CREATE INDEX IF NOT EXISTS idx_pii_entries_profile_id ON pii_entries(profile_id);
+CREATE TABLE IF NOT EXISTS pii_numbers (
+  profile_id TEXT NOT NULL,
+  field_id TEXT NOT NULL,
+  entry_id TEXT NOT NULL,
+  number INTEGER NOT NULL,
+  PRIMARY KEY (profile_id, field_id, entry_id)
+);
 CREATE TABLE IF NOT EXISTS profile_edit_versions (
   profile_id TEXT PRIMARY KEY,
   version INTEGER NOT NULL

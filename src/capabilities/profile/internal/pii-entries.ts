@@ -41,14 +41,17 @@ export interface PiiEntry {
 type Part = Omit<PiiEntry, 'piiType'>;
 
 /** What has to be hidden of a profile. Placeholders are stored, so their forms can never change. */
-export function extractPiiFromFields(fields: readonly ProfileField[]): PiiEntry[] {
+export function extractPiiFromFields(
+  fields: readonly ProfileField[],
+  numbers: ReadonlyMap<string, number> = new Map(),
+): PiiEntry[] {
   const entries: PiiEntry[] = [];
   const suffixes = addressSuffixes(fields);
   const texts: PiiEntry[] = [];
   for (const field of fields) {
     const piiType = field.piiType && PII_TYPE_BY_CATEGORY[field.piiType];
     if (!piiType) continue;
-    const parts = partsOf(field, suffixes.get(field));
+    const parts = partsOf(field, numbers, suffixes.get(field));
     if (piiType === 'URL') parts.push(...parts.flatMap(otherLinks));
     if (piiType === 'ADDRESS') parts.push(...parts.flatMap(streets));
     for (const part of parts) {
@@ -122,7 +125,7 @@ function streets({ label, original }: Part): Part[] {
   return street ? [{ label: `${label} / Street`, original: street, replacement: piiToken(`${label} Street`) }] : [];
 }
 
-function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[] {
+function partsOf({ label, fieldType, value }: ProfileField, numbers: ReadonlyMap<string, number>, suffix = ''): Part[] {
   switch (fieldType) {
     case 'text':
     case 'select':
@@ -149,22 +152,26 @@ function partsOf({ label, fieldType, value }: ProfileField, suffix = ''): Part[]
         replacement: piiToken(name + suffix),
       }));
     case 'education':
-      return numbered(label, value, 'school');
+      return numbered(label, value, 'school', numbers);
     case 'experience':
-      return numbered(label, value, 'company');
+      return numbered(label, value, 'company', numbers);
     default:
       return [];
   }
 }
 
-function numbered(label: string, records: unknown, key: 'school' | 'company'): Part[] {
+function numbered(
+  label: string,
+  records: unknown,
+  key: 'school' | 'company',
+  numbers: ReadonlyMap<string, number>,
+): Part[] {
   if (!Array.isArray(records)) return [];
   const name = key === 'school' ? 'School' : 'Employer';
-  return records.map((record, index) => ({
-    label: `${label} / ${index + 1}`,
-    original: member(record, key),
-    replacement: piiToken(`${name} ${index + 1}`),
-  }));
+  return records.map((record, index) => {
+    const number = numbers.get(member(record, 'id')) ?? index + 1;
+    return { label: `${label} / ${number}`, original: member(record, key), replacement: piiToken(`${name} ${number}`) };
+  });
 }
 
 /** Empty unless the value is a record that holds a text there. */

@@ -34,8 +34,9 @@ export class PiiMap {
   #byValue = new Map<string, PiiEntry>();
   #byToken = new Map<string, PiiEntry>();
 
-  buildFromFields(fields: readonly ProfileField[]): void {
-    const entries = extractPiiFromFields(fields);
+  /** `numbers`: of jobs and schools, by their ids. Otherwise their places count. */
+  buildFromFields(fields: readonly ProfileField[], numbers?: ReadonlyMap<string, number>): void {
+    const entries = extractPiiFromFields(fields, numbers);
     this.#entries = entries;
 
     const sought = entries

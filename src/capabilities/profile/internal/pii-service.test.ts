@@ -16,12 +16,13 @@ beforeEach(() => {
   pii = new PiiService(db);
 });
 
-function setFirstName(value: string): void {
+function setField(label: string, value: unknown): void {
   const profile = getProfile(db)!;
-  const fields = profile.fields.map((it) => (it.label === 'First Name' ? { ...it, value } : it));
+  const fields = profile.fields.map((it) => (it.label === label ? { ...it, value } : it));
   const edit = { profile: { ...profile, fields }, expectedVersion: profile.version, requestKey: randomUUID() };
   updateProfile(db, edit, new Date());
 }
+const setFirstName = (value: string) => setField('First Name', value);
 const writes = () => db.prepare('SELECT total_changes()').pluck().get();
 const stored = () => db.prepare('SELECT original_value FROM pii_entries ORDER BY rowid').pluck().all();
 
@@ -43,6 +44,21 @@ test('redacts by the profile as it is now, and reads it only after a change', ()
 
   deleteProfileData(db);
   assert.equal(pii.redact('Ann'), 'Ann');
+});
+
+test('a job keeps its placeholder when others come and go, and nobody else gets it', () => {
+  ensureProfileExists(db);
+  const [acme, bolt, core] = ['Acme', 'Bolt', 'Core'].map((company) => ({ id: company, company }));
+  setField('Experience', [acme, bolt]);
+  const letter = pii.redact('Acme, Bolt');
+  assert.equal(letter, '__PII_EMPLOYER_1__, __PII_EMPLOYER_2__');
+  setField('Experience', [core, bolt]);
+  assert.equal(pii.restore(letter), '__PII_EMPLOYER_1__, Bolt');
+  assert.equal(pii.redact('Core'), '__PII_EMPLOYER_3__');
+  setField('Experience', []);
+  pii.redact('Core');
+  setField('Experience', [{ company: 'Dune' }]);
+  assert.equal(pii.redact('Dune'), '__PII_EMPLOYER_4__');
 });
 
 test('a map that cannot be saved is not kept', () => {

@@ -1,5 +1,6 @@
 import type { Connection } from '../../../platform/db/index.ts';
 import { PiiMap } from './pii-map.ts';
+import { numberEntries } from './pii-store.ts';
 import { getProfile, getProfileVersion } from './profile-repo.ts';
 
 /** Hides the values of the current profile. Without a profile every text stays as it is. */
@@ -28,7 +29,7 @@ export class PiiService {
       const profile = getProfile(this.#db);
       if (!profile) return undefined;
       const map = new PiiMap();
-      map.buildFromFields(profile.fields);
+      map.buildFromFields(profile.fields, numberEntries(this.#db, profile.id, profile.fields));
       map.save(this.#db, profile.id);
       this.#cached = { key, map };
     }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type Connection, transaction } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
+import type { ProfileField } from '../../../shared/sdk/index.ts';
 import type { PiiEntry } from './pii-entries.ts';
 
 const log = createLogger('profile-db');
@@ -18,4 +19,35 @@ export function saveEntries(db: Connection, profileId: string, entries: readonly
     }
   });
   log.debug(`PII entries saved: ${entries.length}`);
+}
+
+/**
+ * The numbers of all jobs and schools, by their ids. Chats keep the placeholders with them, so each stays with its entry,
+ * and that of a removed one is never given again.
+ */
+export function numberEntries(
+  db: Connection,
+  profileId: string,
+  fields: readonly ProfileField[],
+): ReadonlyMap<string, number> {
+  const all = new Map<string, number>();
+  transaction(db, () => {
+    const known = db.prepare<[string, string], { entryId: string; number: number }>(
+      'SELECT entry_id AS entryId, number FROM pii_numbers WHERE profile_id = ? AND field_id = ? ORDER BY number',
+    );
+    const insert = db.prepare('INSERT INTO pii_numbers (profile_id, field_id, entry_id, number) VALUES (?, ?, ?, ?)');
+    for (const { id, value } of fields) {
+      const ids = Array.isArray(value) ? value.map((it) => it?.id).filter((it) => typeof it === 'string' && it) : [];
+      const numbers = new Map(ids.length > 0 ? known.all(profileId, id).map((it) => [it.entryId, it.number]) : []);
+      let last = Math.max(0, ...numbers.values());
+      for (const entryId of ids) {
+        if (!numbers.has(entryId)) {
+          numbers.set(entryId, ++last);
+          insert.run(profileId, id, entryId, last);
+        }
+        all.set(entryId, numbers.get(entryId)!);
+      }
+    }
+  });
+  return all;
 }

@@ -12,6 +12,7 @@ export function deleteProfileData(db: Connection): void {
     'profile_fields',
     'user_profiles',
     'pii_entries',
+    'pii_numbers',
     'profile_edit_versions',
     'profile_edit_receipts',
   ]) {
