@@ -69,7 +69,7 @@ export function reactAwareFillNode(value) {
 }
 
 /**
- * Puts a text into an editor that holds lines of others, such as a document, or a mail with a signature: in the place of
+ * Puts a text into an editor that holds something else, such as a document, or a mail with a signature: in the place of
  * what came here before, into an empty first line, or else to the end. Null, and nothing is done, for any other field, also
  * for the editors of forms, whose text is an answer as a whole. For an editor that refused the text, `forKeys` only selects
  * the same place again, and gives what is to be typed there.
@@ -81,7 +81,10 @@ export function addToEditorNode({ text, forKeys }) {
   const bare = (it) => it.replace(/\s+/g, '');
   // biome-ignore lint/performance/useDomNodeTextContent: only this has the lines of an editor
   const held = this.innerText.trimEnd();
-  if (!held.includes('\n') || [bare(text), written.text].includes(bare(held))) return null;
+  const hasLines = held.includes('\n');
+  const hasPeople = !hasLines && this.querySelector('[contenteditable=false]') !== null; // to whom a mail goes already
+  const isSame = bare(held) === bare(text) || (hasLines && bare(held) === written.text);
+  if ((!hasLines && !hasPeople) || isSame) return null;
 
   const readCharacters = () => {
     const nodes = document.createTreeWalker(this, NodeFilter.SHOW_TEXT);
@@ -105,7 +108,7 @@ export function addToEditorNode({ text, forKeys }) {
   const all = characters.map(({ node, index }) => node.data[index]).join('');
   const sought = forKeys ? all.slice(written.before, all.length - written.after) : written.text;
   const starts = [written.before, all.length - written.after - sought.length]; // others may have written on one side
-  const found = sought ? starts.find((it) => all.indexOf(sought, it) === it) : undefined;
+  const found = sought && !hasPeople ? starts.find((it) => all.indexOf(sought, it) === it) : undefined;
 
   const isFirst = /^[\s\u200b]*\n/.test(held);
   const start = found ?? (isFirst ? 0 : all.length);
@@ -119,7 +122,7 @@ export function addToEditorNode({ text, forKeys }) {
     const [first, last] = [characters[start], characters[end - 1]];
     getSelection().setBaseAndExtent(first.node, first.index, last.node, last.index + 1);
   }
-  const addition = found === undefined && !isFirst ? `\n${text}` : text;
+  const addition = found === undefined && !isFirst && !hasPeople ? `\n${text}` : text;
   if (forKeys) return addition;
   document.execCommand('insertText', false, addition);
   this.blur();

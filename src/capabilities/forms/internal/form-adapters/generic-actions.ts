@@ -13,6 +13,8 @@ import type { ActionTable, FormAdapter } from './form-adapter.ts';
 import { checkedState, pickOption, readAnswer, readOptions, showsFileNode } from './widgets/index.ts';
 
 const CHECKABLE_ROLES = ['checkbox', 'radio'];
+const ADDED =
+  'The field still holds what was there before, such as other recipients. Take away whom the user does not mean.';
 const UNLISTED = 'Typed, not chosen from the list, which has nothing that fits: check that the form accepts it.';
 
 const log = createPrivateLogger('fill-tools');
@@ -44,8 +46,11 @@ export const GENERIC_ACTIONS: ActionTable = {
     const freeText = await bridge.callOnRef(id, freeTextNode);
     const type = () => typeInto(bridge, { field, value, ref: id }, signal);
     if (freeText === 'search') return type();
+    const before = await readAnswer(bridge, id);
     try {
-      return { actualValue: await selectIn(bridge, profile, { field, value, ref }, signal) };
+      const actualValue = await selectIn(bridge, profile, { field, value, ref }, signal);
+      const isAdded = before !== '' && actualValue.startsWith(`${before}, `);
+      return { actualValue, ...(isAdded && { advice: ADDED }) };
     } catch (error) {
       if (freeText !== null) return type().catch(() => Promise.reject(error)); // which names the options
       const mayBeUnlisted = error instanceof NoOptionError && target?.provenance !== 'schema';

@@ -427,3 +427,24 @@ test('a field that nobody sees stays empty, whatever it asks for', async () => {
     assert.deepEqual(answer, { field: label, ...(isSeen ? { ok: true } : { ok: false, error }) });
   }
 });
+
+// Each recipient becomes an element of its own once the field is left.
+const recipients = {
+  'an input beside them': `<div><span><b role="option">anna@example.com</b> </span><input role="combobox" aria-label="To"
+    onblur="if (this.value) this.previousSibling.insertAdjacentHTML('beforeend', '<b role=option>' + this.value + '</b> ');
+      this.value = ''"></div>`,
+  'an editor around them': `<div contenteditable role="textbox" aria-label="To" onblur="
+    for (const it of this.childNodes) if (it.localName !== 'b' && it.textContent.trim()) {
+      it.replaceWith(Object.assign(document.createElement('b'), { contentEditable: 'false', textContent: it.textContent }));
+    }"><b contenteditable="false">anna@example.com</b></div>`,
+};
+for (const [name, html] of Object.entries(recipients)) {
+  test(`a mail keeps its recipients when another one comes, and the answer says so: ${name}`, async () => {
+    await bridge.evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
+    const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
+    const answer = await answerOf(run, 'fill_field', { id: fields[0]!.id, value: 'bob@example.com' });
+    assert.match(String((answer as { advice?: string }).advice), /still holds/);
+    const names = await bridge.evaluate(`[...document.querySelectorAll('b')].map((it) => it.textContent.trim())`);
+    assert.deepEqual(names, ['anna@example.com', 'bob@example.com']);
+  });
+}
