@@ -76,6 +76,11 @@ const cases: { name: string; answers: object; more?: Partial<ProfileField>[]; re
     record: { 'Work Authorization': 'H-1B' },
   },
   {
+    name: 'none either where the profile has no name for the permit',
+    answers: { 'Work Authorization': 'Other' },
+    record: { 'Work Authorization': 'Other' },
+  },
+  {
     name: 'that sponsorship is needed',
     answers: { 'Requires Sponsorship': 'true' },
     record: { 'Requires Sponsorship': 'Yes' },

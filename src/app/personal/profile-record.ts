@@ -13,7 +13,7 @@ export function profileRecord(zivra: Connection): Record<string, string> {
     texts.set(free, texts.get(free) || text);
   }
   // A switch that nobody has touched yet is no answer, and with a visa it would be a wrong one.
-  const needsAnswer = ['', 'OPT', 'CPT', 'H-1B'].includes(texts.get('Work Authorization') ?? '');
+  const needsAnswer = ['', 'OPT', 'CPT', 'H-1B', 'Other'].includes(texts.get('Work Authorization') ?? '');
   if (needsAnswer && texts.get('Requires Sponsorship') === 'No') texts.set('Requires Sponsorship', '');
   return Object.fromEntries(texts);
 }

@@ -135,6 +135,7 @@ export function isOnlySenderNode({ wayOut, letter }) {
   const fields = controls.filter((it) => !isButton(it));
   const answers = fields.filter((it) => !isEmptyLine(it));
 
+  if (this.closest('header, nav')) return false; // that of an offer on every page
   const written = this.ownerDocument[Symbol.for('zivra filled field')];
   if (written && !answers.includes(written)) return false;
   const { ariaLabel, ariaPlaceholder, placeholder, dataset, labels } = written ?? {};

@@ -13,6 +13,8 @@ import {
 } from './nav-action.page.js';
 import {
   endsForm,
+  INVITE,
+  isBarePost,
   isSending,
   LETTER,
   leavesForm,
@@ -137,9 +139,9 @@ async function showsAnswers({ bridge, candidate }: FillRun): Promise<boolean> {
   return scrubText(numbers, text) !== text;
 }
 
-/** Those that buy or book, also on a page where no form was scanned. */
+/** Those that buy, book or invite, also on a page where no form was scanned. */
 export async function findOrders({ bridge }: FillRun): Promise<NavAction[]> {
-  const orders = (await readControls(bridge)).filter(({ label }) => saysOrder(label));
+  const orders = (await readControls(bridge)).filter(({ label }) => saysOrder(label) || INVITE.test(label));
   const judged = await Promise.all(orders.map((control) => judge(bridge, control, false)));
   return judged.filter((it) => it !== null);
 }
@@ -231,13 +233,16 @@ function rank(actions: readonly NavAction[]): NavAction[] {
 /** What comes first counts more. */
 function weightsOf({ label, reason, place: { fields, nearnessToLetter } }: NavAction): number[] {
   return [
-    sendsLater(label) ? -1 : nearnessToLetter, // "Send" goes before that
+    sendsLater(label) ? -1 : Math.ceil(nearnessToLetter), // "Send" goes before that
+    nearnessToLetter > 0 && isBarePost(label), // and "Post" before "Everyone can reply"
+    nearnessToLetter,
     fields.isWritten,
     Math.max(fields.count, isSending(label) ? 1 : 0), // the last step may only show the answers
     saysApplication(label) && (fields.isOwn || fields.count <= MINOR_FORM_FIELDS), // or it links to instructions
     reason !== 'last',
     fields.isOwn,
     -REASONS.indexOf(reason),
+    isBarePost(label), // "Comment" before "Close with comment"
   ].map(Number);
 }
 

@@ -26,7 +26,7 @@ const APPLY = anyWord(
 );
 /** It leads to the next step. */
 const NEXT = anyWord(
-  'next|continue|review',
+  'next|continue|(?<=^\\s*|(?:and|&|to) )review', // not "Post review"
   'weiter|fortfahren|nächster schritt',
   'suivante?|continuer|poursuivre',
   'siguiente|continuar',
@@ -45,6 +45,11 @@ export const SEND = anyWord(
   'invia|inviare',
   'verzenden|versturen|verstuur',
   'wyślij|prześlij',
+);
+/** To another person, mostly on a page that has nothing to fill in. */
+export const INVITE = anyWord(
+  'send (?:without a note|(?:the |an |my |your )?(?:invitation|invite|(?:connection |friend )?request)s?)',
+  '(?:ohne notiz|einladung|kontaktanfrage|freundschaftsanfrage) senden',
 );
 const SEND_LATER = anyWord(
   'schedule send|send later',
@@ -66,6 +71,8 @@ const BOOK = anyWord(
 );
 /** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
+  '^(?:save|create|share|update|upload|invite|report|(?:turn|hand) in|list (?:it|item)|(?:add|leave) (?:a )?review)$|save changes|create event',
+  '^(?:speichern|erstellen|teilen|melden|einladen|hochladen)$',
   'complete|confirm|done|register|sign up|create (?:an |my )?account|place (?:my |your )?order|(?:pay|buy|order|book) now',
   'bestätigen|fertig|registrieren|konto erstellen|(?:zahlungspflichtig|jetzt) (?:bestellen|bezahlen|kaufen|buchen)',
   "confirmer|valider|s['’]inscrire|créer (?:un |mon )?compte|passer (?:la |ma )?commande|commander|payer",
@@ -93,6 +100,14 @@ export const ORDER = anyWord(
   '(?:send|transfer) [$€£] ?\\d[\\d.,]*|(?:confirm|place|submit) (?:my |your |the )?(?:transfer|bid|donation)',
   'überweisung (?:bestätigen|ausführen|absenden|senden)|(?:confirmer|valider) (?:le |mon )?(?:virement|don)',
   'confirmar (?:la |a )?(?:transferencia|transferência)|conferma (?:il )?bonifico|overboeking bevestigen|potwierdź przelew',
+  '(?:agree|accept|book|order|reserve) (?:and|&) pay|(?:confirm|agree) (?:and|&) (?:book|reserve)',
+  '(?:bestätigen|bestellen|buchen|kaufen|reservieren) (?:und|&) (?:be)?zahlen|(?:termin|reservierung) (?:bestätigen|abschließen)',
+  '(?:confirmer|valider|commander|réserver|accepter) (?:et|&) payer|payer (?:et|&) (?:commander|réserver)|commande(?:r)? avec obligation de paiement',
+  "(?:confirmer|valider|finaliser) (?:la |ma |le |mon |l['’])?(?:commande|réservation|rendez-vous|achat)|je confirme ma commande",
+  '(?:confirmar|reservar|aceptar|aceitar) (?:y|e|&) pagar|(?:completar|finalizar|concluir|confirmar) (?:la |a |tu |mi )?(?:reserva|cita)',
+  "(?:conferma|prenota|ordina|accetta) e paga|(?:completa|conferma) (?:la |l['’])?(?:prenotazione|appuntamento)",
+  '(?:bevestigen|bestellen|boeken|reserveren) en betalen|(?:boeking|reservering|afspraak) (?:bevestigen|voltooien|afronden)',
+  '(?:potwierdź|potwierdzam|kupuję|zamawiam|rezerwuję) i (?:zapłać|płacę)|(?:dokończ|potwierdź) (?:rezerwację|wizytę)',
   '^(?:payer|pagar|paga|betalen|zapłać)(?: maintenant| ahora| agora| ora| teraz)?(?: [$€£]?\\d.*)?$',
 );
 /** Beside an editor that was written in, it sends that. Elsewhere it often only opens one. */
@@ -158,7 +173,7 @@ const NOT = /^\s*(?:don['’]?t|do not|nicht|ne pas|no|não|non|niet|nie)\s/iu;
 export const WAY_OUT = new RegExp(
   `^\\s*${
     anyWord(
-      'cancel|back|previous|close|save (?:as |a )?draft|save for later',
+      'cancel|back|previous|close(?! (?:with|and|&) )|save (?:as |a )?draft|save for later',
       'abbrechen|zurück|schließen',
       'annuler|retour|précédente?|fermer',
       'cancelar|atrás|volver|anterior|cerrar',
@@ -194,7 +209,7 @@ function isMessage(label: string): boolean {
 
 /** Whether it sends something wherever it stands: an application, an order, or a mail at another time. */
 export function sendsAnywhere(label: string): boolean {
-  return saysApplication(label) || saysOrder(label) || sendsLater(label);
+  return saysApplication(label) || saysOrder(label) || sendsLater(label) || INVITE.test(label);
 }
 
 export function saysApplication(label: string): boolean {
@@ -215,6 +230,11 @@ export function endsForm(label: string): boolean {
 
 export function saysBook(label: string): boolean {
   return BOOK.test(label);
+}
+
+/** Whether its name is nothing but such a word, unlike "Everyone can reply". */
+export function isBarePost(label: string): boolean {
+  return /^\s*\S+\s*$/u.test(label) && (POST.test(label) || SEND.test(label));
 }
 
 export function saysPost(label: string): boolean {

@@ -2,7 +2,7 @@ import type { BrowserBridge } from '../browser-bridge.port.ts';
 import type { FillRun } from './fill-run.ts';
 import { isOfSearchNode } from './nav-action.page.js';
 import { findNavActions, findOrders, isBareOrder, isOfWritten, type NavAction } from './nav-action.ts';
-import { LETTER, ORDER, SEARCH, SEND, saysBook, saysOrder, sendsAnywhere } from './nav-words.ts';
+import { endsForm, INVITE, LETTER, ORDER, SEARCH, SEND, saysBook, saysOrder, sendsAnywhere } from './nav-words.ts';
 import {
   chooseKeyOfField,
   chooseSenderNode,
@@ -31,14 +31,17 @@ export async function findGuarded(fill: FillRun): Promise<NavAction[]> {
   const refused = await fill.agreed?.refusedOn(fill);
   if (refused === undefined && !isScanned && !(await forms.isSiteScanned())) {
     // Most pages sell nothing, and reading all of their controls would slow every click.
-    return (await fill.bridge.evaluate(hasControlSaying, ORDER.source)) ? findOrders(fill) : [];
+    const words = `${ORDER.source}|${INVITE.source}`;
+    return (await fill.bridge.evaluate(hasControlSaying, words)) ? findOrders(fill) : [];
   }
   const actions = await findNavActions(fill);
   const others = actions.filter(({ label }) => !saysOrder(label)); // an order is no reason to let a review go out
   const isDefault = ({ place }: NavAction) => place.inForm === 'default';
   const isGuarded = (it: NavAction) => {
-    if (sendsAnywhere(it.label) || isBareOrder(it.label, it.place)) return true;
-    if ((saysBook(it.label) && isOfWritten(it)) || it.label === refused) return true;
+    if (sendsAnywhere(it.label) || isBareOrder(it.label, it.place) || it.label === refused) return true;
+    const mayEnd = isScanned && endsForm(it.label) && it.place.inForm !== 'popup'; // unlike the choice of cookies
+    if ((saysBook(it.label) || mayEnd) && isOfWritten(it)) return true;
+    if (isScanned && it.place.nearnessToLetter > 0 && it.reason !== 'next') return true; // also "Close with comment"
     // Such buttons can be those of two forms: the one that was written in, and the page's largest.
     const isOfSameForm = ({ place }: NavAction) => place.fields.isWritten === it.place.fields.isWritten;
     const best = isDefault(it) ? others.find(isOfSameForm)! : others[0]!;

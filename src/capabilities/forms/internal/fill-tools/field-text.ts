@@ -1,8 +1,12 @@
 /** A number as people write it, such as "$120,000" or "5 years". */
 const NUMBER = /^(?:[A-Z]{3}|[$€£])?\s*(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)\s*(?:[A-Z]{3}|[$€£]|years?)?$/;
+/** Such as "65.000 €", "1.250,50" and "8500,00": the comma stands before cents, and the dots part thousands. */
+const EUROPEAN_NUMBER = /^\D*?(-?)([1-9]\d{0,2}(?:\.\d{3})+|\d+)(?:,(\d\d?))?\s*([A-Z]{3}|[$€£])?$/;
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
-/** What a telephone number or an amount may hold beside its digits. */
-const NUMBER_MARKS = /[\s()+\-/,$€£]|\.00$/g;
+/** What a telephone number or an amount may hold beside its digits, but not the cents: "85,00" is no 8500. */
+const NUMBER_MARKS = /[.,]00(?=\s*[$€£]?$)|[\s()+\-/$€£]|,(?!\d\d\s*[$€£]?$)/g;
+/** Pages may set them into a number. */
+const DOTS_BEFORE_THOUSANDS = /\.(?=\d{3}(?!\d))/g;
 const AMOUNT = /[$€£] ?\d|\d ?[,$€£]|^\d{2,}00$/;
 /** Of countries whose numbers begin with a 0 where the code is left out. */
 const CODES_FOR_ZERO =
@@ -34,11 +38,20 @@ export function textFor(kind: string, value: string, prompt = ''): string {
   if (kind === 'textarea' || kind === 'editable') return text;
   const line = text.replace(/\s*\n\s*/g, ' ');
   if (kind === 'email' || kind === 'url') return line.trim();
-  if (kind === 'number') return NUMBER.exec(line.trim())?.[1]?.replaceAll(',', '') ?? line;
+  if (kind === 'number') {
+    return europeanNumber(line.trim()) ?? NUMBER.exec(line.trim())?.[1]?.replaceAll(',', '') ?? line;
+  }
   if (kind === 'datetime-local') return line.trim().replace(' ', 'T');
   if (kind === 'date') return isoDateOf(line.trim()) ?? line;
   if (kind === 'time') return timeOf(line.trim()) ?? line;
   return dateAsPrompted(prompt, line.trim()) ?? line;
+}
+
+/** Undefined for a number that may as well be an English one, such as "1.250". */
+function europeanNumber(text: string): string | undefined {
+  const [, sign, whole = '', cents, currency] = EUROPEAN_NUMBER.exec(text) ?? [];
+  const hasThousands = /\..*\.|\.000$/.test(whole) || (whole.includes('.') && currency);
+  return cents || hasThousands ? sign + whole.replaceAll('.', '') + (cents ? `.${cents}` : '') : undefined;
 }
 
 /** Some fields put the marks between the digits themselves, and would take a year for a day and a month. */
@@ -62,6 +75,7 @@ function isoDateOf(text: string): string | undefined {
   const numbers = /^(\d{1,2})[/.](\d{1,2})[/.](\d{4})$/.exec(text)?.slice(1).map(Number);
   if (numbers) {
     const [a, b, year] = numbers as [number, number, number];
+    if (text.includes('.') && b <= 12) return isoDate(year, b, a); // with dots, the day comes first
     return a > 12 || b > 12 || a === b ? isoDate(year, Math.min(a, b), Math.max(a, b)) : undefined;
   }
   const [, before, name = '', after, year] =
@@ -85,7 +99,9 @@ export function isSameText(onPage: string, text: string): boolean {
   const [shownNumbers, numbers] = [numbersIn(onPage), numbersIn(text)];
   if (ISO_DATE.test(text.trim())) return sorted(shownNumbers) === sorted(numbers); // a page may turn the date round
   if (WRITTEN_DATE.test(text.trim()) && String(shownNumbers) === String(numbers)) return true;
-  const [shown, digits] = [onPage, text].map((it) => it.replace(NUMBER_MARKS, '')) as [string, string];
+  const [shown, digits] = [onPage.replace(DOTS_BEFORE_THOUSANDS, ''), text].map((it) =>
+    it.replace(NUMBER_MARKS, ''),
+  ) as [string, string];
   const isNegative = [onPage, text].map((it) => it.trim().startsWith('-'));
   if (!/^\d{4,}$/.test(digits) || isNegative[0] !== isNegative[1]) return false;
   if (isRange(text) && onPage.match(/\d[\d,.]*/g)?.length !== 2) return false; // its digits would make up one amount

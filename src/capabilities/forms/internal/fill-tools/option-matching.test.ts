@@ -42,6 +42,14 @@ const cases: { name: string; field?: string; value: string; options: string[]; p
     picked: 'No, I am not a veteran',
   },
   {
+    name: 'no level of another language',
+    value: 'German (native), English (fluent)',
+    options: ['Basic', 'Fluent', 'Native'],
+    picked: null,
+  },
+  { name: 'no more than the value', value: '90 days', options: ['30-60 days', 'Over 90 days'], picked: null },
+  { name: 'no less than it', value: '3 Monate', options: ['1 Monat', 'weniger als 3 Monate'], picked: null },
+  {
     name: 'the country in an address',
     value: '1 Main Street, Lima, Peru',
     options: ['Chile', 'Peru', 'A country that is longer'],

@@ -10,8 +10,18 @@ const PLACEHOLDER =
 const DECLINES =
   /\b(?:decline|(?:prefer|choose|rather) not|do(?:es)? not (?:wish|want)|don'?t (?:wish|want)|wish (?:to )?not|not to (?:say|answer|disclose)|no answer)\b/;
 
-/** Before words that are not meant, as in "a veteran, but not a protected one" or "less than 1 year". */
-const DENIES = /\b(?:not|non|never|neither|nor|without|decline|but|(?:less|more|fewer) than|no(?=\s+\p{L}))\b|n't\b/u;
+/**
+ * Before words that are not meant, as in "a veteran, but not a protected one" or "less than 1 year", also in German, French,
+ * Spanish, Portuguese, Italian, Dutch and Polish.
+ */
+const DENIES = new RegExp(
+  `(?<!\\p{L})(?:${[
+    'not|non|never|neither|nor|without|decline|but|(?:less|more|fewer) than|over|above|under|below|no(?=\\s+\\p{L})',
+    'nicht|kein\\p{L}*|(?:weniger|mehr) als|unter|über|(?:moins|plus) de|(?:menos|más|mais) de',
+    '(?:meno|più) di|(?:minder|meer) dan|(?:mniej|więcej) niż|ponad',
+  ].join('|')})(?!\\p{L})|n't(?!\\p{L})`,
+  'u',
+);
 
 /** Yes or no, with a reason. */
 const SENTENCE = /^(?:yes|no)(?=,)/i;
@@ -95,7 +105,12 @@ export function pickComboboxOption(optionTexts: readonly string[], needle: strin
   }
   if (wider !== undefined) return found(wider, 'substring');
   const isName = asksForName(field);
-  const isInner = (option: string) => (isName ? isNameIn(needle, option) : says(wanted, option));
+  // Each part may be about something else, as in "German (native), English (fluent)".
+  const parts = needle.split(/[,;]/).map(fold);
+  const isAnswer = (option: string) => parts.length === 1 || parts.some((it) => it.startsWith(option));
+  const isInner = (option: string) => {
+    return isName ? isNameIn(needle, option) : says(wanted, option) && isAnswer(option);
+  };
   const inner = options.filter((text) => text.trim().length >= MIN_INNER_OPTION_LENGTH && isInner(fold(text)));
   if (inner.length > 0) return found(longest(inner), 'inverse-substring');
   return found(null, `no match across ${options.length} options`);

@@ -103,9 +103,13 @@ export async function typeInto(
     found = await find();
     kept = await set(found);
   }
-  const [national] = shorterNumbers(found.text);
-  if (!isKept(kept, found.text) && kept && national) {
+  for (const national of shorterNumbers(found.text)) {
+    if (isKept(kept, found.text) || !kept) break;
     found = { ...found, text: national }; // the page took the code of the country for a part of the number
+    kept = await set(found);
+  }
+  if (!isKept(kept, found.text) && /[.,]\d\d$/.test(kept ?? '') && String(kept).replace(/\D/g, '') === found.text) {
+    found = { ...found, text: `${found.text}.00` }; // the page took the last digits for cents
     kept = await set(found);
   }
   if (!isKept(kept, found.text) && found.form) {

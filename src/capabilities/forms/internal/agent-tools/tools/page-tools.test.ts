@@ -343,3 +343,14 @@ test('a key scrolls the list of a page that stands still', async () => {
   await answerOf(run, 'press_key', { key: 'End' });
   await until(async () => Number(await bridge.evaluate('document.querySelector("div").scrollTop')) > 1_000);
 });
+
+test('a scan finds the message field that a messenger has in the footer of its chat', async () => {
+  const chat =
+    '<div><p>Lunch?</p><footer><div contenteditable role="textbox" aria-label="Message"></div></footer></div>';
+  await tabs[0]!.bridge.evaluate(`document.body.innerHTML = ${JSON.stringify(chat)}`);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { label: string }[] };
+  assert.deepEqual(
+    fields.map(({ label }) => label),
+    ['Message'],
+  );
+});

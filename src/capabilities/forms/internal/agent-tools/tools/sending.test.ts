@@ -496,6 +496,16 @@ for (const { name, content, targets } of [
     targets: ['Post', 'Comment', 'Reply', 'Antworten', 'Publicar'],
   },
   {
+    name: 'a post, beside who may answer and what else goes with it',
+    content: (it: string) => `${button('Everyone can reply')}${editor}${button('Close with comment')}${button(it)}`,
+    targets: ['Post', 'Comment'],
+  },
+  {
+    name: 'a review',
+    content: (it: string) => form(FIELDS + button(it)),
+    targets: ['Post review'],
+  },
+  {
     name: 'a text field that is in no form, beside a login',
     content: (it: string) =>
       `${form(`<input aria-label="User"><input type="password">${button('Log in')}`)}<p><textarea aria-label="Name"></textarea>${button(it)}</p>`,
@@ -635,7 +645,10 @@ for (const { name, content, targets } of [
   {
     name: 'a page without fields',
     content: (it: string) => search + post(it) + newsletter,
-    targets: ['Place order', 'Pay €39.90', 'Zahlungspflichtig bestellen', 'Payer', 'Confirmar reserva', 'Zamawiam'],
+    targets: [
+      ...['Place order', 'Pay €39.90', 'Zahlungspflichtig bestellen', 'Payer', 'Confirmar reserva', 'Zamawiam'],
+      ...['Agree and pay', 'Termin bestätigen', 'Confirmer et payer', 'Bevestigen en betalen', 'Kupuję i płacę'],
+    ],
   },
   {
     name: 'a script behind a link',
@@ -881,6 +894,35 @@ test('only submit books on a last step that has nothing but its button', async (
     await answerOf(run, 'submit');
     assert.equal(await notes(), `${name} sent`);
   }
+});
+
+test('only submit presses what ends fields that are in no form, also below a discount code', async () => {
+  const promo = `<p><input aria-label="Promo code">${button('Apply')}</p>`;
+  for (const target of ['Confirm', 'Save']) {
+    await show(FIELDS + promo + button(target));
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+    assert.deepEqual(await answerOf(run, 'click', { target }), refused, target);
+    assert.deepEqual([await answerOf(run, 'submit'), await notes()], [{ ok: true }, target]);
+  }
+});
+
+test('only submit invites others, though nothing was filled in or scanned', async () => {
+  scannedForms.clear();
+  await show(`<dialog open>${button('Add a note')} ${button('Send without a note')}</dialog>`);
+  const run = startRun();
+  assert.deepEqual(await answerOf(run, 'click', { target: 'Send without a note' }), refused);
+  assert.deepEqual([await answerOf(run, 'submit'), await notes()], [{ ok: true }, 'Send without a note']);
+});
+
+test('submit presses no offer in the header of a last step', async () => {
+  const run = startRun();
+  await show(form(FIELDS + button('Continue')));
+  await answerOf(run, 'scan_form');
+  await show(`<header>${button('Donate')}</header><p>Ada</p>${button('Confirm registration')}`);
+  await answerOf(run, 'scan_form');
+  assert.deepEqual(await answerOf(run, 'submit'), { ok: false, error: UNCLEAR });
 });
 
 test('only submit sends money, on a last step without fields or beside a card outside of any form', async () => {

@@ -26,7 +26,8 @@ const FURNITURE_LABELS = [
 export function isChrome(control: Control): boolean {
   const { role, signals, state } = control;
   const { landmark, inputType, nameAttr } = signals;
-  if (landmark && FURNITURE_LANDMARKS.includes(landmark)) return true;
+  const isLetter = role === 'textarea' || role === 'contenteditable'; // messengers have theirs in the footer of a chat
+  if (landmark && FURNITURE_LANDMARKS.includes(landmark) && !(landmark === 'contentinfo' && isLetter)) return true;
   const label = bestLabel(control);
   if (state.hidden && label === '' && (role === 'text' || role === 'textarea')) return true;
   const isSearch = /^search\b/i.test(label) || /^(?:q|query|search)$/i.test(nameAttr ?? '');

@@ -20,6 +20,7 @@ const SEARCH_LIMIT_MS = { server: 5_000, page: 1_500 };
 /** So long a list stays as it is before it counts as the answer to a search, and one without the option as all of it. */
 const SETTLED_MS = 100;
 const REST_MS = 700;
+const CLOSE_LIMIT_MS = 100;
 const COMMIT_LIMIT_MS = 1_000;
 const LOOK_MS = 40;
 /** A busy page draws late. Some lists never fill their box, which shows at the first wait. */
@@ -204,7 +205,17 @@ export class Dropdown {
   async leave(): Promise<void> {
     for (const close of [leaveDropdownNode, escapeListNode, pressDropdownNode]) {
       await this.#bridge.callOnRef(this.#id, close);
-      if (!(await this.#read()).isOpen) return;
+      const limits = { signal: this.#signal, limitMs: CLOSE_LIMIT_MS, intervalMs: 10 }; // some pages draw late
+      if (
+        !(
+          await poll(
+            () => this.#read(),
+            (it) => !it.isOpen,
+            limits,
+          )
+        ).isOpen
+      )
+        return;
     }
   }
 
