@@ -11,6 +11,7 @@ const VALUES: [kind: string, value: string, text: string, prompt?: string][] = [
   ['number', '120k', '120k'],
   ['number', '65.000 €', '65000'],
   ['number', 'R$ 8.500,50', '8500.50'],
+  ['number', 'R$ 8.500', '8500'],
   ['number', '8500,00', '8500.00'],
   ['number', '3.875', '3.875'],
   ['number', '3-5 years', '3-5 years'],

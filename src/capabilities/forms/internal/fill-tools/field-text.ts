@@ -1,7 +1,7 @@
 /** A number as people write it, such as "$120,000" or "5 years". */
 const NUMBER = /^(?:[A-Z]{3}|[$€£])?\s*(-?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)\s*(?:[A-Z]{3}|[$€£]|years?)?$/;
 /** Such as "65.000 €", "1.250,50" and "8500,00": the comma stands before cents, and the dots part thousands. */
-const EUROPEAN_NUMBER = /^\D*?(-?)([1-9]\d{0,2}(?:\.\d{3})+|\d+)(?:,(\d\d?))?\s*([A-Z]{3}|[$€£])?$/;
+const EUROPEAN_NUMBER = /^\D*?(-?)([1-9]\d{0,2}(?:\.\d{3})+|\d+)(?:,(\d\d?))?\s*(?:[A-Z]{3}|[$€£])?$/;
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 /** What a telephone number or an amount may hold beside its digits, but not the cents: "85,00" is no 8500. */
 const NUMBER_MARKS = /[.,]00(?=\s*[$€£]?$)|[\s()+\-/$€£]|,(?!\d\d\s*[$€£]?$)/g;
@@ -49,8 +49,8 @@ export function textFor(kind: string, value: string, prompt = ''): string {
 
 /** Undefined for a number that may as well be an English one, such as "1.250". */
 function europeanNumber(text: string): string | undefined {
-  const [, sign, whole = '', cents, currency] = EUROPEAN_NUMBER.exec(text) ?? [];
-  const hasThousands = /\..*\.|\.000$/.test(whole) || (whole.includes('.') && currency);
+  const [, sign, whole = '', cents] = EUROPEAN_NUMBER.exec(text) ?? [];
+  const hasThousands = /\..*\.|\.000$/.test(whole) || (whole.includes('.') && /[A-Z$€£]/.test(text));
   return cents || hasThousands ? sign + whole.replaceAll('.', '') + (cents ? `.${cents}` : '') : undefined;
 }
 

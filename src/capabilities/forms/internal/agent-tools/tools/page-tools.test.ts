@@ -345,12 +345,12 @@ test('a key scrolls the list of a page that stands still', async () => {
 });
 
 test('a scan finds the message field that a messenger has in the footer of its chat', async () => {
-  const chat =
-    '<div><p>Lunch?</p><footer><div contenteditable role="textbox" aria-label="Message"></div></footer></div>';
+  const editor = (name: string) => `<div contenteditable role="textbox" aria-label="${name}"></div>`;
+  const chat = `${editor('Find')}<div><p>Lunch?</p><footer>${editor('Message')}</footer></div>`;
   await tabs[0]!.bridge.evaluate(`document.body.innerHTML = ${JSON.stringify(chat)}`);
   const { fields } = (await answerOf(run, 'scan_form')) as { fields: { label: string }[] };
   assert.deepEqual(
     fields.map(({ label }) => label),
-    ['Message'],
+    ['Find', 'Message'],
   );
 });
