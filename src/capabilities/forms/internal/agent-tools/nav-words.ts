@@ -1,6 +1,6 @@
 import { anyWord } from '../any-word.ts';
 
-// Each line has the words of a language: English, German, French, Spanish, Portuguese, Italian, Dutch and Polish.
+// The words of each language have lines of their own: English, German, French, Spanish, Portuguese, Italian, Dutch and Polish.
 
 /** It sends a form, also by a script, beside a button such as "Add another". */
 const SUBMIT = anyWord(
@@ -63,17 +63,21 @@ const SEND_LATER = anyWord(
 );
 /** It sends a form where nothing else seems to. It may also be for something that the page offers beside that. */
 const BOOK = anyWord(
-  'book|reserve|buy|(?:request|schedule|make) (?:an? )?(?:appointment|reservation|payment)|^(?:pay|order|purchase)$',
-  'buchen|reservieren|kaufen|^bezahlen$',
-  'réserver|acheter|reservar|comprar|prenota|acquista|boeken|reserveren|kopen|rezerwuj|zarezerwuj|kup',
-  '(?:send|transfer) (?:money|(?:the )?payment)|^transfer$|donate|start (?:my |your )?(?:membership|subscription|free trial)',
-  '^überweisen$|geld senden|spenden|virer|faire un don|transferir|donar|doar|trasferisci|dona|overmaken|doneren|przelej',
+  'book|reserve|buy|donate|(?:request|schedule|make) (?:an? )?(?:appointment|reservation|payment)',
+  '^(?:pay|order|purchase|transfer)$|(?:send|transfer) (?:money|(?:the )?payment)',
+  'start (?:my |your )?(?:membership|subscription|free trial)',
+  'buchen|reservieren|kaufen|spenden|geld senden|^(?:bezahlen|überweisen)$',
+  'réserver|acheter|virer|faire un don',
+  'reservar|comprar|donar|doar|transferir',
+  'prenota|acquista|dona|trasferisci',
+  'boeken|reserveren|kopen|doneren|overmaken',
+  'rezerwuj|zarezerwuj|kup|przelej',
 );
 /** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
-  '^(?:save|create|share|update|upload|invite|report|(?:turn|hand) in|list (?:it|item)|(?:add|leave) (?:a )?review)$|save changes|create event',
-  '^(?:speichern|erstellen|teilen|melden|einladen|hochladen)$',
   'complete|confirm|done|register|sign up|create (?:an |my )?account|place (?:my |your )?order|(?:pay|buy|order|book) now',
+  '^(?:save|create|share|update|upload|invite|report|(?:turn|hand) in|list (?:it|item)|(?:add|leave) (?:a )?review)$',
+  'save changes|create event|^(?:speichern|erstellen|teilen|melden|einladen|hochladen)$',
   'bestätigen|fertig|registrieren|konto erstellen|(?:zahlungspflichtig|jetzt) (?:bestellen|bezahlen|kaufen|buchen)',
   "confirmer|valider|s['’]inscrire|créer (?:un |mon )?compte|passer (?:la |ma )?commande|commander|payer",
   'completar|confirmar|registrarse|listo|crear (?:una |mi )?cuenta|realizar (?:el )?pedido|pagar|comprar ahora',
@@ -88,26 +92,27 @@ const END = anyWord(
  */
 export const ORDER = anyWord(
   '(?:place|submit|complete|confirm) (?:my |your |the )?(?:order|purchase|booking|payment|reservation|appointment)',
-  '(?:pay|buy(?: it)?) now|(?:confirm|order|book) (?:and|&) pay|pay (?:(?!(?:in|for|by|on|at|the) )[a-z]{0,3}[$€£]? ?)?\\d[\\d.,]*(?: ?[€£$])?',
+  '(?:place|submit|confirm) (?:my |your |the )?(?:transfer|bid|donation)|(?:send|transfer) [$€£] ?\\d[\\d.,]*',
+  '(?:pay|buy(?: it)?) now|(?:confirm|agree|accept|order|book|reserve) (?:and|&) (?:pay|book|reserve)',
+  'pay (?:(?!(?:in|for|by|on|at|the) )[a-z]{0,3}[$€£]? ?)?\\d[\\d.,]*(?: ?[€£$])?',
   '(?:zahlungspflichtig|kostenpflichtig) (?:bestellen|buchen|kaufen)|jetzt (?:bezahlen|kaufen)',
   '(?:bestellung|buchung|zahlung|kauf) (?:bestätigen|abschließen|abschicken|absenden|aufgeben)',
-  'passer (?:la |ma )?commande|(?:confirmer|valider) (?:la |ma |le )?(?:commande|réservation|paiement)',
-  'realizar (?:el )?pedido|comprar ahora|confirmar (?:el |la |mi )?(?:pedido|compra|reserva|pago)',
-  '(?:fazer|finalizar) (?:o )?pedido|comprar agora',
-  "effettua (?:l['’])?ordine|acquista ora|conferma (?:l['’]|la |il )?(?:ordine|acquisto|prenotazione|pagamento)",
-  'bestelling (?:plaatsen|bevestigen)|boeking bevestigen|nu (?:betalen|kopen)',
-  'zamawiam|kup teraz|złóż zamówienie|potwierdź (?:zamówienie|rezerwację)',
-  '(?:send|transfer) [$€£] ?\\d[\\d.,]*|(?:confirm|place|submit) (?:my |your |the )?(?:transfer|bid|donation)',
-  'überweisung (?:bestätigen|ausführen|absenden|senden)|(?:confirmer|valider) (?:le |mon )?(?:virement|don)',
-  'confirmar (?:la |a )?(?:transferencia|transferência)|conferma (?:il )?bonifico|overboeking bevestigen|potwierdź przelew',
-  '(?:agree|accept|book|order|reserve) (?:and|&) pay|(?:confirm|agree) (?:and|&) (?:book|reserve)',
-  '(?:bestätigen|bestellen|buchen|kaufen|reservieren) (?:und|&) (?:be)?zahlen|(?:termin|reservierung) (?:bestätigen|abschließen)',
-  '(?:confirmer|valider|commander|réserver|accepter) (?:et|&) payer|payer (?:et|&) (?:commander|réserver)|commande(?:r)? avec obligation de paiement',
-  "(?:confirmer|valider|finaliser) (?:la |ma |le |mon |l['’])?(?:commande|réservation|rendez-vous|achat)|je confirme ma commande",
-  '(?:confirmar|reservar|aceptar|aceitar) (?:y|e|&) pagar|(?:completar|finalizar|concluir|confirmar) (?:la |a |tu |mi )?(?:reserva|cita)',
-  "(?:conferma|prenota|ordina|accetta) e paga|(?:completa|conferma) (?:la |l['’])?(?:prenotazione|appuntamento)",
-  '(?:bevestigen|bestellen|boeken|reserveren) en betalen|(?:boeking|reservering|afspraak) (?:bevestigen|voltooien|afronden)',
-  '(?:potwierdź|potwierdzam|kupuję|zamawiam|rezerwuję) i (?:zapłać|płacę)|(?:dokończ|potwierdź) (?:rezerwację|wizytę)',
+  '(?:termin|reservierung|überweisung) (?:bestätigen|abschließen|ausführen|absenden|senden)',
+  '(?:bestätigen|bestellen|buchen|kaufen|reservieren) (?:und|&) (?:be)?zahlen',
+  'passer (?:la |ma )?commande|commander? avec obligation de paiement|payer (?:et|&) (?:commander|réserver)',
+  "(?:confirmer?|valider|finaliser) (?:la |ma |le |mon |l['’])?(?:commande|réservation|paiement|rendez-vous|achat)",
+  '(?:confirmer|valider) (?:le |mon )?(?:virement|don)|(?:confirmer|valider|commander|réserver|accepter) (?:et|&) payer',
+  'realizar (?:el )?pedido|comprar ahora|(?:confirmar|reservar|aceptar) y pagar',
+  'confirmar (?:el |la |mi )?(?:pedido|compra|reserva|pago|cita|transferencia)',
+  '(?:completar|finalizar) (?:la |mi |tu )?(?:reserva|cita)',
+  '(?:fazer|finalizar) (?:o )?pedido|comprar agora|(?:confirmar|reservar|aceitar) (?:e|&) pagar',
+  '(?:confirmar|concluir|finalizar) (?:a )?(?:reserva|transferência)',
+  "effettua (?:l['’])?ordine|acquista ora|(?:conferma|prenota|ordina|accetta) e paga",
+  "conferma (?:l['’]|la |il )?(?:ordine|acquisto|prenotazione|pagamento|appuntamento|bonifico)|completa (?:la )?prenotazione",
+  'bestelling (?:plaatsen|bevestigen)|nu (?:betalen|kopen)|(?:bevestigen|bestellen|boeken|reserveren) en betalen',
+  '(?:boeking|reservering|afspraak|overboeking) (?:bevestigen|voltooien|afronden)',
+  'zamawiam|kup teraz|złóż zamówienie|(?:potwierdź|potwierdzam|kupuję|rezerwuję) i (?:zapłać|płacę)',
+  '(?:potwierdź|dokończ) (?:zamówienie|rezerwację|wizytę|przelew)',
   '^(?:payer|pagar|paga|betalen|zapłać)(?: maintenant| ahora| agora| ora| teraz)?(?: [$€£]?\\d.*)?$',
 );
 /** Beside an editor that was written in, it sends that. Elsewhere it often only opens one. */
