@@ -27,6 +27,7 @@ import {
   saysSubmit,
   sendsAnywhere,
   sendsLater,
+  standsAside,
   WAY_OUT,
 } from './nav-words.ts';
 import { ResultScrubber } from './privacy/result-scrubber.ts';
@@ -95,6 +96,9 @@ export async function findNavAction(
   const actions = await findNavActions(fill);
   const [best] = actions;
   if (!best) return null;
+  const words = { wayOut: WAY_OUT.source, letter: LETTER.source };
+  const isOnlySender = ({ backendId }: NavAction) => fill.bridge.callOnRef(backendId, isOnlySenderNode, words);
+  if (best.reason === 'last' && standsAside(best.label) && !(await isOnlySender(best))) return null;
   const isOther = best.reason === 'default' && !isOfWritten(best);
   if (isOther && (await fill.bridge.evaluate(showsLooseAnswer))) return null; // such as a newsletter below it
   const isOfOtherForm = (it: NavAction) => it !== best && it.place.fields.isOwn && it.place.fields.count > 0;
@@ -107,9 +111,7 @@ export async function findNavAction(
   }
   const isMinor = ({ label, place: { fields } }: NavAction) => !saysOrder(label) && fields.isOwn && fields.count === 1;
   const isAlone = actions.every((it) => it === order || isMinor(it));
-  const isMeant =
-    isAlone &&
-    (await fill.bridge.callOnRef(order.backendId, isOnlySenderNode, { wayOut: WAY_OUT.source, letter: LETTER.source }));
+  const isMeant = isAlone && (await isOnlySender(order));
   return isMeant ? { type: 'submit', backendId: order.backendId } : 'unclear';
 }
 
@@ -217,7 +219,7 @@ function reasonOf({ label, isButton }: Control, place: Place, isSummary: boolean
   const isSure = isButton || fields.isOwn || isSummary || sendsAnywhere(label);
   if (!reason || (isSure && reason !== 'last')) return reason;
   if (fields.count < 2 && nearnessToLetter === 0) return null; // it may clear a search
-  return fields.isWritten && endsForm(label) ? 'end' : 'last';
+  return fields.isWritten && endsForm(label) && !standsAside(label) ? 'end' : 'last';
 }
 
 function rank(actions: readonly NavAction[]): NavAction[] {

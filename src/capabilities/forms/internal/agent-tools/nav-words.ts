@@ -76,8 +76,7 @@ const BOOK = anyWord(
 /** It sends a form where nothing else does. It may also be for cookies, or for a part of the page. */
 const END = anyWord(
   'complete|confirm|done|register|sign up|create (?:an |my )?account|place (?:my |your )?order|(?:pay|buy|order|book) now',
-  '^(?:save|create|share|update|upload|invite|report|(?:turn|hand) in|list (?:it|item)|(?:add|leave) (?:a )?review)$',
-  'save changes|create event|^(?:speichern|erstellen|teilen|melden|einladen|hochladen)$',
+  'save changes|create event|^(?:(?:turn|hand) in|list (?:it|item)|(?:add|leave) (?:a )?review)$',
   'bestätigen|fertig|registrieren|konto erstellen|(?:zahlungspflichtig|jetzt) (?:bestellen|bezahlen|kaufen|buchen)',
   "confirmer|valider|s['’]inscrire|créer (?:un |mon )?compte|passer (?:la |ma )?commande|commander|payer",
   'completar|confirmar|registrarse|listo|crear (?:una |mi )?cuenta|realizar (?:el )?pedido|pagar|comprar ahora',
@@ -85,6 +84,11 @@ const END = anyWord(
   "completa|conferma|registrati|fatto|crea (?:un )?account|effettua (?:l['’])?ordine|paga|acquista ora",
   'voltooien|bevestigen|registreren|klaar|account aanmaken|bestelling plaatsen|(?:nu )?(?:betalen|bestellen)',
   'potwierdź|zatwierdź|zarejestruj|gotowe|załóż konto|zamawiam|zapłać|kup teraz',
+);
+/** The same, but beside "Next" or "Sign up" it serves a part of the page. */
+const ASIDE = anyWord(
+  '^(?:save|create|share|update|upload|invite|report)$',
+  '^(?:speichern|erstellen|teilen|melden|einladen|hochladen)$',
 );
 /**
  * It buys or books, wherever it stands. "Order now" and the like often only lead to the shop, and a verb of paying before other
@@ -230,7 +234,11 @@ export function sendsLater(label: string): boolean {
 }
 
 export function endsForm(label: string): boolean {
-  return END.test(label) && !ELSEWHERE.test(label);
+  return (END.test(label) && !ELSEWHERE.test(label)) || standsAside(label);
+}
+
+export function standsAside(label: string): boolean {
+  return ASIDE.test(label);
 }
 
 export function saysBook(label: string): boolean {

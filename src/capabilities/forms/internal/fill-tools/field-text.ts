@@ -47,10 +47,11 @@ export function textFor(kind: string, value: string, prompt = ''): string {
   return dateAsPrompted(prompt, line.trim()) ?? line;
 }
 
-/** Undefined for a number that may as well be an English one, such as "1.250". */
+/** Undefined for a number that may as well be an English one, such as the grades "3.875" and "4.000". */
 function europeanNumber(text: string): string | undefined {
   const [, sign, whole = '', cents] = EUROPEAN_NUMBER.exec(text) ?? [];
-  const hasThousands = /\..*\.|\.000$/.test(whole) || (whole.includes('.') && /[A-Z$€£]/.test(text));
+  const isEuropean = /€|R\$|\b(?:EUR|BRL|PLN|TRY|ARS|CLP|COP|IDR)\b/.test(text);
+  const hasThousands = /\..*\.|^\d{2,3}\.000$/.test(whole) || (whole.includes('.') && isEuropean);
   return cents || hasThousands ? sign + whole.replaceAll('.', '') + (cents ? `.${cents}` : '') : undefined;
 }
 

@@ -82,7 +82,10 @@ export function addToEditorNode({ text, forKeys }) {
   // biome-ignore lint/performance/useDomNodeTextContent: only this has the lines of an editor
   const held = this.innerText.trimEnd();
   const hasLines = held.includes('\n');
-  const hasPeople = !hasLines && this.querySelector('[contenteditable=false]') !== null; // to whom a mail goes already
+  // To whom a mail goes already. An emoji or a mention can be such an element, too, but stands in a text.
+  const elements = [...this.querySelectorAll('[contenteditable=false]')].map((it) => it.textContent).join('');
+  const names = (it) => it.replace(/[\s\u200b\ufeff,;]+/g, '');
+  const hasPeople = !hasLines && /[\p{L}\d]/u.test(elements) && names(this.textContent) === names(elements);
   const isSame = bare(held) === bare(text) || (hasLines && bare(held) === written.text);
   if ((!hasLines && !hasPeople) || isSame) return null;
 

@@ -448,3 +448,14 @@ for (const [name, html] of Object.entries(recipients)) {
     assert.deepEqual(names, ['anna@example.com', 'bob@example.com']);
   });
 }
+
+test('a message is written once, also where its emoji becomes an element', async () => {
+  const html = `<div contenteditable role="textbox" aria-label="Message" oninput="
+    this.innerHTML = this.textContent.replace('🙂', '<span contenteditable=false>🙂</span>')"></div>`;
+  await bridge.evaluate(`document.body.innerHTML = ${JSON.stringify(html)}`);
+  const { fields } = (await answerOf(run, 'scan_form')) as { fields: { id: string }[] };
+  for (const value of ['Thanks 🙂 see you', 'Thanks a lot 🙂 see you']) {
+    await answerOf(run, 'fill_field', { id: fields[0]!.id, value });
+    assert.equal(await bridge.evaluate(`document.querySelector('div').textContent`), value);
+  }
+});

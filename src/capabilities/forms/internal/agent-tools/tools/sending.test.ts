@@ -145,6 +145,21 @@ for (const { name, content, pressed = content.includes('>Submit<') ? 'Submit' : 
   });
 }
 
+test('submit presses no "Save" or "Share" beside the button that leads on, and none for something else', async () => {
+  for (const { content, pressed } of [
+    { content: FIELDS + button('Save') + button('Next'), pressed: 'Next' },
+    { content: FIELDS + button('Upload') + button('Sign up'), pressed: 'Sign up' },
+    { content: FIELDS + button('Go') + button('Share'), pressed: '' },
+  ]) {
+    await show(content);
+    const run = startRun();
+    await answerOf(run, 'scan_form');
+    await answerOf(run, 'fill_field', { label: 'Name', value: 'Ada' });
+    await answerOf(run, 'submit');
+    assert.equal(await notes(), pressed);
+  }
+});
+
 test('submit knows the button that sends a form by a script in several languages', async () => {
   for (const [next, send] of [
     ['Continue', 'Complete application'],
