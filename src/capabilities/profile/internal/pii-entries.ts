@@ -38,20 +38,20 @@ export interface PiiEntry {
   piiType: (typeof PII_TYPE_BY_CATEGORY)[keyof typeof PII_TYPE_BY_CATEGORY];
 }
 
+/** Of jobs and schools, by the ids of their fields and their own. Without a number, an entry's place counts. */
+export type EntryNumbers = ReadonlyMap<string, ReadonlyMap<string, number>>;
+
 type Part = Omit<PiiEntry, 'piiType'>;
 
 /** What has to be hidden of a profile. Placeholders are stored, so their forms can never change. */
-export function extractPiiFromFields(
-  fields: readonly ProfileField[],
-  numbers: ReadonlyMap<string, number> = new Map(),
-): PiiEntry[] {
+export function extractPiiFromFields(fields: readonly ProfileField[], numbers: EntryNumbers = new Map()): PiiEntry[] {
   const entries: PiiEntry[] = [];
   const suffixes = addressSuffixes(fields);
   const texts: PiiEntry[] = [];
   for (const field of fields) {
     const piiType = field.piiType && PII_TYPE_BY_CATEGORY[field.piiType];
     if (!piiType) continue;
-    const parts = partsOf(field, numbers, suffixes.get(field));
+    const parts = partsOf(field, numbers.get(field.id), suffixes.get(field));
     if (piiType === 'URL') parts.push(...parts.flatMap(otherLinks));
     if (piiType === 'ADDRESS') parts.push(...parts.flatMap(streets));
     for (const part of parts) {
@@ -125,7 +125,11 @@ function streets({ label, original }: Part): Part[] {
   return street ? [{ label: `${label} / Street`, original: street, replacement: piiToken(`${label} Street`) }] : [];
 }
 
-function partsOf({ label, fieldType, value }: ProfileField, numbers: ReadonlyMap<string, number>, suffix = ''): Part[] {
+function partsOf(
+  { label, fieldType, value }: ProfileField,
+  numbers: ReadonlyMap<string, number> | undefined,
+  suffix = '',
+): Part[] {
   switch (fieldType) {
     case 'text':
     case 'select':
@@ -164,18 +168,18 @@ function numbered(
   label: string,
   records: unknown,
   key: 'school' | 'company',
-  numbers: ReadonlyMap<string, number>,
+  numbers: ReadonlyMap<string, number> | undefined,
 ): Part[] {
   if (!Array.isArray(records)) return [];
   const name = key === 'school' ? 'School' : 'Employer';
   return records.map((record, index) => {
-    const number = numbers.get(member(record, 'id')) ?? index + 1;
+    const number = numbers?.get(member(record, 'id')) ?? index + 1;
     return { label: `${label} / ${number}`, original: member(record, key), replacement: piiToken(`${name} ${number}`) };
   });
 }
 
 /** Empty unless the value is a record that holds a text there. */
-function member(value: unknown, key: string): string {
+export function member(value: unknown, key: string): string {
   return typeof value === 'object' && value !== null ? trimmed((value as Record<string, unknown>)[key]) : '';
 }
 

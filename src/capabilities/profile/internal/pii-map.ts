@@ -6,7 +6,7 @@ import { withComposedLetters } from '../../../shared/plain-characters.ts';
 import { digitsOf, identifiesNobody, isShortNumber, numberPattern } from '../../../shared/private-values.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
 import { PiiDraft, type Span } from './pii-draft.ts';
-import { extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
+import { type EntryNumbers, extractPiiFromFields, type PiiEntry } from './pii-entries.ts';
 import { endingOf, PhoneSearch } from './pii-phone-search.ts';
 import { type Check, checksOf, type Spelling, waysToWrite } from './pii-spellings.ts';
 import { saveEntries } from './pii-store.ts';
@@ -34,8 +34,7 @@ export class PiiMap {
   #byValue = new Map<string, PiiEntry>();
   #byToken = new Map<string, PiiEntry>();
 
-  /** `numbers`: of jobs and schools, by their ids. Otherwise their places count. */
-  buildFromFields(fields: readonly ProfileField[], numbers?: ReadonlyMap<string, number>): void {
+  buildFromFields(fields: readonly ProfileField[], numbers?: EntryNumbers): void {
     const entries = extractPiiFromFields(fields, numbers);
     this.#entries = entries;
 

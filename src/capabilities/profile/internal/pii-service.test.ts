@@ -52,6 +52,8 @@ test('a job keeps its placeholder when others come and go, and nobody else gets 
   setField('Experience', [acme, bolt]);
   const letter = pii.redact('Acme, Bolt');
   assert.equal(letter, '__PII_EMPLOYER_1__, __PII_EMPLOYER_2__');
+  setField('Experience', [{ company: 'Bolt' }, { company: 'Acme' }]); // as an app may save them
+  assert.equal(pii.restore(letter), 'Acme, Bolt');
   setField('Experience', [core, bolt]);
   assert.equal(pii.restore(letter), '__PII_EMPLOYER_1__, Bolt');
   assert.equal(pii.redact('Core'), '__PII_EMPLOYER_3__');

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type Connection, transaction } from '../../../platform/db/index.ts';
 import { createLogger } from '../../../platform/logging/index.ts';
 import type { ProfileField } from '../../../shared/sdk/index.ts';
-import type { PiiEntry } from './pii-entries.ts';
+import { type EntryNumbers, member, type PiiEntry } from './pii-entries.ts';
 
 const log = createLogger('profile-db');
 
@@ -22,32 +22,28 @@ export function saveEntries(db: Connection, profileId: string, entries: readonly
 }
 
 /**
- * The numbers of all jobs and schools, by their ids. Chats keep the placeholders with them, so each stays with its entry,
- * and that of a removed one is never given again.
+ * The numbers of all jobs and schools. Chats keep the placeholders with them, so each stays with its entry, and that of a
+ * removed one is never given again.
  */
-export function numberEntries(
-  db: Connection,
-  profileId: string,
-  fields: readonly ProfileField[],
-): ReadonlyMap<string, number> {
-  const all = new Map<string, number>();
-  transaction(db, () => {
-    const known = db.prepare<[string, string], { entryId: string; number: number }>(
-      'SELECT entry_id AS entryId, number FROM pii_numbers WHERE profile_id = ? AND field_id = ? ORDER BY number',
-    );
-    const insert = db.prepare('INSERT INTO pii_numbers (profile_id, field_id, entry_id, number) VALUES (?, ?, ?, ?)');
-    for (const { id, value } of fields) {
-      const ids = Array.isArray(value) ? value.map((it) => it?.id).filter((it) => typeof it === 'string' && it) : [];
-      const numbers = new Map(ids.length > 0 ? known.all(profileId, id).map((it) => [it.entryId, it.number]) : []);
-      let last = Math.max(0, ...numbers.values());
-      for (const entryId of ids) {
-        if (!numbers.has(entryId)) {
-          numbers.set(entryId, ++last);
-          insert.run(profileId, id, entryId, last);
+export function numberEntries(db: Connection, profileId: string, fields: readonly ProfileField[]): EntryNumbers {
+  const known = db.prepare<[string, string], { entryId: string; number: number }>(
+    'SELECT entry_id AS entryId, number FROM pii_numbers WHERE profile_id = ? AND field_id = ?',
+  );
+  const insert = db.prepare('INSERT INTO pii_numbers (profile_id, field_id, entry_id, number) VALUES (?, ?, ?, ?)');
+  return transaction(db, () => {
+    const lists = fields.filter(({ value }) => Array.isArray(value));
+    return new Map(
+      lists.map(({ id, value }) => {
+        const numbers = new Map(known.all(profileId, id).map(({ entryId, number }) => [entryId, number]));
+        for (const entry of value as unknown[]) {
+          const entryId = member(entry, 'id');
+          if (!entryId || numbers.has(entryId)) continue;
+          const number = Math.max(0, ...numbers.values()) + 1;
+          numbers.set(entryId, number);
+          insert.run(profileId, id, entryId, number);
         }
-        all.set(entryId, numbers.get(entryId)!);
-      }
-    }
+        return [id, numbers];
+      }),
+    );
   });
-  return all;
 }

@@ -87,7 +87,9 @@ export function updateProfile(db: Connection, edit: ProfileEdit, now: Date): Use
 
     // Always later than before: whoever keeps something made from the profile looks at this time.
     const updatedAt = new Date(Math.max(now.getTime(), Date.parse(stored.updatedAt) + 1)).toISOString();
-    const version = upsertProfile(db, { ...edited, fields: edited.fields.map(completeValue), updatedAt });
+    const before = new Map(stored.fields.map((it) => [it.id, it]));
+    const fields = edited.fields.map((it) => completeValue(it, before.get(it.id)));
+    const version = upsertProfile(db, { ...edited, fields, updatedAt });
     db.prepare(`INSERT INTO profile_edit_receipts (request_key, payload_digest, result_version, created_at)
       VALUES (?, ?, ?, ?)`).run(requestKey, digest, version, now.toISOString());
     return getProfile(db)!;

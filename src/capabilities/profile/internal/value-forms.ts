@@ -54,17 +54,37 @@ export function checkForms(fields: readonly ProfileField[], stored: readonly Pro
 
 /**
  * Adds what an app left out. Readers know a phone or an address by its parts, so each gets all of them. Jobs and schools get
- * ids, by which the profile page merges the user's changes with those of others.
+ * ids, by which the profile page merges the user's changes with those of others, and chats know them: one that is `stored`
+ * keeps its own.
  */
-export function completeValue(field: ProfileField): ProfileField {
+export function completeValue(field: ProfileField, stored?: ProfileField): ProfileField {
   const { value } = field;
   const fieldType = typeOf(field);
   const form = FORMS[fieldType];
   if (!form || !value || !matchesSchema(form.schema, value)) return field;
-  if (Array.isArray(value)) return { ...field, value: value.map((it) => (it.id ? it : { ...it, id: randomUUID() })) };
+  if (Array.isArray(value)) return { ...field, value: withIds(value, stored?.value) };
   const empty = DEFAULT_FIELDS.find((it) => it.fieldType === fieldType)!.value;
   return { ...field, value: Object.assign({}, empty, value) };
 }
+
+interface ListEntry {
+  id?: string;
+  company?: string;
+  school?: string;
+}
+
+function withIds(entries: readonly ListEntry[], stored: unknown): ListEntry[] {
+  const taken = new Set(entries.map(({ id }) => id));
+  const former: ListEntry[] = Array.isArray(stored) ? stored.filter((it) => it?.id && !taken.has(it.id)) : [];
+  return entries.map((entry) => {
+    if (entry.id) return entry;
+    const place = former.findIndex((it) => nameOf(it) !== undefined && nameOf(it) === nameOf(entry));
+    const [same] = place < 0 ? [] : former.splice(place, 1);
+    return { ...entry, id: same?.id ?? randomUUID() };
+  });
+}
+
+const nameOf = ({ company, school }: ListEntry) => company ?? school;
 
 /** The next start gives a field with a default's label the type of that. */
 function typeOf({ label, fieldType }: ProfileField): ProfileField['fieldType'] {
