@@ -96,9 +96,7 @@ export async function findNavAction(
   const actions = await findNavActions(fill);
   const [best] = actions;
   if (!best) return null;
-  const words = { wayOut: WAY_OUT.source, letter: LETTER.source };
-  const isOnlySender = ({ backendId }: NavAction) => fill.bridge.callOnRef(backendId, isOnlySenderNode, words);
-  if (best.reason === 'last' && standsAside(best.label) && !(await isOnlySender(best))) return null;
+  if (best.reason === 'last' && standsAside(best.label)) return null; // "Upload" can stand before "Save"
   const isOther = best.reason === 'default' && !isOfWritten(best);
   if (isOther && (await fill.bridge.evaluate(showsLooseAnswer))) return null; // such as a newsletter below it
   const isOfOtherForm = (it: NavAction) => it !== best && it.place.fields.isOwn && it.place.fields.count > 0;
@@ -111,7 +109,9 @@ export async function findNavAction(
   }
   const isMinor = ({ label, place: { fields } }: NavAction) => !saysOrder(label) && fields.isOwn && fields.count === 1;
   const isAlone = actions.every((it) => it === order || isMinor(it));
-  const isMeant = isAlone && (await isOnlySender(order));
+  const isMeant =
+    isAlone &&
+    (await fill.bridge.callOnRef(order.backendId, isOnlySenderNode, { wayOut: WAY_OUT.source, letter: LETTER.source }));
   return isMeant ? { type: 'submit', backendId: order.backendId } : 'unclear';
 }
 

@@ -116,7 +116,7 @@ test('submit presses no "Save" or "Share" beside the button that leads on, and n
   for (const { content, pressed } of [
     { content: FIELDS + button('Save') + button('Next'), pressed: 'Next' },
     { content: FIELDS + button('Upload') + button('Sign up'), pressed: 'Sign up' },
-    { content: FIELDS + button('Go') + button('Share'), pressed: '' },
+    { content: FIELDS + button('Share') + button('Save'), pressed: '' },
   ]) {
     await show(content);
     const run = startRun();
