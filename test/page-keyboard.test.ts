@@ -19,8 +19,9 @@ test('a web page has the keyboard once the user has asked for it, and takes it f
   let typed: Promise<unknown> | undefined;
   const site = createServer(async ({ url }, response) => {
     response.setHeader('content-type', 'text/html');
-    await typed; // however slowly a busy machine types what is to come before the page
-    await sleep(300);
+    // What is typed first has to come before the page. On a busy machine, the program gets it much later.
+    await typed;
+    await sleep(url === '/login' ? 2_000 : 300);
     response.end(`<!doctype html><title>${url}</title><input autofocus><p style="height: 9000px">`);
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');

@@ -1,6 +1,6 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { setImmediate } from 'node:timers/promises';
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises';
 import { deleteProfileData, exportProfileData } from '../../capabilities/profile/index.ts';
 import { deleteWorkspaceData } from '../../capabilities/workspace/index.ts';
 import {
@@ -70,7 +70,14 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
 export async function finishDeletion(steps: DeleteAllSteps): Promise<void> {
   if (!existsSync(markOf(steps.databases))) return;
   log.info('finishing the deletion of all data');
-  await deleteAllData(steps).catch((error) => log.error('all data could not be deleted:', errorMessage(error)));
+  for (let attemptsLeft = 5; attemptsLeft > 0; attemptsLeft--) {
+    try {
+      return await deleteAllData(steps);
+    } catch (error) {
+      log.error('all data could not be deleted:', errorMessage(error));
+      await sleep(500); // another program may be reading the files, such as one that makes backups
+    }
+  }
 }
 
 /** A file that is there while everything is being deleted. */

@@ -20,6 +20,7 @@ const SEARCH_LIMIT_MS = { server: 5_000, page: 1_500 };
 /** So long a list stays as it is before it counts as the answer to a search, and one without the option as all of it. */
 const SETTLED_MS = 100;
 const REST_MS = 700;
+/** Some pages draw a list that was closed once more. */
 const CLOSE_LIMIT_MS = 100;
 const COMMIT_LIMIT_MS = 1_000;
 const LOOK_MS = 40;
@@ -203,19 +204,11 @@ export class Dropdown {
 
   /** Closes the list and takes away what a search has left, but never the answer. */
   async leave(): Promise<void> {
+    const isOpen = async () => (await this.#read()).isOpen;
+    const limits = { signal: this.#signal, limitMs: CLOSE_LIMIT_MS, intervalMs: 10 };
     for (const close of [leaveDropdownNode, escapeListNode, pressDropdownNode]) {
       await this.#bridge.callOnRef(this.#id, close);
-      const limits = { signal: this.#signal, limitMs: CLOSE_LIMIT_MS, intervalMs: 10 }; // some pages draw late
-      if (
-        !(
-          await poll(
-            () => this.#read(),
-            (it) => !it.isOpen,
-            limits,
-          )
-        ).isOpen
-      )
-        return;
+      if (!(await poll(isOpen, (it) => !it, limits))) return;
     }
   }
 
