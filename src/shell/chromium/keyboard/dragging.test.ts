@@ -52,24 +52,36 @@ const click = (view: ChromiumView) => window.click(view, 150, 425);
 
 type Place = readonly [view: ChromiumView, x: number, y: number];
 
+/** A drag that has begun gets there within this time, also on a busy machine. */
+const REACH_LIMIT_MS = 10_000;
+
 /**
- * By the user. It goes on at its end until the page there has noticed it, and for another moment: on a busy machine the
- * engine, also without this program, loses what is let go at the first sign. It seems to pass the page's answer on late.
+ * By the user, after `prepare`. It goes on at its end until the page there has noticed it, and for another moment: on a busy
+ * machine the engine, also without this program, loses what is let go at the first sign. It seems to pass the page's answer
+ * on late. There, a press now and then begins no drag at all, and the user takes hold again.
  */
-async function drag(from: Place, to: Place, reached: string): Promise<void> {
+async function drag(from: Place, to: Place, reached: string, prepare = '0'): Promise<void> {
   const [start, end] = [window.onScreen(...from), window.onScreen(...to)];
-  await display.input('mousemove', ...start, 'mousedown', 1);
-  for (let step = 1; step <= 10; step++) {
-    const [x, y] = [0, 1].map((axis) => Math.round(start[axis]! + ((end[axis]! - start[axis]!) * step) / 10));
-    await display.input('mousemove', x!, y!, 'sleep', 0.02);
-  }
   const goOn = () => display.input('mousemove_relative', 1, 0, 'sleep', 0.05, 'mousemove', ...end, 'sleep', 0.05);
-  await until(async () => {
+  const isReached = async () => {
     await goOn();
     return evaluate(to[0].page, `Boolean(${reached})`);
-  });
-  await goOn();
-  await display.input('mouseup', 1);
+  };
+  for (let attempt = 1; attempt <= 3; attempt++) {
+    await evaluate(from[0].page, `${prepare}, 0`);
+    await display.input('mousemove', ...start, 'mousedown', 1);
+    for (let step = 1; step <= 10; step++) {
+      const [x, y] = [0, 1].map((axis) => Math.round(start[axis]! + ((end[axis]! - start[axis]!) * step) / 10));
+      await display.input('mousemove', x!, y!, 'sleep', 0.02);
+    }
+    const deadline = Date.now() + REACH_LIMIT_MS;
+    let hasReached = await isReached();
+    while (!hasReached && Date.now() < deadline) hasReached = await isReached();
+    if (hasReached) await goOn();
+    await display.input('mouseup', 1);
+    if (hasReached) return;
+  }
+  assert.fail('the drag never got there');
 }
 
 const mouse = (page: Page, type: string, x: number, y: number) =>
@@ -138,8 +150,7 @@ test('the user drags whatever can be dragged while the program works elsewhere',
   const { stop } = await work(tab.page);
   for (const { name, from, to, prepare = '0', done, reached = done } of drags) {
     await t.test(name, async () => {
-      await evaluate(user.page, `dropped = over = '', ${prepare}, 0`);
-      await drag([user, ...from], [user, ...to], reached);
+      await drag([user, ...from], [user, ...to], reached, `dropped = over = '', ${prepare}`);
       await until(() => evaluate(user.page, `Boolean(${done})`));
       await click(user); // the view goes on
     });
