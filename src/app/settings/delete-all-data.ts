@@ -44,6 +44,9 @@ export interface DeleteAllSteps {
 /** The running program holds this key in memory, and old receipts must still verify after a restart. */
 const KEPT_CHAT_TABLES = ['workload_image_key'];
 
+/** Another program may be reading the files, such as one that makes backups. The window waits for this. */
+const RETRY_LIMIT_MS = 3_000;
+
 /** Fails with a text for the user only where something is gone by then. */
 export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
   const mark = markOf(steps.databases);
@@ -70,12 +73,14 @@ export async function deleteAllData(steps: DeleteAllSteps): Promise<void> {
 export async function finishDeletion(steps: DeleteAllSteps): Promise<void> {
   if (!existsSync(markOf(steps.databases))) return;
   log.info('finishing the deletion of all data');
-  for (let attemptsLeft = 5; attemptsLeft > 0; attemptsLeft--) {
+  const deadline = Date.now() + RETRY_LIMIT_MS;
+  for (;;) {
     try {
       return await deleteAllData(steps);
     } catch (error) {
       log.error('all data could not be deleted:', errorMessage(error));
-      await sleep(500); // another program may be reading the files, such as one that makes backups
+      if (Date.now() > deadline) return;
+      await sleep(500);
     }
   }
 }
